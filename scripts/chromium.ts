@@ -1,0 +1,21 @@
+import {accessSync, constants} from "node:fs";
+import {delimiter, join} from "node:path";
+
+const NAMES = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome"];
+
+/** The browser that page tests and the stand-in runtime drive: CHROMIUM_PATH, else the first on the path. */
+export function findChromium(): string {
+  const chosen = process.env.CHROMIUM_PATH;
+  if (chosen) return chosen;
+  for (const folder of (process.env.PATH ?? "").split(delimiter))
+    for (const name of NAMES) {
+      const file = join(folder, name);
+      try {
+        accessSync(file, constants.X_OK);
+        return file;
+      } catch {
+        // Not in this folder; the next may have it.
+      }
+    }
+  throw new Error("Chromium was not found. Install it, or set CHROMIUM_PATH to its executable.");
+}

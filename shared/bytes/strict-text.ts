@@ -1,0 +1,42 @@
+const strictDecoder = new TextDecoder("utf-8", {fatal: true, ignoreBOM: true});
+const encoder = new TextEncoder();
+
+/** The text of UTF-8 bytes, or undefined when they are not valid UTF-8. A byte-order mark stays in the text. */
+export function decodeStrictUtf8(bytes: Uint8Array): string | undefined {
+  try {
+    return strictDecoder.decode(bytes);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Whether a text can be written as UTF-8 without loss: it holds no unpaired surrogate. */
+export function isWellFormedText(text: string): boolean {
+  return text.isWellFormed();
+}
+
+export function utf8Length(text: string): number {
+  let length = 0;
+  for (let index = 0; index < text.length; index++) {
+    const unit = text.charCodeAt(index);
+    if (unit < 0x80) length += 1;
+    else if (unit < 0x800) length += 2;
+    else if (unit >= 0xd800 && unit < 0xdc00 && (text.charCodeAt(index + 1) & 0xfc00) === 0xdc00) {
+      length += 4;
+      index++;
+    } else length += 3;
+  }
+  return length;
+}
+
+/** Orders texts by their UTF-8 bytes, which differs from the order of UTF-16 code units above U+D7FF. */
+export function compareUtf8(left: string, right: string): number {
+  const a = encoder.encode(left);
+  const b = encoder.encode(right);
+  const shared = Math.min(a.length, b.length);
+  for (let index = 0; index < shared; index++) {
+    const difference = (a[index] ?? 0) - (b[index] ?? 0);
+    if (difference !== 0) return difference;
+  }
+  return a.length - b.length;
+}

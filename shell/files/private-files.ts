@@ -1,0 +1,62 @@
+import {randomUUID} from "node:crypto";
+import {mkdir, open, rename, rm} from "node:fs/promises";
+import {dirname} from "node:path";
+
+export interface NewFileOptions {
+  readonly mode?: number;
+  /** Waits until the contents reached the disk. */
+  readonly flush?: boolean;
+}
+
+/** Writes a file that must not exist yet. */
+export async function writeNewFile(
+  path: string,
+  data: string | Uint8Array,
+  {mode = 0o600, flush = false}: NewFileOptions = {},
+): Promise<void> {
+  const file = await open(path, "wx", mode);
+  try {
+    await file.writeFile(data);
+    if (flush) await file.sync();
+  } finally {
+    await file.close();
+  }
+}
+
+/** Makes the names in a folder durable, where the system can. */
+export async function fsyncDirectory(path: string): Promise<void> {
+  try {
+    const folder = await open(path, "r");
+    try {
+      await folder.sync();
+    } finally {
+      await folder.close();
+    }
+  } catch {
+    // Some systems cannot flush a folder; the rename itself is still whole.
+  }
+}
+
+export interface PrivateFileOptions extends NewFileOptions {
+  /** Where the new contents stand until they are whole. Some clean-up rules look for a certain name. */
+  readonly temporaryPath?: string;
+}
+
+/**
+ * Replaces a file of the program's own in one step: readers see the old contents or the new, never a part. Its
+ * folder is made, for this user alone, when it is missing; the temporary file never stays.
+ */
+export async function replacePrivateFile(
+  path: string,
+  data: string | Uint8Array,
+  {temporaryPath = `${path}.${randomUUID()}.tmp`, ...options}: PrivateFileOptions = {},
+): Promise<void> {
+  await mkdir(dirname(path), {recursive: true, mode: 0o700});
+  try {
+    await writeNewFile(temporaryPath, data, options);
+    await rename(temporaryPath, path);
+  } catch (error) {
+    await rm(temporaryPath, {force: true});
+    throw error;
+  }
+}

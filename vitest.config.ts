@@ -1,0 +1,42 @@
+import react from "@vitejs/plugin-react";
+import {playwright} from "@vitest/browser-playwright";
+import {defineConfig} from "vitest/config";
+import {findChromium} from "./scripts/chromium.ts";
+
+/** Three kinds of tests: rules in Node, screens in a real browser, journeys through the built program. */
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: "node",
+          include: ["{shell,shared,src,standins,scripts,tobble,native,assets}/**/*.test.ts"],
+          testTimeout: 20_000,
+        },
+      },
+      {
+        plugins: [react()],
+        test: {
+          name: "page",
+          include: ["src/**/*.test.tsx"],
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({launchOptions: {executablePath: findChromium()}}),
+            instances: [{browser: "chromium", viewport: {width: 1265, height: 800}}],
+          },
+        },
+      },
+      {
+        test: {
+          name: "journeys",
+          include: ["e2e/**/*.test.ts"],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          maxWorkers: 4,
+        },
+      },
+    ],
+  },
+});
