@@ -1,0 +1,51 @@
+import {lstat} from "node:fs/promises";
+import {dirname, join} from "node:path";
+
+export interface GitMarker {
+  /** The `.git` entry that was found, or the bare repository itself. */
+  readonly path: string;
+  /** The folder that holds a `.git` entry; absent for a bare repository and an entry that cannot be examined. */
+  readonly root?: string;
+}
+
+/** Looks for signs of a repository, from a folder up to the root of the file system. Nothing is followed or opened. */
+export async function gitMarker(folder: string): Promise<GitMarker | undefined> {
+  for (const level of levels(folder)) {
+    const path = join(level, ".git");
+    const entry = await examine(path);
+    if (entry === "unreadable") return {path};
+    if (entry !== "absent") return {path, root: level};
+    if (
+      (await examine(join(level, "HEAD"))) === "file" &&
+      (await examine(join(level, "objects"))) === "folder"
+    )
+      return {path: level};
+  }
+  return undefined;
+}
+
+/** Whether a folder or one above it has a `.git` entry of any kind; bare repositories do not count. */
+export async function hasGitMarker(folder: string): Promise<boolean> {
+  for (const level of levels(folder)) if ((await examine(join(level, ".git"))) !== "absent") return true;
+  return false;
+}
+
+function* levels(folder: string): Generator<string> {
+  let level = folder;
+  while (true) {
+    yield level;
+    const parent = dirname(level);
+    if (parent === level) return;
+    level = parent;
+  }
+}
+
+async function examine(path: string): Promise<"absent" | "unreadable" | "file" | "folder" | "other"> {
+  try {
+    const status = await lstat(path);
+    return status.isFile() ? "file" : status.isDirectory() ? "folder" : "other";
+  } catch (error) {
+    const code = error instanceof Error && "code" in error ? error.code : undefined;
+    return code === "ENOENT" || code === "ENOTDIR" ? "absent" : "unreadable";
+  }
+}

@@ -1,0 +1,70 @@
+import {lstat, realpath} from "node:fs/promises";
+import {decodeStrictUtf8} from "../../shared/bytes/strict-text.ts";
+import {openPlainFile, stamp} from "../../shared/files/plain-files.ts";
+import {RepositoryTransferError, sourceRefusal} from "../../shared/repository-transfer/transfer-errors.ts";
+
+const READ_PIECE_BYTES = 65_536;
+const LFS_POINTER_BYTES = 4096;
+const LFS_POINTER = /^version https:\/\/git-lfs\.github\.com\/spec\/v1\r?\n/;
+
+export function isMissing(error: unknown): boolean {
+  return error instanceof Error && "code" in error && error.code === "ENOENT";
+}
+
+/** The canonical path of an existing folder, with every link on the way resolved. */
+export async function canonicalDirectory(name: string): Promise<string> {
+  const path = await realpath(name);
+  if (!(await lstat(path)).isDirectory()) throw sourceRefusal("INVALID_SOURCE");
+  return path;
+}
+
+/** Text of Git metadata; bytes that are not UTF-8 refuse the source. */
+export function decodeMetadata(bytes: Uint8Array): string {
+  const text = decodeStrictUtf8(bytes);
+  if (text === undefined) throw sourceRefusal("UNSUPPORTED_ENCODING");
+  return text;
+}
+
+/**
+ * The whole contents of a small metadata file that stayed the same, unchanged file from the first look to the
+ * last. With `optional`, a missing file answers null.
+ */
+export function stableBytes(name: string, maximum: number): Promise<Buffer>;
+export function stableBytes(name: string, maximum: number, optional: true): Promise<Buffer | null>;
+export async function stableBytes(name: string, maximum: number, optional = false): Promise<Buffer | null> {
+  const before = await lstat(name).catch((error: unknown) => {
+    if (optional && isMissing(error)) return null;
+    throw error;
+  });
+  if (before === null) return null;
+  if (!before.isFile())
+    throw new RepositoryTransferError("UNSUPPORTED_METADATA", "Repository metadata must be ordinary files.");
+  if (before.size > maximum)
+    throw new RepositoryTransferError(
+      "LIMIT_EXCEEDED",
+      "Repository metadata exceeds the supported capacity.",
+    );
+  const changed = () =>
+    new RepositoryTransferError("SOURCE_CHANGED", "Source metadata changed during export.");
+
+  await using file = await openPlainFile(name);
+  const opened = await file.stat();
+  if (!opened.isFile() || stamp(opened) !== stamp(before)) throw changed();
+  const bytes = Buffer.allocUnsafe(before.size);
+  let position = 0;
+  while (position < bytes.length) {
+    const length = Math.min(READ_PIECE_BYTES, bytes.length - position);
+    const {bytesRead} = await file.read(bytes, position, length, position);
+    if (bytesRead === 0) throw changed();
+    position += bytesRead;
+  }
+  const beyond = await file.read(Buffer.allocUnsafe(1), 0, 1, position);
+  const after = [await file.stat(), await lstat(name)];
+  if (beyond.bytesRead !== 0 || after.some(status => stamp(status) !== stamp(before))) throw changed();
+  return bytes;
+}
+
+/** Whether a file's contents are a pointer to content that Git LFS keeps elsewhere. */
+export function isLfsPointer(bytes: Uint8Array): boolean {
+  return bytes.length <= LFS_POINTER_BYTES && LFS_POINTER.test(new TextDecoder().decode(bytes));
+}
