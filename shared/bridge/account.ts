@@ -1,0 +1,31 @@
+export interface TokenPersistence {
+  /** The account survives a restart; false when it could only be kept in memory. */
+  readonly persistent: boolean;
+}
+
+/** A requested sign-in link, without its secrets. */
+export interface MagicLinkMetadata {
+  readonly requestId: string;
+  readonly email: string;
+  readonly requestedAt: number;
+  readonly expiresAt: string;
+  readonly persistent: boolean;
+  /** The link was opened; the sign-in can be completed. */
+  readonly ready: boolean;
+}
+
+export interface SignedInUser {
+  readonly id: string;
+  readonly name?: string;
+  readonly email?: string;
+  readonly emailVerified?: boolean;
+  readonly image?: string | null;
+}
+
+export interface MagicLinkExchangeResult {
+  readonly status: string;
+  readonly token?: string;
+  readonly user?: SignedInUser;
+}
+
+export type InvitationShareChannel = "whatsapp" | "telegram" | "email";

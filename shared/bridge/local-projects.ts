@@ -1,0 +1,131 @@
+export type ProjectSource = "codex" | "claude-code" | "folder";
+
+export interface RegistrySourceStatus {
+  readonly source: "codex" | "claude-code";
+  readonly status: "found" | "not-found" | "unsupported" | "unavailable";
+  readonly message: string;
+}
+
+export interface DiscoveredCheckout {
+  readonly id: string;
+  /** The canonical folder. */
+  readonly path: string;
+  readonly branch: string | null;
+  readonly available: boolean;
+  readonly unavailableReason?: string;
+  readonly sources: readonly ProjectSource[];
+  /** Milliseconds since the epoch. */
+  readonly lastUsedAt: number | null;
+  readonly remote: "github" | "other" | "none";
+  /** The project that this checkout is connected to. */
+  readonly tobbleProject: string | null;
+}
+
+/** The checkouts of one repository. */
+export interface DiscoveredProject {
+  readonly id: string;
+  readonly name: string;
+  readonly rootPath: string;
+  readonly sources: readonly ProjectSource[];
+  readonly checkouts: readonly DiscoveredCheckout[];
+}
+
+export interface DiscoveryResult {
+  readonly projects: readonly DiscoveredProject[];
+  readonly sources: readonly RegistrySourceStatus[];
+  readonly scannedAt: number;
+}
+
+export interface ExclusionCount {
+  readonly reason: string;
+  readonly count: number;
+}
+
+export interface ChangeCounts {
+  readonly staged: number;
+  readonly unstaged: number;
+  readonly untracked: number;
+  readonly conflicted: number;
+  readonly unchecked: number;
+}
+
+/** What a folder or checkout looked like at one moment; its fingerprint tells whether it still does. */
+export interface RepositorySnapshot {
+  readonly version: 1;
+  readonly kind: "git" | "folder";
+  /** Names this folder on this disk; unrelated to the id under which discovery lists it. */
+  readonly checkoutId: string;
+  readonly repositoryId: string | null;
+  readonly head: "none" | "branch" | "detached" | "unborn";
+  readonly branch: string | null;
+  readonly baseCommit: string | null;
+  readonly changes: ChangeCounts | null;
+  readonly comparison: "raw-bytes" | null;
+  readonly status: "complete" | "limited" | "unavailable" | null;
+  readonly indexMode: "standard" | "split" | null;
+  readonly fingerprint: string;
+}
+
+export interface ProjectPreview {
+  readonly id: string;
+  readonly checkoutId: string;
+  readonly name: string;
+  readonly path: string;
+  readonly branch: string | null;
+  readonly repository: RepositorySnapshot | null;
+  readonly files: readonly {readonly path: string; readonly bytes: number}[];
+  readonly excluded: readonly ExclusionCount[];
+  readonly complete: boolean;
+  readonly notice: string | null;
+  readonly limits: {readonly files: number; readonly fileBytes: number; readonly totalBytes: number};
+}
+
+export interface ProjectSelection {
+  readonly name: string;
+  /** From relative path to text, in the order asked for. */
+  readonly files: Readonly<Record<string, string>>;
+}
+
+export type SnapshotFileMode = "100644" | "100755";
+
+export interface GitSnapshotFile {
+  readonly path: string;
+  readonly bytes: number;
+  readonly mode: SnapshotFileMode;
+  readonly kind: "text" | "binary";
+}
+
+export interface GitSnapshotPreview {
+  readonly id: string;
+  readonly checkoutId: string;
+  readonly name: string;
+  readonly path: string;
+  readonly branch: string | null;
+  readonly repository: RepositorySnapshot | null;
+  readonly files: readonly GitSnapshotFile[];
+  readonly excluded: readonly ExclusionCount[];
+  readonly complete: boolean;
+  readonly notice: string | null;
+  readonly limits: Readonly<Record<string, number>>;
+  readonly format: "git-bundle-v1";
+}
+
+/** One file of a snapshot, as both ends of a transfer know it. */
+export interface GitProjectFile {
+  readonly path: string;
+  readonly mode: SnapshotFileMode;
+  readonly size: number;
+  readonly oid: string;
+  readonly sha256: string;
+}
+
+export interface GitSnapshotExport {
+  readonly format: "git-bundle-v1";
+  readonly name: string;
+  readonly bundle: Uint8Array;
+  readonly commit: string;
+  readonly tree: string;
+  readonly digest: string;
+  readonly files: readonly GitProjectFile[];
+  readonly totalBytes: number;
+}

@@ -1,0 +1,135 @@
+import type {SessionBundle} from "../service/records.ts";
+import type {TranscriptHints} from "./transcripts.ts";
+
+/** Every way in which the complete copy of a project can fail. */
+export const FULL_IMPORT_ERROR_CODES = [
+  "INVALID_REQUEST",
+  "CHECKOUT_UNAVAILABLE",
+  "SIGNED_OUT",
+  "ACCOUNT_CHANGED",
+  "BUSY",
+  "SERVER_UNSUPPORTED",
+  "GIT_UNAVAILABLE",
+  "GIT_TOO_OLD",
+  "UNSAFE_ROOT",
+  "UNSAFE_OWNERSHIP",
+  "UNSUPPORTED_SHALLOW",
+  "UNSUPPORTED_PARTIAL_CLONE",
+  "UNSUPPORTED_ALTERNATES",
+  "UNSUPPORTED_REF_STORAGE",
+  "UNSUPPORTED_CONFIG_INCLUDE",
+  "UNSUPPORTED_OBJECT_FORMAT",
+  "UNSUPPORTED_GRAFTS",
+  "UNSUPPORTED_SPLIT_INDEX",
+  "UNSUPPORTED_LFS",
+  "UNSUPPORTED_SUBMODULE",
+  "UNSUPPORTED_NESTED_REPOSITORY",
+  "UNSUPPORTED_FILE_TYPE",
+  "UNSUPPORTED_PATH",
+  "UNSUPPORTED_PATH_ENCODING",
+  "FOLDER_IGNORED",
+  "REPOSITORY_DAMAGED",
+  "EMPTY_PROJECT",
+  "SOURCE_CHANGED",
+  "NOT_ENOUGH_DISK",
+  "PROJECT_TOO_LARGE",
+  "NETWORK",
+  "UPLOAD_EXPIRED",
+  "UPLOAD_REJECTED",
+  "INTEGRITY",
+  "VERIFY_FAILED",
+  "VERIFY_TIMEOUT",
+  "CANCELLED",
+  "INTERNAL",
+] as const;
+
+export type FullImportErrorCode = (typeof FULL_IMPORT_ERROR_CODES)[number];
+
+export interface FullImportError {
+  readonly code: FullImportErrorCode;
+  readonly message: string;
+  /** The job pauses and keeps what it has; a retry goes on from there. */
+  readonly retryable: boolean;
+  readonly path?: string;
+  readonly importId?: string;
+}
+
+export interface WithheldPath {
+  readonly path: string;
+  readonly rule: string;
+  readonly inHistory: boolean;
+}
+
+export type CopiedHead =
+  | {readonly kind: "branch"; readonly ref: string; readonly commit: string}
+  | {readonly kind: "detached"; readonly commit: string}
+  | {readonly kind: "unborn"; readonly ref: string; readonly commit: null};
+
+/** What a finished copy holds, and what it left behind. */
+export interface FullImportReceipt {
+  readonly fileCount: number;
+  readonly totalBytes: number;
+  readonly commitCount: number;
+  readonly refCount: number;
+  readonly head: CopiedHead;
+  readonly workingCommit: string;
+  readonly createdWorkingCommit: boolean;
+  readonly withheld: readonly WithheldPath[];
+  readonly refsNotCarried: readonly {readonly name: string; readonly reason: string}[];
+  readonly uploadedBytes: number;
+  readonly withheldCount: number;
+  readonly stashCount?: number;
+  readonly contentWithheldCount?: number;
+  readonly filteredNotCopied?: readonly string[];
+  readonly foldersNotCopied?: readonly string[];
+  readonly historyHoldsWithheld?: readonly string[];
+  readonly contentWithheld?: readonly string[];
+}
+
+export type FullImportResult =
+  | {
+      readonly ok: true;
+      readonly value: {
+        readonly importId: string;
+        readonly roomId: string;
+        readonly bundle: SessionBundle;
+        readonly receipt: FullImportReceipt;
+        readonly hints: TranscriptHints;
+      };
+    }
+  | {readonly ok: false; readonly error: FullImportError};
+
+export type UploadCancelOutcome = {readonly ok: true} | {readonly ok: false; readonly error: FullImportError};
+
+export interface FullImportProgress {
+  readonly importId: string;
+  readonly checkoutPath: string;
+  readonly stage:
+    | "reading"
+    | "packing"
+    | "uploading"
+    | "verifying"
+    | "complete"
+    | "paused"
+    | "failed"
+    | "cancelled";
+  readonly fraction: number | null;
+  readonly completedBytes: number;
+  readonly totalBytes: number;
+  readonly files?: {readonly done: number; readonly total: number};
+  readonly error?: FullImportError;
+}
+
+/** One remembered copy. */
+export interface FullImportSummary {
+  readonly importId: string;
+  readonly checkoutPath: string;
+  readonly name: string;
+  readonly serviceOrigin: string;
+  readonly updatedAt: string;
+  readonly stage: FullImportProgress["stage"];
+  readonly completedBytes: number;
+  readonly totalBytes: number;
+  readonly roomId?: string;
+  readonly error?: FullImportError;
+}
