@@ -1,8 +1,7 @@
 export type ReviewErrorCode = "REVIEW_CHANGED" | "REVIEW_UNAVAILABLE";
 
 const MESSAGES: Record<ReviewErrorCode, string> = {
-  REVIEW_CHANGED:
-    "This checkout or its Git state changed. Refresh the review before creating a hosted copy.",
+  REVIEW_CHANGED: "This checkout or its Git state changed. Refresh the review before creating a hosted copy.",
   REVIEW_UNAVAILABLE:
     "This repository could not be reviewed safely. Refresh the review or choose another folder.",
 };

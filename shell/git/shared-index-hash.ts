@@ -17,11 +17,11 @@ export function sharedIndexHash(bytes: Buffer | null | undefined, format: GitObj
   if (bytes === null || bytes === undefined) return null;
   const hashBytes = format === "sha256" ? 32 : 20;
   const end = bytes.length - hashBytes;
-  expect(end >= HEADER_BYTES && bytes.toString("latin1", 0, 4) === "DIRC");
+  demand(end >= HEADER_BYTES && bytes.toString("latin1", 0, 4) === "DIRC");
   const version = bytes.readUInt32BE(4);
   const entries = bytes.readUInt32BE(8);
-  expect(version >= 2 && version <= 4 && entries <= MAX_INDEX_ENTRIES);
-  expect(createHash(format).update(bytes.subarray(0, end)).digest().equals(bytes.subarray(end)));
+  demand(version >= 2 && version <= 4 && entries <= MAX_INDEX_ENTRIES);
+  demand(createHash(format).update(bytes.subarray(0, end)).digest().equals(bytes.subarray(end)));
 
   let position = HEADER_BYTES;
   for (let entry = 0; entry < entries; entry++) position = entryEnd(bytes, position, end, version, hashBytes);
@@ -30,19 +30,19 @@ export function sharedIndexHash(bytes: Buffer | null | undefined, format: GitObj
 
 function entryEnd(bytes: Buffer, start: number, end: number, version: number, hashBytes: number): number {
   let position = start + ENTRY_STATUS_BYTES + hashBytes + 2;
-  expect(position <= end);
+  demand(position <= end);
   if ((bytes.readUInt16BE(position - 2) & EXTENDED_FLAG) !== 0) {
     position += 2;
-    expect(version > 2 && position <= end);
+    demand(version > 2 && position <= end);
   }
   if (version === 4) {
     const limit = Math.min(end, position + PREFIX_LENGTH_BYTES);
     while (position < limit && bytes.readUInt8(position) >= 0x80) position++;
-    expect(position < limit);
+    demand(position < limit);
     position++;
   }
   const nameEnd = bytes.indexOf(0, position);
-  expect(nameEnd >= 0 && nameEnd < end);
+  demand(nameEnd >= 0 && nameEnd < end);
   const length = nameEnd + 1 - start;
   return start + (version === 4 ? length : Math.ceil(length / 8) * 8);
 }
@@ -52,19 +52,19 @@ function linkedHash(bytes: Buffer, start: number, end: number, hashBytes: number
   let position = start;
   while (position < end) {
     const data = position + 8;
-    expect(data <= end);
+    demand(data <= end);
     const size = bytes.readUInt32BE(position + 4);
-    expect(data + size <= end);
+    demand(data + size <= end);
     if (bytes.toString("latin1", position, position + 4) === "link") {
-      expect(hash === null && size >= hashBytes);
+      demand(hash === null && size >= hashBytes);
       hash = bytes.toString("hex", data, data + hashBytes);
     }
     position = data + size;
   }
-  expect(position === end);
+  demand(position === end);
   return hash;
 }
 
-function expect(condition: boolean): asserts condition {
+function demand(condition: boolean): asserts condition {
   if (!condition) throw new ReviewError("REVIEW_UNAVAILABLE");
 }
