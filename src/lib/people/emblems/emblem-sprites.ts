@@ -1,0 +1,23 @@
+import {EMBLEM_SWIMMERS, type EmblemSwimmer} from "./emblem-data.ts";
+
+const FOLDER = "../../../../assets/cubes/";
+
+/** Addresses by source path. They stay files of their own: inlined, they would weigh on every window's start. */
+const files = import.meta.glob<string>("../../../../assets/cubes/*.webp", {
+  eager: true,
+  query: "?no-inline",
+  import: "default",
+});
+
+export const EMBLEM_SPRITE_URLS: ReadonlyMap<string, string> = new Map(
+  Object.entries(files).map(([path, url]) => [path.slice(FOLDER.length, -".webp".length), url]),
+);
+
+export function emblemSpriteUrl(id: string): string | undefined {
+  return EMBLEM_SPRITE_URLS.get(id);
+}
+
+/** The swimmers that cross a working reply's loading bar, and so the kinds of fish that can be caught there. */
+export const RUN_SWIMMERS: readonly EmblemSwimmer[] = EMBLEM_SWIMMERS.filter(({id}) =>
+  EMBLEM_SPRITE_URLS.has(id),
+);
