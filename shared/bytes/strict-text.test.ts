@@ -12,6 +12,23 @@ test("texts are ordered and measured by their bytes, not by their code units", (
   const aboveSurrogates = "😀";
   expect(belowSurrogates > aboveSurrogates).toBe(true);
   expect(compareUtf8(belowSurrogates, aboveSurrogates)).toBeLessThan(0);
+  const ordered = [
+    "",
+    "a",
+    "a.b",
+    "a/b",
+    "aa",
+    "z",
+    "é",
+    "\uD7FF",
+    "\uE000",
+    belowSurrogates,
+    "\uFFFD",
+    aboveSurrogates,
+    "😁",
+  ];
+  expect([...ordered].reverse().sort(compareUtf8)).toEqual(ordered);
+  expect([...ordered].sort((a, b) => Buffer.compare(Buffer.from(a), Buffer.from(b)))).toEqual(ordered);
   for (const text of ["", "é", "漢字", "a😀b", "\uD800", "\uDC00x"])
     expect(utf8Length(text)).toBe(Buffer.byteLength(text));
 });

@@ -1,5 +1,4 @@
 const strictDecoder = new TextDecoder("utf-8", {fatal: true, ignoreBOM: true});
-const encoder = new TextEncoder();
 
 /** The text of UTF-8 bytes, or undefined when they are not valid UTF-8. A byte-order mark stays in the text. */
 export function decodeStrictUtf8(bytes: Uint8Array): string | undefined {
@@ -29,14 +28,20 @@ export function utf8Length(text: string): number {
   return length;
 }
 
-/** Orders texts by their UTF-8 bytes, which differs from the order of UTF-16 code units above U+D7FF. */
+/**
+ * Orders well-formed texts by their UTF-8 bytes. UTF-16 code units order alike, except that surrogates, which
+ * spell the characters beyond U+FFFF, must come last. Nothing is encoded: long lists are sorted with this.
+ */
 export function compareUtf8(left: string, right: string): number {
-  const a = encoder.encode(left);
-  const b = encoder.encode(right);
-  const shared = Math.min(a.length, b.length);
+  const shared = Math.min(left.length, right.length);
   for (let index = 0; index < shared; index++) {
-    const difference = (a[index] ?? 0) - (b[index] ?? 0);
-    if (difference !== 0) return difference;
+    const a = left.charCodeAt(index);
+    const b = right.charCodeAt(index);
+    if (a !== b) return byteRank(a) - byteRank(b);
   }
-  return a.length - b.length;
+  return left.length - right.length;
+}
+
+function byteRank(unit: number): number {
+  return unit >= 0xd800 && unit < 0xe000 ? unit + 0x10000 : unit;
 }

@@ -1,11 +1,11 @@
 import {lstat, realpath} from "node:fs/promises";
 import {decodeStrictUtf8} from "../../shared/bytes/strict-text.ts";
 import {openPlainFile, stamp} from "../../shared/files/plain-files.ts";
+import {LFS_POINTER_VERSION} from "../../shared/lfs-pointer.ts";
 import {RepositoryTransferError, sourceRefusal} from "../../shared/repository-transfer/transfer-errors.ts";
 
 const READ_PIECE_BYTES = 65_536;
 const LFS_POINTER_BYTES = 4096;
-const LFS_POINTER = /^version https:\/\/git-lfs\.github\.com\/spec\/v1\r?\n/;
 
 export function isMissing(error: unknown): boolean {
   return error instanceof Error && "code" in error && error.code === "ENOENT";
@@ -66,5 +66,7 @@ export async function stableBytes(name: string, maximum: number, optional = fals
 
 /** Whether a file's contents are a pointer to content that Git LFS keeps elsewhere. */
 export function isLfsPointer(bytes: Uint8Array): boolean {
-  return bytes.length <= LFS_POINTER_BYTES && LFS_POINTER.test(new TextDecoder().decode(bytes));
+  if (bytes.length > LFS_POINTER_BYTES) return false;
+  const text = new TextDecoder().decode(bytes);
+  return text.startsWith(`${LFS_POINTER_VERSION}\n`) || text.startsWith(`${LFS_POINTER_VERSION}\r\n`);
 }

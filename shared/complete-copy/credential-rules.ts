@@ -1,0 +1,90 @@
+/**
+ * Which files of a project are credentials by their name, or by their name and first bytes. The exporter
+ * withholds them and whoever checks a copy refuses them, so both must use these very rules.
+ */
+export const CREDENTIAL_RULES = [
+  "env-file",
+  "auth-json",
+  "pem",
+  "key",
+  "p12",
+  "ssh-private-key",
+  "git-credentials",
+  "pypirc",
+  "netrc",
+  "pgpass",
+  "aws-credentials",
+  "docker-config",
+  "kube-config",
+  "service-account",
+  "credentials-json",
+] as const;
+
+export type CredentialRule = (typeof CREDENTIAL_RULES)[number];
+
+/** How many leading bytes settle whether a file named like an SSH key is one. */
+export const CREDENTIAL_PROBE_BYTES = 64;
+
+const BASE_NAMES: ReadonlyMap<string, CredentialRule> = new Map([
+  ["auth.json", "auth-json"],
+  [".git-credentials", "git-credentials"],
+  [".pypirc", "pypirc"],
+  [".netrc", "netrc"],
+  ["_netrc", "netrc"],
+  [".pgpass", "pgpass"],
+  ["pgpass.conf", "pgpass"],
+  [".credentials.json", "credentials-json"],
+]);
+
+const NAMES_IN_FOLDERS: ReadonlyMap<string, CredentialRule> = new Map([
+  [".aws/credentials", "aws-credentials"],
+  [".docker/config.json", "docker-config"],
+  [".kube/config", "kube-config"],
+]);
+
+const EXTENSIONS: ReadonlyMap<string, CredentialRule> = new Map([
+  [".pem", "pem"],
+  [".key", "key"],
+  [".ppk", "key"],
+  [".p12", "p12"],
+  [".pfx", "p12"],
+]);
+
+const SERVICE_ACCOUNT_NAME = /^service[-_]account(?:[-_][^.]*)?\.json$/;
+const SSH_KEY_NAME = /^id_[A-Za-z0-9_-]+(?:\.[A-Za-z0-9_-]+)*$/;
+const PRIVATE_KEY_BOUNDARY = /^-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----/;
+
+/**
+ * The rule that a project path matches by name alone. "probe-ssh-key" is no rule yet: the file is named like an
+ * SSH key, and its first bytes decide.
+ */
+export function credentialRuleByName(path: string): CredentialRule | "probe-ssh-key" | undefined {
+  const pieces = path.toLowerCase().split("/");
+  if (pieces.some(piece => piece.startsWith(".env") && piece !== ".env.example")) return "env-file";
+  const name = pieces.at(-1) ?? "";
+  const dot = name.lastIndexOf(".");
+  const rule =
+    BASE_NAMES.get(name) ??
+    NAMES_IN_FOLDERS.get(pieces.slice(-2).join("/")) ??
+    (dot >= 0 ? EXTENSIONS.get(name.slice(dot)) : undefined);
+  if (rule !== undefined) return rule;
+  if (SERVICE_ACCOUNT_NAME.test(name)) return "service-account";
+  const written = path.slice(path.lastIndexOf("/") + 1);
+  return SSH_KEY_NAME.test(written) && !name.endsWith(".pub") ? "probe-ssh-key" : undefined;
+}
+
+/** Whether contents begin as a private key in PEM form, encrypted or not. */
+export function isPrivateKeyHead(head: ArrayBufferView): boolean {
+  // Anything but a view would read as an empty head and let a key pass.
+  if (!ArrayBuffer.isView(head)) throw new TypeError("The head of a file must be a view of its bytes.");
+  const length = Math.min(head.byteLength, CREDENTIAL_PROBE_BYTES);
+  const bytes = new Uint8Array(head.buffer, head.byteOffset, length);
+  return PRIVATE_KEY_BOUNDARY.test(String.fromCharCode(...bytes));
+}
+
+/** The rule a file matches, its first bytes considered where the name asks for them. */
+export function credentialRule(path: string, head?: ArrayBufferView): CredentialRule | undefined {
+  const rule = credentialRuleByName(path);
+  if (rule !== "probe-ssh-key") return rule;
+  return head !== undefined && isPrivateKeyHead(head) ? "ssh-private-key" : undefined;
+}
