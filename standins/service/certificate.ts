@@ -1,0 +1,59 @@
+import {createHash, createPublicKey, generateKeyPair, X509Certificate} from "node:crypto";
+import {rm} from "node:fs/promises";
+import {join} from "node:path";
+import {promisify} from "node:util";
+import {generate} from "selfsigned";
+import {keepFile} from "./kept-files.ts";
+
+export interface ServiceCertificate {
+  /** The certificate as PEM text, and the file that holds it, for NODE_EXTRA_CA_CERTS. */
+  readonly pem: string;
+  readonly file: string;
+  /** What Chromium's --ignore-certificate-errors-spki-list takes. */
+  readonly spkiDigest: string;
+  readonly privateKey: string;
+}
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** The certificate of the loopback service: made at the first start and kept in `folder`, for this user alone. */
+export async function loadCertificate(folder: string): Promise<ServiceCertificate> {
+  const privateKey = await keepFile(join(folder, "service-key.pem"), async () => {
+    const pair = await promisify(generateKeyPair)("ec", {namedCurve: "P-256"});
+    return pair.privateKey.export({type: "pkcs8", format: "pem"}).toString();
+  });
+  const publicKey = createPublicKey(privateKey);
+  const file = join(folder, "service-certificate.pem");
+  const make = () => selfSign(privateKey, publicKey.export({type: "spki", format: "pem"}).toString());
+  let pem = await keepFile(file, make);
+  if (Date.parse(new X509Certificate(pem).validTo) < Date.now() + DAY_MS) {
+    await rm(file, {force: true});
+    pem = await keepFile(file, make);
+  }
+  const spkiDigest = createHash("sha256")
+    .update(publicKey.export({type: "spki", format: "der"}))
+    .digest("base64");
+  return {pem, file, spkiDigest, privateKey};
+}
+
+async function selfSign(privateKey: string, publicKey: string): Promise<string> {
+  const {cert} = await generate([{name: "commonName", value: "Lumora stand-in service"}], {
+    keyPair: {privateKey, publicKey},
+    keyType: "ec",
+    algorithm: "sha256",
+    notAfterDate: new Date(Date.now() + 365 * DAY_MS),
+    extensions: [
+      {name: "basicConstraints", cA: false, critical: true},
+      {name: "keyUsage", digitalSignature: true, critical: true},
+      {name: "extKeyUsage", serverAuth: true},
+      {
+        name: "subjectAltName",
+        altNames: [
+          {type: 7, ip: "127.0.0.1"},
+          {type: 2, value: "localhost"},
+        ],
+      },
+    ],
+  });
+  return cert;
+}

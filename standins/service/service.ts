@@ -1,0 +1,141 @@
+import {randomBytes} from "node:crypto";
+import {createServer as createHttpServer, type Server as HttpServer} from "node:http";
+import {createServer as createHttpsServer} from "node:https";
+import {join} from "node:path";
+import {Server as SocketServer} from "socket.io";
+import {accounts} from "./accounts.ts";
+import {areas} from "./areas.ts";
+import {loadCertificate, type ServiceCertificate} from "./certificate.ts";
+import type {Core, ServiceSettings} from "./core.ts";
+import {createHttpHandler, PAGE_ORIGINS} from "./http-handler.ts";
+import {createRequestLog} from "./request-log.ts";
+import {createRouter} from "./router.ts";
+import {signIn} from "./sign-in.ts";
+import {createPageServer} from "./static-pages.ts";
+
+export interface ServiceOptions extends Partial<ServiceSettings> {
+  /** 0, the default, takes a free one. */
+  readonly port?: number;
+  /** Plain http, to which the interface refuses to send messages. */
+  readonly insecure?: boolean;
+  /** Holds the certificate and the keys, made at the first start. */
+  readonly keyFolder?: string;
+  /** The built interface, served at the service's own origin. */
+  readonly interfaceFolder?: string;
+  readonly now?: () => number;
+  readonly randomBytes?: (size: number) => Buffer;
+}
+
+export type StandInService = ReturnType<typeof createService>;
+
+/** The service that the program talks to, small and on loopback, with its state in memory. */
+export function createService({
+  port = 0,
+  insecure = false,
+  keyFolder = join(import.meta.dirname, "../../.cache/service"),
+  interfaceFolder,
+  now = Date.now,
+  randomBytes: random = randomBytes,
+  ...settings
+}: ServiceOptions = {}) {
+  let server: HttpServer | undefined;
+  let certificate: ServiceCertificate | undefined;
+  let boundPort = port;
+
+  const address = () => `${insecure ? "http" : "https"}://127.0.0.1:${boundPort}`;
+  const allowsOrigin = (origin: string | undefined) =>
+    origin === undefined || origin === address() || PAGE_ORIGINS.includes(origin);
+
+  const log = createRequestLog();
+  const core: Core = {
+    routes: createRouter(),
+    sockets: new SocketServer({
+      serveClient: false,
+      cors: {origin: [...PAGE_ORIGINS]},
+      allowRequest: (request, answer) => answer(null, allowsOrigin(request.headers.origin)),
+    }),
+    settings: {
+      signupMode: "open",
+      emailDelivery: "local",
+      agentMode: "preview",
+      testAccounts: true,
+      ...settings,
+    },
+    now,
+    secret: () => random(32).toString("base64url"),
+    id: kind => `${kind}_${random(12).toString("hex")}`,
+    uuid: () => uuidFrom(random(16)),
+    address,
+  };
+  for (const open of areas) open(core);
+  const people = accounts(core);
+
+  async function listen(): Promise<void> {
+    if (!server) {
+      const handler = createHttpHandler({
+        routes: core.routes,
+        log,
+        address,
+        servePage: createPageServer(interfaceFolder),
+      });
+      if (insecure) server = createHttpServer(handler);
+      else {
+        certificate = await loadCertificate(keyFolder);
+        server = createHttpsServer({key: certificate.privateKey, cert: certificate.pem}, handler);
+      }
+      core.sockets.attach(server);
+    }
+    const listening = server;
+    await new Promise<void>((resolve, reject) => {
+      listening.once("error", reject);
+      listening.listen(boundPort, "127.0.0.1", () => {
+        listening.off("error", reject);
+        resolve();
+      });
+    });
+    const bound = listening.address();
+    if (bound && typeof bound === "object") boundPort = bound.port;
+  }
+
+  async function stop(): Promise<void> {
+    const stopping = server;
+    if (!stopping?.listening) return;
+    await new Promise<void>(resolve => {
+      stopping.close(() => resolve());
+      stopping.closeAllConnections();
+    });
+  }
+
+  return {
+    core,
+    start: listen,
+    stop,
+    /** Ends every connection and comes back at the same address with everything it knew. */
+    async restart(): Promise<void> {
+      await stop();
+      await listen();
+    },
+    address,
+    collaborationAddress: () => `${address().replace(/^http/, "ws")}/collaboration`,
+    /** Known once an https service has started. */
+    certificate(): ServiceCertificate {
+      if (!certificate)
+        throw new Error("The service has no certificate before it starts, or over plain http.");
+      return certificate;
+    },
+    /** The mails with sign-in links, oldest first. */
+    outbox: signIn(core).outbox,
+    requests: log.requests,
+    disturbNext: log.disturbNext,
+    /** Signs an account in without a mail; it is made when there is none with this address. */
+    signIn: (email: string, name = "") => people.signIn(people.userFor(email, name)),
+    /** Ends a token as if it had expired. */
+    expireToken: people.endToken,
+  };
+}
+
+function uuidFrom(bytes: Buffer): string {
+  bytes[6] = ((bytes[6] ?? 0) & 0x0f) | 0x40;
+  bytes[8] = ((bytes[8] ?? 0) & 0x3f) | 0x80;
+  return bytes.toString("hex").replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, "$1-$2-$3-$4-$5");
+}

@@ -1,0 +1,49 @@
+import {createReadStream} from "node:fs";
+import {stat} from "node:fs/promises";
+import type {IncomingMessage, ServerResponse} from "node:http";
+import {extname, join, normalize} from "node:path";
+import {pipeline} from "node:stream/promises";
+
+const TYPES: Readonly<Record<string, string>> = {
+  ".css": "text/css; charset=utf-8",
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".json": "application/json; charset=utf-8",
+  ".png": "image/png",
+  ".svg": "image/svg+xml",
+  ".webp": "image/webp",
+  ".woff2": "font/woff2",
+};
+
+/**
+ * Serves the built interface from the service's own origin. A path without a file ending is a page of the
+ * interface, as in links that are opened from a mail.
+ */
+export function createPageServer(folder: string | undefined) {
+  return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    const path = pathOf(request.url ?? "/");
+    const file = folder && path !== undefined && join(folder, extname(path) ? path : "index.html");
+    const status = file ? await stat(file).catch(() => undefined) : undefined;
+    if (!file || !status?.isFile() || (request.method !== "GET" && request.method !== "HEAD")) {
+      response.writeHead(404, {"Content-Type": "text/plain"}).end("There is no such page.");
+      return;
+    }
+    response.writeHead(200, {
+      "Content-Type": TYPES[extname(file)] ?? "application/octet-stream",
+      "Content-Length": status.size,
+      "Cache-Control": "no-cache",
+    });
+    if (request.method === "HEAD") response.end();
+    else await pipeline(createReadStream(file), response);
+  };
+}
+
+/** The decoded path without dots that would lead out of the folder, or none for a malformed one. */
+function pathOf(url: string): string | undefined {
+  try {
+    const path = decodeURIComponent(new URL(url, "https://localhost").pathname);
+    return path.includes("\0") ? undefined : normalize(path);
+  } catch {
+    return undefined;
+  }
+}
