@@ -1,0 +1,47 @@
+const ACCESS_PREFIX = "access_";
+const PARTY_PREFIX = "party_";
+
+/** A code that lets one new member sign up. */
+export function isAccessCode(code: unknown): boolean {
+  return typeof code === "string" && code.trim().startsWith(ACCESS_PREFIX);
+}
+
+/** A code that connects two accounts as friends; every other code invites into a project or to sign up. */
+export function isPartyInvitation(code: unknown): boolean {
+  return typeof code === "string" && code.trim().startsWith(PARTY_PREFIX);
+}
+
+export type InvitationStatus = "pending" | "accepted" | "revoked" | "expired";
+
+export const INVITATION_CARD_STATUS_LABELS: Readonly<Record<InvitationStatus, string>> = {
+  pending: "Ready for a friend",
+  accepted: "Accepted",
+  revoked: "Revoked",
+  expired: "Expired",
+};
+
+function decoded(part: string): string | undefined {
+  try {
+    return decodeURIComponent(part);
+  } catch {
+    return undefined;
+  }
+}
+
+function codeInPath(url: URL): string | undefined {
+  if (url.protocol === "orbelle:" && url.host === "join") return decoded(url.pathname.replace(/^\//, ""));
+  return url.pathname.startsWith("/join/") ? decoded(url.pathname.slice("/join/".length)) : undefined;
+}
+
+/** The invitation code in pasted text: in one of the links that carry codes, else the text itself. */
+export function parseInvite(text: string): string {
+  const trimmed = text.trim();
+  const url = URL.parse(trimmed);
+  if (!url) return trimmed;
+  const isWebLink = url.protocol === "https:" || url.protocol === "http:";
+  const code =
+    isWebLink && /^\/join\/?$/.test(url.pathname)
+      ? new URLSearchParams(url.hash.slice(1)).get("invite")
+      : url.searchParams.get("invite") || url.searchParams.get("code") || codeInPath(url);
+  return code || trimmed;
+}

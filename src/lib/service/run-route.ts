@@ -1,0 +1,64 @@
+import {fieldOf, textOf} from "../../../shared/service/fields.ts";
+import {ApiError} from "./api-error.ts";
+
+/** Carries the right to reach the one run that a request is about. */
+export const CAPABILITY_HEADER = "x-tobble-generation-capability";
+
+const RUN_UNAVAILABLE = "The run source is unavailable. Try again.";
+const RUN_BOUND_ROUTES = [
+  /^\/rooms\/([^/?#]+)\/(?:cancel|steer)$/,
+  /^\/rooms\/([^/?#]+)\/threads\/[^/?#]+\/questions\/[^/?#]+\/answer$/,
+];
+
+/** The room of a request that must first ask which run it belongs to. */
+export function runBoundRoom(method: string, path: string): string | undefined {
+  if (method !== "POST") return undefined;
+  return RUN_BOUND_ROUTES.map(route => route.exec(path)?.[1]).find(room => room !== undefined);
+}
+
+export interface RunRoute {
+  readonly capability?: string;
+  /** The run's own key, which its encrypted bodies use in place of the service's. */
+  readonly key?: unknown;
+}
+
+interface RunRouteRequest {
+  readonly fetch: typeof globalThis.fetch;
+  readonly serverUrl: string;
+  readonly room: string;
+  /** The request that is to be sent. */
+  readonly url: URL;
+  readonly headers: Readonly<Record<string, string>>;
+  readonly body: unknown;
+  readonly isEncrypted: boolean;
+  readonly signal: AbortSignal | undefined;
+}
+
+/** Asks where the run of a request is served, and fetches the run's key when the request needs one. */
+export async function findRunRoute(request: RunRouteRequest): Promise<RunRoute> {
+  const {serverUrl, room, headers, signal} = request;
+  const get = (address: string, sent: Readonly<Record<string, string>>) =>
+    request.fetch(address, {headers: sent, credentials: "omit", redirect: "error", signal});
+
+  const query = new URLSearchParams({path: request.url.pathname});
+  const runId = fieldOf(request.body, "messageId") ?? fieldOf(request.body, "steerRunId");
+  if (runId) query.set("runId", String(runId));
+  const {"Content-Type": _, ...withoutContentType} = headers;
+  const response = await get(`${serverUrl}/api/rooms/${room}/run-route?${query}`, withoutContentType);
+  if (response.status === 404) return {};
+
+  const route: unknown = await response.json();
+  if (!response.ok)
+    throw new ApiError(textOf(route, "error") ?? RUN_UNAVAILABLE, response.status, textOf(route, "code"));
+  const capability = textOf(route, "capability");
+  if (capability === undefined) return {};
+  if (!request.isEncrypted) return {capability};
+
+  const servingRun = encodeURIComponent(String(fieldOf(route, "runId")));
+  const keyResponse = await get(`${serverUrl}/api/runs/${servingRun}/request-encryption`, {
+    ...headers,
+    [CAPABILITY_HEADER]: capability,
+  });
+  if (!keyResponse.ok) throw new ApiError(RUN_UNAVAILABLE, keyResponse.status);
+  return {capability, key: await keyResponse.json()};
+}
