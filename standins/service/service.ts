@@ -1,6 +1,8 @@
 import {randomBytes} from "node:crypto";
+import {once} from "node:events";
 import {createServer as createHttpServer, type Server as HttpServer} from "node:http";
 import {createServer as createHttpsServer} from "node:https";
+import type {Socket} from "node:net";
 import {join} from "node:path";
 import {Server as SocketServer} from "socket.io";
 import {accounts} from "./accounts.ts";
@@ -41,6 +43,7 @@ export function createService({
   let server: HttpServer | undefined;
   let certificate: ServiceCertificate | undefined;
   let boundPort = port;
+  const connections = new Set<Socket>();
 
   const address = () => `${insecure ? "http" : "https"}://127.0.0.1:${boundPort}`;
   const allowsOrigin = (origin: string | undefined) =>
@@ -83,27 +86,30 @@ export function createService({
         certificate = await loadCertificate(keyFolder);
         server = createHttpsServer({key: certificate.privateKey, cert: certificate.pem}, handler);
       }
+      server.on("connection", (socket: Socket) => {
+        connections.add(socket);
+        socket.once("close", () => connections.delete(socket));
+      });
       core.sockets.attach(server);
     }
-    const listening = server;
-    await new Promise<void>((resolve, reject) => {
-      listening.once("error", reject);
-      listening.listen(boundPort, "127.0.0.1", () => {
-        listening.off("error", reject);
-        resolve();
-      });
-    });
-    const bound = listening.address();
+    server.listen(boundPort, "127.0.0.1");
+    await once(server, "listening");
+    const bound = server.address();
     if (bound && typeof bound === "object") boundPort = bound.port;
+  }
+
+  /** Breaks every connection off, as a lost network would; clients may connect again at once. */
+  function dropConnections(): void {
+    for (const socket of connections) socket.destroy();
   }
 
   async function stop(): Promise<void> {
     const stopping = server;
     if (!stopping?.listening) return;
-    await new Promise<void>(resolve => {
-      stopping.close(() => resolve());
-      stopping.closeAllConnections();
-    });
+    const closed = once(stopping, "close");
+    stopping.close();
+    dropConnections();
+    await closed;
   }
 
   return {
@@ -115,6 +121,7 @@ export function createService({
       await stop();
       await listen();
     },
+    dropConnections,
     address,
     collaborationAddress: () => `${address().replace(/^http/, "ws")}/collaboration`,
     /** Known once an https service has started. */
