@@ -21,7 +21,7 @@ import {
   type ManifestWorking,
   REF_NOT_CARRIED_REASONS,
   type RefNotCarried,
-  type WithheldFileRecord,
+  type WithheldPath,
 } from "./manifest-records.ts";
 
 const MAX_IGNORE_DEFAULTS = 64;
@@ -250,9 +250,9 @@ export function checkWithheld(
   maxFiles: number,
   files: readonly ManifestFile[],
   head: ManifestHead,
-): readonly WithheldFileRecord[] {
+): readonly WithheldPath[] {
   const copied = new Set(files.map(file => file.path));
-  const withheld: WithheldFileRecord[] = [];
+  const withheld: WithheldPath[] = [];
   for (const item of listOf(value, "The withheld files", maxFiles)) {
     const fields = shaped(item, "A withheld file", ["path", "rule", "inHistory"]);
     const path = validateFullProjectPath(fields.path);

@@ -14,7 +14,7 @@ export interface FullProjectManifest {
   readonly working: ManifestWorking;
   readonly files: readonly ManifestFile[];
   readonly totals: ManifestTotals;
-  readonly withheld: readonly WithheldFileRecord[];
+  readonly withheld: readonly WithheldPath[];
 }
 
 export interface ManifestSource {
@@ -75,7 +75,7 @@ export interface ManifestTotals {
 }
 
 /** A credential file that was left out by its name. */
-export interface WithheldFileRecord {
+export interface WithheldPath {
   readonly path: string;
   readonly rule: CredentialRule;
   /** HEAD's tree has an entry at this path. */

@@ -4,6 +4,7 @@ import type {Readable, Writable} from "node:stream";
 export type PipedProcess = ChildProcessByStdio<Writable, Readable, Readable>;
 
 const hasProcessGroups = process.platform !== "win32";
+const ownGroup = {shell: false, windowsHide: true, detached: hasProcessGroups};
 
 /**
  * Starts a program without a shell as the leader of a process group of its own, so that one signal reaches
@@ -14,13 +15,17 @@ export function startInGroup(
   args: readonly string[],
   options: Pick<SpawnOptions, "cwd" | "env">,
 ): PipedProcess {
-  return spawn(program, args, {
-    ...options,
-    stdio: ["pipe", "pipe", "pipe"],
-    shell: false,
-    windowsHide: true,
-    detached: hasProcessGroups,
-  });
+  return spawn(program, args, {...options, ...ownGroup, stdio: ["pipe", "pipe", "pipe"]});
+}
+
+/** As `startInGroup`, but the program writes its output straight to an open file. */
+export function startInGroupWritingTo(
+  file: number,
+  program: string,
+  args: readonly string[],
+  options: Pick<SpawnOptions, "cwd" | "env">,
+): ChildProcess {
+  return spawn(program, args, {...options, ...ownGroup, stdio: ["pipe", file, "pipe"]});
 }
 
 /** Signals the whole group; where that is refused, the child alone; a child that is gone needs nothing. */

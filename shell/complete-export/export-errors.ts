@@ -1,0 +1,167 @@
+import type {FullImportErrorCode} from "../../shared/bridge/project-copies.ts";
+import {decodeStrictUtf8} from "../../shared/bytes/strict-text.ts";
+import {RepositoryTransferError} from "../../shared/repository-transfer/transfer-errors.ts";
+import {formatBytes} from "../../shared/text/byte-sizes.ts";
+
+export interface RefusalDetails {
+  /** The project-relative path that the refusal is about. */
+  readonly path?: string;
+  /** A sentence of its own in place of the code's. */
+  readonly message?: string;
+  readonly version?: string;
+  /** A place that is no project path. */
+  readonly where?: string;
+}
+
+type Sentence = string | ((details: RefusalDetails) => string);
+
+const named = (rest: string) => (details: RefusalDetails) => `${shown(details.path ?? "")} ${rest}`;
+
+/** The final sentence of each refusal. */
+const COPY = {
+  INVALID_REQUEST: "Choose the project from the list and try again.",
+  GIT_UNAVAILABLE:
+    "Lumora needs Git to copy this project. Install Apple's command line tools (xcode-select --install), then try again.",
+  GIT_TOO_OLD: ({version = ""}) =>
+    `Git ${version} is too old to copy this project. Update Apple's command line tools, then try again.`,
+  UNSAFE_ROOT: "Choose a project folder, not your home folder or a whole disk.",
+  UNSAFE_OWNERSHIP: "Another user account owns this folder's Git data, so Lumora can't read it safely.",
+  UNSUPPORTED_SHALLOW:
+    "This repository has only part of its history. Run git fetch --unshallow in the folder, then try again.",
+  UNSUPPORTED_PARTIAL_CLONE:
+    "This repository was cloned without all of its files (partial clone). Clone it again without --filter, then import that copy.",
+  UNSUPPORTED_ALTERNATES:
+    "This repository borrows objects from another repository. Run git repack -a -d, delete .git/objects/info/alternates, then try again.",
+  UNSUPPORTED_REF_STORAGE: "This repository uses the reftable format, which Lumora can't copy yet.",
+  UNSUPPORTED_CONFIG_INCLUDE:
+    "This repository's .git/config includes another file. Remove the include, then try again.",
+  UNSUPPORTED_OBJECT_FORMAT: "This repository uses an unsupported Git object format.",
+  UNSUPPORTED_GRAFTS:
+    "This repository rewrites its history with .git/info/grafts. Remove it, then try again.",
+  UNSUPPORTED_SPLIT_INDEX:
+    "This checkout uses a split Git index. Run git update-index --no-split-index, then try again.",
+  UNSUPPORTED_LFS: ({path, where}) =>
+    `This project uses Git LFS (see ${shown(path ?? where ?? ".gitattributes")}). Lumora can't copy LFS files yet.`,
+  UNSUPPORTED_SUBMODULE: named("is a Git submodule. Lumora can't copy submodules yet."),
+  UNSUPPORTED_NESTED_REPOSITORY: named(
+    "is a separate Git repository inside this project. Move it out or add it to .gitignore, then try again.",
+  ),
+  UNSUPPORTED_FILE_TYPE: named(
+    "is a special file (pipe, socket or device). Remove it or add it to .gitignore, then try again.",
+  ),
+  UNSUPPORTED_PATH: named("has a name Git can't store safely. Rename it, then try again."),
+  UNSUPPORTED_PATH_ENCODING: "A file name in this project isn't valid UTF-8. Rename it, then try again.",
+  FOLDER_IGNORED:
+    "This folder is ignored by its Git repository, so there is nothing to copy. Open the repository folder instead.",
+  REPOSITORY_DAMAGED:
+    "Git reports missing or damaged data in this repository. Run git fsck in the folder, then try again.",
+  EMPTY_PROJECT: "This folder has no files or history to copy.",
+  SOURCE_CHANGED: ({path}) =>
+    path === undefined
+      ? "The project kept changing while it was copied. Try again when it's idle."
+      : `${shown(path)} kept changing while it was copied. Stop whatever writes it, or add it to .gitignore, then try again.`,
+  NOT_ENOUGH_DISK: "Copying this project needs more free space than this Mac has.",
+  PROJECT_TOO_LARGE: "This project is larger than Lumora can store.",
+  CANCELLED: "Copy cancelled.",
+  INTERNAL: "Lumora couldn't copy this project. Try again.",
+} as const satisfies Partial<Record<FullImportErrorCode, Sentence>>;
+
+export type FullExportErrorCode = keyof typeof COPY;
+
+export const REF_ENCODING =
+  "A branch or tag name in this repository isn't valid UTF-8. Rename it, then try again.";
+
+/** The one kind of error that leaves a complete export. Its message is final and free of absolute paths. */
+export class FullExportError extends Error {
+  override readonly name = "FullExportError";
+  readonly code: FullExportErrorCode;
+  readonly path?: string;
+  /** Only a source that changed while it was copied is worth another try by itself. */
+  readonly retryable: boolean;
+
+  constructor(
+    code: FullExportErrorCode,
+    message: string,
+    details: {readonly path?: string; readonly retryable?: boolean} = {},
+  ) {
+    super(message);
+    this.code = code;
+    if (details.path !== undefined) this.path = details.path;
+    this.retryable = details.retryable === true;
+  }
+}
+
+export function refusal(code: FullExportErrorCode, details: RefusalDetails = {}): FullExportError {
+  const sentence: Sentence = COPY[code];
+  const message = details.message ?? (typeof sentence === "string" ? sentence : sentence(details));
+  return new FullExportError(code, message, {path: details.path, retryable: code === "SOURCE_CHANGED"});
+}
+
+export function refuse(code: FullExportErrorCode, details?: RefusalDetails): never {
+  throw refusal(code, details);
+}
+
+export const cancelled = () => refusal("CANCELLED");
+
+/** Stands between units of work, so that a cancelled export ends soon. */
+export function check(signal: AbortSignal): void {
+  if (signal.aborted) throw cancelled();
+}
+
+/** The refusals of the sealed access to a repository that mean the same to the user here. */
+const TRANSFER_CODES = [
+  "UNSUPPORTED_ALTERNATES",
+  "UNSUPPORTED_SHALLOW",
+  "UNSUPPORTED_OBJECT_FORMAT",
+  "UNSUPPORTED_REF_STORAGE",
+  "UNSUPPORTED_PARTIAL_CLONE",
+  "UNSUPPORTED_CONFIG_INCLUDE",
+  "SOURCE_CHANGED",
+] as const;
+
+/** Turns whatever went wrong into a refusal. After the user cancelled, everything reads as cancelled. */
+export function normalize(error: unknown, userSignal?: AbortSignal): FullExportError {
+  if (userSignal?.aborted) return cancelled();
+  if (error instanceof FullExportError) return error;
+  if (error instanceof RepositoryTransferError) {
+    if (error.code === "ABORTED") return cancelled();
+    return refusal(TRANSFER_CODES.find(code => code === error.code) ?? "REPOSITORY_DAMAGED");
+  }
+  const code = systemCode(error);
+  return refusal(code === "ENOSPC" || code === "EDQUOT" ? "NOT_ENOUGH_DISK" : "INTERNAL");
+}
+
+/** The operating system's name for what went wrong, such as "ENOENT". */
+export function systemCode(error: unknown): string | undefined {
+  return error instanceof Error && "code" in error && typeof error.code === "string" ? error.code : undefined;
+}
+
+const DISK_FULL = /No space left on device|Disk quota exceeded|\bENOSPC\b|\bEDQUOT\b/i;
+
+export type GitFailureRule = FullExportErrorCode | ((stderr: string) => FullExportErrorCode | undefined);
+
+/** What a failed Git command means. A full disk explains every failure, whatever the command was for. */
+export function gitFailureCode(stderr: string, failure?: GitFailureRule): FullExportErrorCode | undefined {
+  if (DISK_FULL.test(stderr)) return "NOT_ENOUGH_DISK";
+  return typeof failure === "function" ? failure(stderr) : failure;
+}
+
+export function decodeUtf8(bytes: Uint8Array, message?: string): string {
+  return decodeStrictUtf8(bytes) ?? refuse("UNSUPPORTED_PATH_ENCODING", {message});
+}
+
+/** A path or name as it can stand in a sentence: on one line, its middle cut out when it is long. */
+export function shown(value: string): string {
+  const line = value.replace(/[\0-\x1f\x7f]/g, "?");
+  return line.length > 160 ? `${line.slice(0, 70)}…${line.slice(-70)}` : line;
+}
+
+export const count = (value: number) => value.toLocaleString("en-US");
+
+export const tooLarge = (bytes: number, max: number): RefusalDetails => ({
+  message: `This project is ${formatBytes(bytes)}; the most Lumora can store is ${formatBytes(max)}.`,
+});
+
+export const tooManyFiles = (files: number, max: number): RefusalDetails => ({
+  message: `This project has ${count(files)} files; the most Lumora can store is ${count(max)}.`,
+});
