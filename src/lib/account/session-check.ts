@@ -6,7 +6,8 @@ import {api} from "../service/service-client.ts";
 import {getAccountToken} from "./account-token.ts";
 import {announceSessionExpired} from "./session-expired.ts";
 
-const NOT_CONFIRMED = "Your sign-in could not be confirmed. Please sign in again.";
+export const notConfirmed = () =>
+  new ApiError("Your sign-in could not be confirmed. Please sign in again.", 401);
 
 /** A finished sign-in. */
 export interface ConfirmedSession {
@@ -43,7 +44,7 @@ export async function loadVerifiedUser({
 
 export async function confirmSession(token: string, signal?: AbortSignal): Promise<ConfirmedSession> {
   const user = await loadVerifiedUser({token, signal});
-  if (!user) throw new ApiError(NOT_CONFIRMED, 401);
+  if (!user) throw notConfirmed();
   return confirmedSession(token, user);
 }
 

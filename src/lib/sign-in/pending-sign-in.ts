@@ -1,0 +1,143 @@
+import type {MagicLinkMetadata} from "../../../shared/bridge/account.ts";
+import {fieldOf, textOf} from "../../../shared/service/fields.ts";
+import {createFallbackStorage, rootStorage, type StorageArea, sessionArea} from "../storage/web-storage.ts";
+
+export const PENDING_SIGN_IN_KEY = "lumora:v2:magic-link-pending";
+/** Where a former version kept the request, for one tab alone. */
+const EARLIER_KEY = "orbelle:magic-link-pending";
+const NO_LONGER_VALID =
+  "Your saved sign-in request expired or is no longer valid. Request a new link to continue.";
+const EMAIL_MAX = 254;
+const CLOCK_TOLERANCE_MS = 60_000;
+
+/** A sign-in that waits for its link. The verifier never leaves this browser before the exchange. */
+export interface PendingSignIn {
+  readonly requestId: string;
+  readonly email: string;
+  readonly verifier: string;
+  readonly requestedAt: number;
+  readonly expiresAt: number | string;
+  /** The link's code, once it has arrived. */
+  readonly code?: string;
+  readonly persistent: boolean;
+  readonly ready: boolean;
+}
+
+/** The form of request ids, verifiers and codes: 32 bytes in base64url. */
+export function isSignInSecret(value: unknown): value is string {
+  return typeof value === "string" && /^[\w-]{43}$/.test(value);
+}
+
+export function expiryTime(value: unknown): number {
+  if (typeof value === "number") return value;
+  return typeof value === "string" ? Date.parse(value) : Number.NaN;
+}
+
+/** Reads a stored record. None for no record; "refused" for one that is malformed or has expired. */
+export function parsePendingSignIn(text: string | null, now: number): PendingSignIn | undefined | "refused" {
+  if (!text) return undefined;
+  let record: unknown;
+  try {
+    record = JSON.parse(text);
+  } catch {
+    return "refused";
+  }
+  const email = textOf(record, "email");
+  const [requestId, verifier, code, requestedAt, expiresAt] = [
+    "requestId",
+    "verifier",
+    "code",
+    "requestedAt",
+    "expiresAt",
+  ].map(name => fieldOf(record, name));
+  if (!isSignInSecret(requestId) || !isSignInSecret(verifier)) return "refused";
+  if (code !== undefined && !isSignInSecret(code)) return "refused";
+  if (email === undefined || email.length > EMAIL_MAX) return "refused";
+  if (typeof requestedAt !== "number" || !(requestedAt <= now + CLOCK_TOLERANCE_MS)) return "refused";
+  if (typeof expiresAt !== "number" && typeof expiresAt !== "string") return "refused";
+  const expiry = expiryTime(expiresAt);
+  if (!Number.isFinite(expiry) || expiry <= now) return "refused";
+  const persistent = fieldOf(record, "persistent") !== false;
+  return {
+    requestId,
+    email,
+    verifier,
+    requestedAt,
+    expiresAt,
+    ...(code && {code}),
+    persistent,
+    ready: code !== undefined,
+  };
+}
+
+/** What a screen may know of a request. */
+export function withoutSecrets(pending: PendingSignIn): MagicLinkMetadata {
+  const {requestId, email, requestedAt, expiresAt, persistent, ready} = pending;
+  return {requestId, email, requestedAt, expiresAt: new Date(expiresAt).toISOString(), persistent, ready};
+}
+
+interface PendingSignInOptions {
+  readonly local?: () => StorageArea | undefined;
+  readonly session?: () => StorageArea | undefined;
+  readonly now?: () => number;
+}
+
+/** The one sign-in request that the tabs of a browser share. */
+export function createPendingSignIn({
+  local = rootStorage,
+  session = sessionArea,
+  now = Date.now,
+}: PendingSignInOptions = {}) {
+  const storage = createFallbackStorage(local);
+  let movedEarlierRecord = false;
+  let notice: string | undefined;
+
+  const moveEarlierRecord = () => {
+    if (movedEarlierRecord) return;
+    movedEarlierRecord = true;
+    try {
+      const area = session();
+      const earlier = area?.getItem(EARLIER_KEY);
+      area?.removeItem(EARLIER_KEY);
+      if (earlier && !storage.getItem(PENDING_SIGN_IN_KEY)) storage.setItem(PENDING_SIGN_IN_KEY, earlier);
+    } catch {
+      // Without session storage there is nothing to move.
+    }
+  };
+
+  const forget = () => {
+    notice = undefined;
+    storage.removeItem(PENDING_SIGN_IN_KEY);
+  };
+
+  return {
+    read(): PendingSignIn | undefined {
+      moveEarlierRecord();
+      const record = parsePendingSignIn(storage.getItem(PENDING_SIGN_IN_KEY), now());
+      if (record !== "refused") return record;
+      forget();
+      notice = NO_LONGER_VALID;
+      return undefined;
+    },
+
+    save(record: Omit<PendingSignIn, "persistent" | "ready">): PendingSignIn {
+      notice = undefined;
+      const saved = {...record, persistent: true, ready: record.code !== undefined};
+      if (storage.setItem(PENDING_SIGN_IN_KEY, JSON.stringify(saved))) return saved;
+      const kept = {...saved, persistent: false};
+      storage.setItem(PENDING_SIGN_IN_KEY, JSON.stringify(kept));
+      return kept;
+    },
+
+    forget,
+
+    /** Why the last record was refused; told once. */
+    takeNotice(): string | undefined {
+      const text = notice;
+      notice = undefined;
+      return text;
+    },
+  };
+}
+
+export type PendingSignInStore = ReturnType<typeof createPendingSignIn>;
