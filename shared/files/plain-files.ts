@@ -1,7 +1,7 @@
 import {constants, type Stats} from "node:fs";
 import {chmod, type FileHandle, mkdtemp, open, realpath, rm} from "node:fs/promises";
 import {tmpdir} from "node:os";
-import {join, relative, sep} from "node:path";
+import {isAbsolute, join, relative, sep} from "node:path";
 
 /** What `stamp` needs of a file's status. */
 export type FileIdentity = Pick<Stats, "dev" | "ino" | "mode" | "size" | "mtimeMs" | "ctimeMs">;
@@ -12,6 +12,11 @@ export type FileIdentity = Pick<Stats, "dev" | "ino" | "mode" | "size" | "mtimeM
  */
 export function stamp(status: FileIdentity): string {
   return [status.dev, status.ino, status.mode, status.size, status.mtimeMs, status.ctimeMs].join(":");
+}
+
+/** Whether a value is an absolute path that programs and messages can safely be given. */
+export function validAbsolute(path: unknown): path is string {
+  return typeof path === "string" && path.length <= 4096 && isAbsolute(path) && !/[\0-\x1f]/.test(path);
 }
 
 /** Whether `path` is `folder` or lies below it. Both are absolute and canonical. */

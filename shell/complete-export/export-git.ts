@@ -1,6 +1,6 @@
 import type {ChildProcess} from "node:child_process";
 import {signalGroup, startInGroup, startInGroupWritingTo} from "../../shared/processes/process-group.ts";
-import {environment, gitFlags} from "../git/sealed-git.ts";
+import {environment, gitFlags, userEnvironment} from "../git/sealed-git.ts";
 import {
   cancelled,
   check,
@@ -175,11 +175,29 @@ function startFailure(error: unknown): FullExportError {
   return refusal(systemCode(error) === "ENOENT" ? "GIT_UNAVAILABLE" : "INTERNAL");
 }
 
+type ProbeOptions = Omit<GitRunOptions, "cwd" | "env">;
+type ProbeSession = Pick<ExportSession, "signal" | "probe">;
+
+/** A sealed command that looks at metadata from the session's scratch folder. */
+export function metadataGit(
+  {signal, probe}: ProbeSession,
+  args: readonly string[],
+  options?: ProbeOptions,
+): Promise<GitAnswer> {
+  return runGit(signal, args, {...options, cwd: probe, env: gitEnvironment(probe)});
+}
+
+/** A lookup in the user's own Git configuration, which sealed commands do not see. */
+export function userGit(
+  {signal, probe}: ProbeSession,
+  args: readonly string[],
+  options?: ProbeOptions,
+): Promise<GitAnswer> {
+  return runGit(signal, args, {...options, cwd: probe, env: userEnvironment()});
+}
+
 /** The version of the Git that is there, as "x.y.z"; refuses when there is none or it is too old. */
-export async function requireGit(
-  session: Pick<ExportSession, "signal" | "probe">,
-  override?: string,
-): Promise<string> {
+export async function requireGit(session: ProbeSession, override?: string): Promise<string> {
   const version = /(\d+)\.(\d+)(?:\.(\d+))?/.exec(override ?? (await versionText(session)));
   if (version === null) refuse("GIT_UNAVAILABLE");
   const numbers = version.slice(1).map(digits => Number(digits ?? 0));
@@ -192,10 +210,9 @@ export async function requireGit(
   return label;
 }
 
-async function versionText({signal, probe}: Pick<ExportSession, "signal" | "probe">): Promise<string> {
+async function versionText(session: ProbeSession): Promise<string> {
   try {
-    const answer = await runGit(signal, ["--version"], {cwd: probe, env: gitEnvironment(probe), raw: true});
-    return answer.stdout.toString();
+    return (await metadataGit(session, ["--version"], {raw: true})).stdout.toString();
   } catch (error) {
     if (error instanceof FullExportError && error.code === "CANCELLED") throw error;
     refuse("GIT_UNAVAILABLE");
