@@ -1,5 +1,5 @@
 /** Marks a request body as a compact JWE. */
-export const ENCRYPTED_BODY_TYPE = "application/jose";
+export const ENCRYPTED_BODY_TYPE = "application/tobble-request+jwe";
 
 /** The public key under which the service, or one of its runs, takes encrypted bodies. */
 export interface RequestEncryptionKey {

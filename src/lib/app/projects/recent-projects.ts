@@ -1,0 +1,53 @@
+import {isRoomSummary, type RoomSummary, type SessionBundle} from "../../../../shared/service/records.ts";
+import {persist, stored} from "../../storage/preferences.ts";
+
+export type {RoomSummary};
+
+export const RECENT_PROJECTS_PREFERENCE = "recent-projects";
+
+/** The projects that the account had at the last look, and those opened since, newest first. */
+export function readRecentProjects(): readonly RoomSummary[] {
+  const projects = stored(RECENT_PROJECTS_PREFERENCE, []);
+  return Array.isArray(projects) ? projects.filter(isRoomSummary) : [];
+}
+
+/** A list followed by the entries of another that it lacks. */
+export function mergeProjects(
+  first: readonly RoomSummary[],
+  others: readonly RoomSummary[],
+): readonly RoomSummary[] {
+  const ids = new Set(first.map(project => project.id));
+  return [...first, ...others.filter(project => !ids.has(project.id))];
+}
+
+function lastActivity({createdAt = "", messages}: SessionBundle["room"]): string {
+  const lastMessage = messages.at(-1)?.createdAt ?? "";
+  return Date.parse(lastMessage) > Date.parse(createdAt) || !createdAt ? lastMessage : createdAt;
+}
+
+/** Puts an opened project first. */
+export function recordRecentProject({room, member}: SessionBundle): void {
+  const project: RoomSummary = {
+    id: room.id,
+    name: room.name,
+    role: member.role || "editor",
+    updatedAt: lastActivity(room),
+  };
+  persist(RECENT_PROJECTS_PREFERENCE, mergeProjects([project], readRecentProjects()));
+}
+
+/** The project list as the Lobby keeps it. */
+export interface RoomsState {
+  readonly rooms: readonly RoomSummary[];
+  readonly roomsLoading: boolean;
+  /** The service has answered at least once. */
+  readonly roomsLoaded: boolean;
+  /** Why the last load failed, or "". */
+  readonly roomsError: string;
+  /** "checking", "offline", or the agent mode that the service reports. */
+  readonly status: string;
+}
+
+export function initialRoomsState(rooms: readonly RoomSummary[]): RoomsState {
+  return {rooms, roomsLoading: true, roomsLoaded: false, roomsError: "", status: "checking"};
+}

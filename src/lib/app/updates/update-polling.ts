@@ -1,0 +1,66 @@
+import {bridge, type ShellBridge} from "../../bridge.ts";
+
+export const UPDATE_CHECK_INTERVAL_MS = 120_000;
+
+/** The parts of a window that say when it is in use. */
+type PolledWindow = Pick<Window, "addEventListener" | "removeEventListener"> & {
+  readonly document: Pick<Document, "visibilityState" | "addEventListener" | "removeEventListener">;
+};
+
+export interface PollingClock {
+  now(): number;
+  setInterval(callback: () => void, ms: number): () => void;
+}
+
+const systemClock: PollingClock = {
+  now: Date.now,
+  setInterval(callback, ms) {
+    const timer = setInterval(callback, ms);
+    return () => clearInterval(timer);
+  },
+};
+
+/** Has the shell look for updates while the window is in use. The results come as pushes. */
+export function startUpdatePolling(
+  page: PolledWindow = window,
+  clock: PollingClock = systemClock,
+  shell: ShellBridge | undefined = bridge(),
+): () => void {
+  const checks = [shell?.checkForRendererUpdates, shell?.checkForUpdates]
+    .filter(check => check !== undefined)
+    .map(check => ({check, isRunning: false, triedAt: Number.NEGATIVE_INFINITY}));
+  if (!checks.length) return () => undefined;
+
+  const run = async (entry: (typeof checks)[number]) => {
+    entry.isRunning = true;
+    entry.triedAt = clock.now();
+    try {
+      await entry.check();
+    } catch {
+      // The updater reports its own failures.
+    }
+    entry.isRunning = false;
+  };
+
+  const checkAll = () => {
+    for (const entry of checks) if (!entry.isRunning) void run(entry);
+  };
+  const checkWhenDue = () => {
+    if (page.document.visibilityState !== "visible") return;
+    for (const entry of checks)
+      if (!entry.isRunning && clock.now() - entry.triedAt >= UPDATE_CHECK_INTERVAL_MS) void run(entry);
+  };
+
+  const stopInterval = clock.setInterval(checkAll, UPDATE_CHECK_INTERVAL_MS);
+  const stop = () => {
+    stopInterval();
+    page.removeEventListener("focus", checkWhenDue);
+    page.removeEventListener("pagehide", stop);
+    page.document.removeEventListener("visibilitychange", checkWhenDue);
+  };
+  page.addEventListener("focus", checkWhenDue);
+  page.addEventListener("pagehide", stop);
+  page.document.addEventListener("visibilitychange", checkWhenDue);
+  checkAll();
+  return stop;
+}

@@ -1,0 +1,33 @@
+import {type WindowClaimsStore, windowClaims} from "./window-claims.ts";
+
+export const UNFOCUSED_POLL_FLOOR_MS = 20_000;
+
+/** The period of a poll: longer while the user looks at another window of the program. */
+export function stretchPollInterval(
+  ms: number,
+  store: Pick<WindowClaimsStore, "active"> = windowClaims,
+  hasFocus: () => boolean = () => document.hasFocus(),
+): number {
+  return store.active() && !hasFocus() ? Math.max(ms, UNFOCUSED_POLL_FLOOR_MS) : ms;
+}
+
+/** `activity`: the project's runs or questions changed. `focus`: the user came back to its window. */
+export type RoomSignal = "activity" | "focus";
+type RoomSignalListener = (kind: RoomSignal) => void;
+
+const listenersByProject = new Map<string, Set<RoomSignalListener>>();
+
+/** Has the pollers of a project look again at once. */
+export function signalRoom(projectId: string, kind: RoomSignal): void {
+  for (const listener of [...(listenersByProject.get(projectId) ?? [])]) listener(kind);
+}
+
+export function subscribeRoomSignal(projectId: string, listener: RoomSignalListener): () => void {
+  const listeners = listenersByProject.get(projectId) ?? new Set();
+  listenersByProject.set(projectId, listeners.add(listener));
+  return () => {
+    listeners.delete(listener);
+    if (!listeners.size && listenersByProject.get(projectId) === listeners)
+      listenersByProject.delete(projectId);
+  };
+}

@@ -1,0 +1,34 @@
+import type {FullImportProgress} from "../../../../shared/bridge/project-copies.ts";
+import {isObjectValue, type ShellBridge} from "../../bridge.ts";
+
+/** The stages in which a project's copy is under way. A paused one is not. */
+export const UPLOAD_ACTIVE_STAGES: ReadonlySet<string> = new Set<FullImportProgress["stage"]>([
+  "reading",
+  "packing",
+  "uploading",
+  "verifying",
+]);
+
+type HistoryArchiveBridge = Required<
+  Pick<ShellBridge, "listProjectHistoryArchive" | "readProjectHistoryArchive" | "discoverProjects">
+>;
+
+/** The shell can read the conversations of local coding tools. */
+export function hasHistoryArchiveBridge(bridge: unknown): bridge is HistoryArchiveBridge {
+  return (
+    isObjectValue(bridge) &&
+    ["listProjectHistoryArchive", "readProjectHistoryArchive", "discoverProjects"].every(
+      member => typeof Reflect.get(bridge, member) === "function",
+    )
+  );
+}
+
+export async function isProjectUploadBusy(
+  bridge: Pick<ShellBridge, "projectUploadsBusy"> | null | undefined,
+): Promise<boolean> {
+  try {
+    return Boolean(await bridge?.projectUploadsBusy?.());
+  } catch {
+    return false;
+  }
+}

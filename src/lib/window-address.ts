@@ -1,0 +1,68 @@
+import {isProjectId} from "./app/windows/window-claims.ts";
+import {native} from "./bridge.ts";
+
+/** The window's address and history, as far as these operations use them. */
+export interface WindowAddress {
+  readonly location: Pick<Location, "href">;
+  readonly history: Pick<History, "state" | "replaceState">;
+}
+
+const queryOf = (page: WindowAddress) => new URL(page.location.href).searchParams;
+
+function projectIn(page: WindowAddress, key: string): string | null {
+  const id = queryOf(page).get(key);
+  return isProjectId(id) ? id : null;
+}
+
+/** The project that the window was opened for. */
+export const projectFromUrl = (page: WindowAddress = window): string | null => projectIn(page, "project");
+
+/** The project of a link to a knowledge page, which counts only in a window without a project of its own. */
+export const knowledgeProjectFromUrl = (page: WindowAddress = window): string | null =>
+  queryOf(page).has("project") ? null : projectIn(page, "knowledgeProject");
+
+/** The window was opened for the project list, and reopens no project by itself. */
+export const lobbyRequested = (page: WindowAddress = window): boolean => queryOf(page).get("lobby") === "1";
+
+function editQuery(page: WindowAddress, edit: (query: URLSearchParams) => void): void {
+  try {
+    const url = new URL(page.location.href);
+    edit(url.searchParams);
+    if (url.href !== page.location.href) page.history.replaceState(page.history.state, "", url.href);
+  } catch {
+    // The address only helps the next start; the screen is right without it.
+  }
+}
+
+/** Keeps the address of a desktop window naming the project on screen, or the project list. */
+export function syncWindowUrl(
+  projectId: string | null,
+  page: WindowAddress = window,
+  isDesktop: boolean = native,
+): void {
+  if (!isDesktop) return;
+  editQuery(page, query => {
+    if (isProjectId(projectId)) {
+      query.set("project", projectId);
+      query.delete("lobby");
+    } else {
+      query.delete("project");
+      query.set("lobby", "1");
+    }
+  });
+}
+
+/** Forgets a link to a knowledge page once another project has taken its place. */
+export function removeKnowledgeLink(page: WindowAddress = window): void {
+  editQuery(page, query => {
+    query.delete("knowledgeProject");
+    query.delete("knowledgePage");
+  });
+}
+
+/** What the system shows as the window's name. Without a project, `projectName` is null. */
+export function windowTitle(projectName: string | null, accountName?: string | null): string {
+  const title = projectName === null ? "Lumora" : projectName.trim() || "Untitled project";
+  const account = accountName?.trim();
+  return account ? `${title} — ${account}` : title;
+}
