@@ -1,0 +1,105 @@
+import {compareUtf8} from "../../shared/bytes/strict-text.ts";
+import {baseName, credentialByContent} from "./content-checks.ts";
+import {refuse, shown} from "./export-errors.ts";
+import type {
+  FileClassification,
+  FileRecord,
+  FinishedRecords,
+  ReadCarriedRecord,
+  ReadDiskRecord,
+  SourceListing,
+  WithheldFile,
+} from "./export-records.ts";
+
+/** Names that Git takes for its list of submodules on some disk, and under which it stores no link. */
+const GITMODULES_NAME = /^(?:\.gitmodules[. ]*|(?:gitmod~|gi7eba~)[0-9]+)$/i;
+const BLOB_ANSWER = /^[0-9a-f]{40} blob$/;
+
+/**
+ * Asks Git what stands at some paths of a commit's tree: one answer a path, "<id> <type>" or a text that says that
+ * nothing is there.
+ */
+export async function entriesInCommit(
+  git: NonNullable<SourceListing["git"]>,
+  commit: string,
+  paths: readonly string[],
+): Promise<string[]> {
+  const {stdout} = await git(["cat-file", "--batch-check=%(objectname) %(objecttype)"], {
+    input: paths.map(path => `${commit}:${path}\n`).join(""),
+    streamed: true,
+  });
+  const lines = stdout.toString("latin1").split("\n");
+  if (lines.pop() !== "" || lines.length !== paths.length) refuse("REPOSITORY_DAMAGED");
+  return lines;
+}
+
+/** Marks tracked credentials that the last commit does not hold: they were only staged, so nobody has them yet. */
+export async function markAddedSinceHead(
+  {git}: Pick<SourceListing, "git">,
+  commit: string | null,
+  disk: readonly ReadDiskRecord[],
+): Promise<void> {
+  const asked = disk.filter(record => record.entry !== undefined && credentialByContent(record));
+  if (asked.length === 0) return;
+  const answers =
+    git === undefined || commit === null
+      ? []
+      : await entriesInCommit(
+          git,
+          commit,
+          asked.map(record => record.path),
+        );
+  for (const [index, record] of asked.entries())
+    if (!BLOB_ANSWER.test(answers[index] ?? "")) record.addedSinceHead = true;
+}
+
+/** Settles which files the copy holds, now that their content is known. */
+export function finishRecords(collected: {
+  readonly withheld: FileClassification["withheld"];
+  readonly disk: readonly ReadDiskRecord[];
+  readonly carried: readonly ReadCarriedRecord[];
+}): FinishedRecords {
+  const kept: FileRecord[] = [];
+  const withheld: WithheldFile[] = [...collected.withheld];
+  const contentWithheld: string[] = [];
+  for (const record of [...collected.disk, ...collected.carried]) {
+    const {path} = record;
+    if (record.probe && record.privateKey) withheld.push({path, rule: "ssh-private-key"});
+    else if (record.source === "disk" && isNew(record) && credentialByContent(record))
+      contentWithheld.push(path);
+    else if (record.mode === "120000" && GITMODULES_NAME.test(baseName(path)))
+      refuse("UNSUPPORTED_PATH", {
+        path,
+        message: `${shown(path)} is a symbolic link, which Git can't store under that name. Replace it with a regular file or remove it, then try again.`,
+      });
+    else if (record.lfs) refuse("UNSUPPORTED_LFS", {path});
+    else kept.push(record);
+  }
+  const byPath = (a: {readonly path: string}, b: {readonly path: string}) => compareUtf8(a.path, b.path);
+  return {
+    records: withoutClashes(kept).sort(byPath),
+    withheld: withheld.sort(byPath),
+    contentWithheld: contentWithheld.sort(compareUtf8),
+  };
+}
+
+const isNew = (record: ReadDiskRecord) => record.entry === undefined || record.addedSinceHead === true;
+
+/**
+ * Drops index entries that clash with the disk, where a file may now stand at a folder's place or the other way
+ * round: Git holds only one of them.
+ */
+function withoutClashes(kept: readonly FileRecord[]): FileRecord[] {
+  const remaining = new Map(kept.map(record => [record.path, record]));
+  for (const record of kept) {
+    const {path} = record;
+    for (let end = path.indexOf("/"); end >= 0 && remaining.has(path); end = path.indexOf("/", end + 1)) {
+      const outer = remaining.get(path.slice(0, end));
+      if (outer === undefined) continue;
+      if (outer.source === "index") remaining.delete(outer.path);
+      else if (record.source === "index") remaining.delete(path);
+      else refuse("SOURCE_CHANGED", {path: outer.path});
+    }
+  }
+  return [...remaining.values()];
+}
