@@ -1,4 +1,5 @@
 import {randomUUID} from "node:crypto";
+import {mkdirSync, renameSync, rmSync, writeFileSync} from "node:fs";
 import {mkdir, open, rename, rm} from "node:fs/promises";
 import {dirname} from "node:path";
 
@@ -57,6 +58,19 @@ export async function replacePrivateFile(
     await rename(temporaryPath, path);
   } catch (error) {
     await rm(temporaryPath, {force: true});
+    throw error;
+  }
+}
+
+/** The same before the call returns, for a small file that must stand when the program ends right after. */
+export function replacePrivateFileSync(path: string, data: string | Uint8Array): void {
+  const temporaryPath = `${path}.${randomUUID()}.tmp`;
+  mkdirSync(dirname(path), {recursive: true, mode: 0o700});
+  try {
+    writeFileSync(temporaryPath, data, {flag: "wx", mode: 0o600});
+    renameSync(temporaryPath, path);
+  } catch (error) {
+    rmSync(temporaryPath, {force: true});
     throw error;
   }
 }

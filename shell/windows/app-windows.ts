@@ -1,43 +1,22 @@
+import {randomUUID} from "node:crypto";
 import type {BridgeEvents, EventChannel} from "../../shared/bridge/contract.ts";
 import type {WindowsState} from "../../shared/bridge/windows.ts";
-import type {Rectangle} from "../app/desktop-runtime.ts";
-import type {WindowPage} from "./platform-window.ts";
+import type {BrowserWindowConstructorOptions} from "../app/desktop-runtime.ts";
+import {createAccountChanges, type ExpiringVault} from "./account-change.ts";
+import {createCreation, type NewWindowOptions} from "./creation.ts";
+import {createLayoutRecorder} from "./layout-recorder.ts";
+import {type After, LIMITS, after as realAfter, type WindowLimits} from "./limits.ts";
+import {createOperationQueue, isQuitting, type QuitProgress} from "./operation-queue.ts";
+import {createOperations} from "./operations.ts";
+import type {CreatePlatformWindow, DisplayQuery, PlatformWindow, WindowPage} from "./platform-window.ts";
+import {createPrepareProtocol} from "./prepare-protocol.ts";
+import {createPrepareRequests} from "./prepare-requests.ts";
+import {createProjectClaims} from "./project-claims.ts";
+import {createQuit} from "./quit.ts";
 import type {OperationKind, WindowRecord} from "./records.ts";
-
-export interface WindowLimits {
-  /** The longest wait for one page to wind down. */
-  readonly prepareMs: number;
-  /** Quiet time before the layout is written. */
-  readonly persistMs: number;
-  /** The longest wait for a closing window to let go of its project. */
-  readonly releaseMs: number;
-  /** The longest time that windows wait for an account change they were prepared for. */
-  readonly accountHoldMs: number;
-  /** How long a page may hang before its unsaved-edits question counts as answered. */
-  readonly unresponsiveMs: number;
-  /** A window that crashes again this soon after its reload stays as it is. */
-  readonly recoverMs: number;
-}
-
-export interface NewWindowOptions {
-  readonly projectId?: string | undefined;
-  readonly bounds?: Rectangle | undefined;
-  readonly fullScreen?: boolean;
-  readonly maximized?: boolean;
-  /** Opens behind the others. */
-  readonly background?: boolean;
-  /** The only window of a start: without a project, its page opens the account's last one. */
-  readonly first?: boolean;
-}
-
-export interface ReloadOptions {
-  /** Overrides the pages' own question before they are left. True unless given. */
-  readonly allowUnload?: boolean;
-  /** Every window unless given. */
-  readonly only?: Iterable<WindowRecord>;
-  /** Also while a quit is being prepared. */
-  readonly force?: boolean;
-}
+import {createReloads, type ReloadOptions, type UrlFor} from "./reloads.ts";
+import {createWindowEvents} from "./window-events.ts";
+import {createWindowList} from "./window-list.ts";
 
 /**
  * The application's windows: which exist, which leads, which project each shows, and every change that closes,
@@ -57,6 +36,7 @@ export interface AppWindows {
   claim(contents: WindowPage, projectId: unknown): Promise<{readonly ok: boolean}>;
   /** Opens the windows that the last layout names, or one, and waits for their first loads. */
   restore(): Promise<readonly WindowRecord[]>;
+  /** Brings the window forward that was in front before the asking one. */
   focusRecent(contents: WindowPage): boolean;
   windowsState(contents: WindowPage): WindowsState;
   show(record: WindowRecord): void;
@@ -84,18 +64,14 @@ export interface AppWindows {
     commit: () => Value | Promise<Value>,
   ): Promise<Value>;
   /** Clears an expired token, if it is still the current one, and closes the other windows. */
-  expire(
-    contents: WindowPage,
-    token: string,
-    vault: {current(): string | null | undefined; clear(): Promise<unknown>},
-  ): Promise<boolean>;
+  expire(contents: WindowPage, token: string, vault: ExpiringVault): Promise<boolean>;
 
-  /** True once every window is ready to close; false when one keeps its edits and nothing changed. */
+  /** True once every window may close; false when one keeps its edits and everything goes on. */
   quit(): Promise<boolean>;
   /** Lets every window close for an installer that ends the application by itself. */
   commitQuit(): void;
   /**
-   * Takes a quit back that could not be completed: the windows show again and, unless `reload` is false, load
+   * Takes back a quit that could not be completed: the windows show again and, unless `reload` is false, load
    * their projects anew. False when there is none to take back. The caller restores when no window is left.
    */
   abortCommittedQuit(options?: {readonly reload?: boolean}): boolean;
@@ -107,6 +83,125 @@ export interface AppWindows {
   accountHeld(): boolean;
   broadcast<Channel extends EventChannel>(channel: Channel, payload: BridgeEvents[Channel]): void;
   isQuitting(): boolean;
-  /** What the windows are being prepared for now. */
+  /** What windows are being prepared for now. */
   busy(): OperationKind | undefined;
+}
+
+export interface AppWindowsOptions {
+  readonly createWindow: CreatePlatformWindow;
+  readonly screen: DisplayQuery;
+  /** The layout file, and the older one that only told the place of a single window. */
+  readonly file: string;
+  readonly legacyFile?: string;
+  readonly windowOptions?: () => BrowserWindowConstructorOptions;
+  readonly urlFor: UrlFor;
+  /** What the shell adds to each new window, before its page loads. */
+  readonly wire?: (window: PlatformWindow, record: WindowRecord) => void;
+  /** Stops the desktop work that one window started. */
+  readonly stopWindowWork?: (contents: WindowPage) => void;
+  readonly onChange?: () => void;
+  readonly limits?: Partial<WindowLimits>;
+  readonly after?: After;
+  readonly now?: () => number;
+  readonly randomId?: () => string;
+}
+
+export function createAppWindows({
+  file,
+  legacyFile,
+  urlFor,
+  onChange,
+  windowOptions = () => ({}),
+  wire = () => {},
+  stopWindowWork = () => {},
+  limits: ownLimits,
+  after = realAfter,
+  now = Date.now,
+  randomId = randomUUID,
+  ...platform
+}: AppWindowsOptions): AppWindows {
+  const limits = {...LIMITS, ...ownLimits};
+  const quitProgress: QuitProgress = {preparing: undefined, committed: false};
+
+  const layout = createLayoutRecorder({file, persistMs: limits.persistMs, after, windows: () => list.all()});
+  const list = createWindowList({scheduleLayout: layout.schedule, onChange});
+  const queue = createOperationQueue({quit: quitProgress, randomId});
+  const claims = createProjectClaims({list, releaseMs: limits.releaseMs, after});
+  const requests = createPrepareRequests({list, claims, limits, after});
+  const reloads = createReloads({
+    list,
+    claims,
+    quit: quitProgress,
+    urlFor,
+    recoverMs: limits.recoverMs,
+    now,
+  });
+  const protocol = createPrepareProtocol({list, claims, requests, reloads});
+  const accounts = createAccountChanges({
+    list,
+    queue,
+    protocol,
+    reloads,
+    accountHoldMs: limits.accountHoldMs,
+    after,
+  });
+  const operations = createOperations({list, quit: quitProgress, queue, protocol, reloads, accounts});
+  const quit = createQuit({list, layout, quit: quitProgress, queue, protocol, reloads, accounts, randomId});
+  const events = createWindowEvents({
+    list,
+    claims,
+    layout,
+    queue,
+    operations,
+    accounts,
+    reloads,
+    stopWindowWork,
+  });
+  const creation = createCreation({
+    ...platform,
+    windowOptions,
+    urlFor,
+    wire,
+    file,
+    legacyFile,
+    list,
+    claims,
+    layout,
+    quit: quitProgress,
+    reloads,
+    events,
+  });
+
+  return {
+    LIMITS: limits,
+    all: list.all,
+    bySender: list.bySender,
+    lead: list.lead,
+    leadOrCreate: creation.leadOrCreate,
+    create: creation.create,
+    open: creation.open,
+    claim: claims.claim,
+    restore: creation.restore,
+    focusRecent: list.focusRecent,
+    windowsState: list.windowsState,
+    show: list.show,
+    prepareReply: requests.reply,
+    unresponsive: requests.unresponsive,
+    responsive: requests.responsive,
+    prepareReload: operations.prepareReload,
+    reloadAll: reloads.reloadAll,
+    prepareAccountChange: accounts.prepareAccountChange,
+    cancelAccountChange: accounts.cancelAccountChange,
+    changeAccount: accounts.changeAccount,
+    expire: accounts.expire,
+    quit: quit.quit,
+    commitQuit: quit.commitQuit,
+    abortCommittedQuit: quit.abortCommittedQuit,
+    flush: layout.flush,
+    participating: accounts.participating,
+    accountHeld: accounts.accountHeld,
+    broadcast: list.broadcast,
+    isQuitting: () => isQuitting(quitProgress),
+    busy: () => queue.running()?.kind,
+  };
 }

@@ -15,11 +15,11 @@ export interface WindowPage {
   send(channel: string, payload: unknown): void;
   executeJavaScript(code: string): Promise<unknown>;
   setWindowOpenHandler(handler: (request: {url: string}) => {action: "deny"}): void;
+  on(event: "did-finish-load" | "unresponsive" | "responsive", listener: () => void): unknown;
   on(
-    event: "did-finish-load" | "unresponsive" | "responsive",
-    listener: () => void,
+    event: "will-navigate" | "will-attach-webview" | "will-prevent-unload",
+    listener: (event: Preventable) => void,
   ): unknown;
-  on(event: "will-navigate" | "will-attach-webview" | "will-prevent-unload", listener: (event: Preventable) => void): unknown;
   on(
     event: "did-start-navigation",
     listener: (navigation: {readonly isMainFrame: boolean; readonly isSameDocument: boolean}) => void,

@@ -1,0 +1,83 @@
+import {isProjectId} from "./layout-file.ts";
+import type {After} from "./limits.ts";
+import type {WindowPage} from "./platform-window.ts";
+import {holdsClaim, isAlive, isGoingAway, type WindowRecord} from "./records.ts";
+import type {WindowList} from "./window-list.ts";
+
+export interface ProjectClaimsOptions {
+  readonly list: WindowList;
+  readonly releaseMs: number;
+  readonly after: After;
+}
+
+/** Keeps every project in one window at most. */
+export function createProjectClaims({list, releaseMs, after}: ProjectClaimsOptions) {
+  const holderOf = (projectId: string, except?: WindowRecord) =>
+    list.all().find(record => record !== except && record.projectId === projectId && holdsClaim(record));
+
+  function assign(record: WindowRecord, projectId: string | undefined): void {
+    record.projectId = projectId;
+    record.released = false;
+    list.changed();
+  }
+
+  /** Lets everybody who waits for the window's project look again. */
+  function wakeWaiters(record: WindowRecord): void {
+    const waiters = [...record.releaseWaiters];
+    record.releaseWaiters.clear();
+    for (const wake of waiters) wake();
+  }
+
+  function release(record: WindowRecord): void {
+    if (record.released) return;
+    record.released = true;
+    wakeWaiters(record);
+    list.changed({layout: false});
+  }
+
+  /** Waits until a closing window has let go of its project, which it must do in time. */
+  function released(holder: WindowRecord): Promise<void> {
+    return new Promise(resolve => {
+      const stopWaiting = after(releaseMs, () => release(holder));
+      holder.releaseWaiters.add(() => {
+        stopWaiting();
+        resolve();
+      });
+    });
+  }
+
+  return {
+    holderOf,
+    release,
+    released,
+    wakeWaiters,
+
+    /** A window whose project went to another one while it was loading or away gives it up. */
+    yieldProject(record: WindowRecord): boolean {
+      if (record.projectId === undefined || !holderOf(record.projectId, record)) return false;
+      record.projectId = undefined;
+      return true;
+    },
+
+    async claim(contents: WindowPage, projectId: unknown): Promise<{readonly ok: boolean}> {
+      if (projectId !== null && !isProjectId(projectId)) throw new Error("Invalid project.");
+      const record = list.bySender(contents);
+      // The answer is looked up again after every wait, and taken in the same step.
+      while (record && isAlive(record) && !isGoingAway(record)) {
+        const holder = projectId === null ? undefined : holderOf(projectId, record);
+        if (!holder) {
+          assign(record, projectId ?? undefined);
+          return {ok: true};
+        }
+        if (holder.state !== "closing") {
+          list.show(holder);
+          return {ok: false};
+        }
+        await released(holder);
+      }
+      return {ok: false};
+    },
+  };
+}
+
+export type ProjectClaims = ReturnType<typeof createProjectClaims>;

@@ -1,0 +1,148 @@
+import type {AccountChanges} from "./account-change.ts";
+import {acceptedBounds} from "./geometry.ts";
+import type {LayoutRecorder} from "./layout-recorder.ts";
+import type {OperationQueue} from "./operation-queue.ts";
+import type {Operations} from "./operations.ts";
+import type {WindowPage} from "./platform-window.ts";
+import type {ProjectClaims} from "./project-claims.ts";
+import type {WindowRecord} from "./records.ts";
+import type {Reloads} from "./reloads.ts";
+import type {WindowList} from "./window-list.ts";
+
+export interface WindowEventsOptions {
+  readonly list: WindowList;
+  readonly claims: ProjectClaims;
+  readonly layout: LayoutRecorder;
+  readonly queue: OperationQueue;
+  readonly operations: Operations;
+  readonly accounts: AccountChanges;
+  readonly reloads: Reloads;
+  /** Stops the desktop work that one window started. */
+  readonly stopWindowWork: (contents: WindowPage) => void;
+}
+
+/** Keeps a window's record true to what happens to the window, and passes on what others wait for. */
+export function createWindowEvents({
+  list,
+  claims,
+  layout,
+  queue,
+  operations,
+  accounts,
+  reloads,
+  stopWindowWork,
+}: WindowEventsOptions) {
+  function readBounds(record: WindowRecord): void {
+    record.bounds = acceptedBounds(record.window.getNormalBounds()) ?? record.bounds;
+  }
+
+  /** The page that was there is gone, with everything it was asked and had started. */
+  function pageLeft(record: WindowRecord): void {
+    record.loaded = false;
+    record.subscribed = false;
+    record.guarded = undefined;
+    record.pending?.settle("gone");
+    accounts.initiatorLeft(record);
+    stopWork(record);
+  }
+
+  function stopWork(record: WindowRecord): void {
+    try {
+      stopWindowWork(record.contents);
+    } catch {
+      // What a window started must not keep it, or its next page, from going on.
+    }
+  }
+
+  function documentStarted(record: WindowRecord): void {
+    record.document += 1;
+    pageLeft(record);
+  }
+
+  function documentLoaded(record: WindowRecord): void {
+    record.loaded = true;
+    record.gone = false;
+    record.unresponsive = false;
+    record.allowUnload = record.closeReady;
+    record.prepared = undefined;
+    record.guarded = undefined;
+    if (record.state === "preparing") record.state = "live";
+    list.changed({layout: claims.yieldProject(record)});
+  }
+
+  function processEnded(record: WindowRecord, reason: string): void {
+    record.gone = true;
+    record.baseTitle = "";
+    pageLeft(record);
+    claims.wakeWaiters(record);
+    list.retitle();
+    list.changed({layout: false});
+    // The application itself ended the process.
+    if (reason === "clean-exit" || reason === "killed") return;
+    // An operation reloads or closes the windows that it includes.
+    const included = record.operation ?? queue.running()?.participants.has(record);
+    if (record.state === "live" && !included && !accounts.participating(record)) reloads.recover(record);
+  }
+
+  function closed(record: WindowRecord): void {
+    record.removed = true;
+    accounts.initiatorLeft(record);
+    if (list.staying().length === 0 && !record.droppedFromLayout) layout.rememberClosed(record);
+    record.pending?.settle("gone");
+    claims.wakeWaiters(record);
+    list.remove(record);
+    stopWork(record);
+    list.retitle();
+    list.changed();
+  }
+
+  return {
+    readBounds,
+
+    attach(record: WindowRecord): void {
+      const {window, contents} = record;
+      window.on("focus", () => {
+        record.lastFocusedAt = list.nextFocus();
+        list.changed();
+      });
+      const changed = () => list.changed({layout: false});
+      window.on("show", changed);
+      window.on("hide", changed);
+      window.on("minimize", changed);
+      window.on("restore", changed);
+
+      const moved = () => {
+        readBounds(record);
+        record.fullScreen = window.isFullScreen();
+        layout.schedule();
+      };
+      window.on("move", moved);
+      window.on("resize", moved);
+      window.on("enter-full-screen", moved);
+      window.on("leave-full-screen", moved);
+
+      window.on("page-title-updated", (event, title) => {
+        event.preventDefault();
+        record.baseTitle = title;
+        list.retitle();
+      });
+      window.on("close", event => {
+        if (record.closeReady) return;
+        event.preventDefault();
+        operations.requestClose(record);
+      });
+      window.on("closed", () => closed(record));
+
+      contents.on("did-start-navigation", ({isMainFrame, isSameDocument}) => {
+        if (isMainFrame && !isSameDocument) documentStarted(record);
+      });
+      contents.on("did-finish-load", () => documentLoaded(record));
+      contents.on("render-process-gone", (_event, {reason}) => processEnded(record, reason));
+      contents.on("will-prevent-unload", event => {
+        if (record.allowUnload) event.preventDefault();
+      });
+    },
+  };
+}
+
+export type WindowEvents = ReturnType<typeof createWindowEvents>;
