@@ -82,6 +82,9 @@ function createCall(
     response,
     header,
     bytes,
+    note(body) {
+      record.body = body;
+    },
     async body<Schema extends z.ZodType>(schema: Schema): Promise<z.infer<Schema>> {
       if (header("content-type")?.split(";")[0] !== "application/json")
         throw new Refusal(415, "This request takes a JSON body.");

@@ -1,8 +1,9 @@
 import type {Socket} from "socket.io";
 import {z} from "zod";
+import type {Member} from "../../shared/service/records.ts";
 import {accounts} from "./accounts.ts";
 import {defineArea} from "./core.ts";
-import {type Member, type Room, rooms} from "./rooms.ts";
+import {type Room, rooms} from "./rooms.ts";
 import {Refusal} from "./router.ts";
 
 interface Connection {

@@ -1,17 +1,10 @@
 import {z} from "zod";
+import type {Member} from "../../shared/service/records.ts";
 import {accounts, type User} from "./accounts.ts";
 import {defineArea} from "./core.ts";
 import {type Call, Refusal} from "./router.ts";
 
 export type Role = "owner" | "editor";
-
-export interface Member {
-  readonly id: string;
-  readonly name: string;
-  readonly image: string | null;
-  readonly color: string;
-  readonly role: Role;
-}
 
 export interface Room {
   readonly id: string;
@@ -42,6 +35,7 @@ export const rooms = defineArea(core => {
   const people = accounts(core);
   const all = new Map<string, Room>();
   const parts = new Set<(room: Room) => object>();
+  const changeListeners = new Set<(room: Room) => void>();
   const removalListeners = new Set<(room: Room, userId: string) => void>();
 
   function memberOf(room: Room, userId: string): Member | undefined {
@@ -70,6 +64,7 @@ export const rooms = defineArea(core => {
     room.revision += 1;
     room.updatedAt = new Date(core.now()).toISOString();
     sockets.to(channel(room)).emit("snapshot", snapshot(room));
+    for (const listener of changeListeners) listener(room);
   }
 
   function join(room: Room, user: User, role: Role): void {
@@ -149,6 +144,7 @@ export const rooms = defineArea(core => {
     visit,
     /** Adds fields to every snapshot, for an area that keeps more about a project. */
     describe: (part: (room: Room) => object) => void parts.add(part),
+    onChanged: (listener: (room: Room) => void) => void changeListeners.add(listener),
     /** Takes a member's access away; open windows lose their sockets. */
     remove(room: Room, userId: string): void {
       if (!room.members.delete(userId)) return;

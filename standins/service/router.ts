@@ -24,6 +24,8 @@ export interface Call {
   readonly response: ServerResponse;
   header(name: string): string | undefined;
   bytes(): Promise<Buffer>;
+  /** Notes a body that did not come as plain JSON, for tests that look at what was sent. */
+  note(body: unknown): void;
   /** The JSON body, refused with 400 unless it has exactly the form that is asked for. */
   body<Schema extends z.ZodType>(schema: Schema): Promise<z.infer<Schema>>;
 }

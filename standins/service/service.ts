@@ -1,13 +1,15 @@
 import {randomBytes} from "node:crypto";
 import {once} from "node:events";
-import {createServer as createHttpServer, type Server as HttpServer} from "node:http";
+import {createServer as createHttpServer, type Server as HttpServer, type IncomingMessage} from "node:http";
 import {createServer as createHttpsServer} from "node:https";
 import type {Socket} from "node:net";
 import {join} from "node:path";
+import type {Duplex} from "node:stream";
 import {Server as SocketServer} from "socket.io";
 import {accounts} from "./accounts.ts";
 import {areas} from "./areas.ts";
 import {loadCertificate, type ServiceCertificate} from "./certificate.ts";
+import {collaboration} from "./collaboration.ts";
 import type {Core, ServiceSettings} from "./core.ts";
 import {createHttpHandler, PAGE_ORIGINS} from "./http-handler.ts";
 import {createRequestLog} from "./request-log.ts";
@@ -20,8 +22,6 @@ export interface ServiceOptions extends Partial<ServiceSettings> {
   readonly port?: number;
   /** Plain http, to which the interface refuses to send messages. */
   readonly insecure?: boolean;
-  /** Holds the certificate and the keys, made at the first start. */
-  readonly keyFolder?: string;
   /** The built interface, served at the service's own origin. */
   readonly interfaceFolder?: string;
   readonly now?: () => number;
@@ -34,7 +34,6 @@ export type StandInService = ReturnType<typeof createService>;
 export function createService({
   port = 0,
   insecure = false,
-  keyFolder = join(import.meta.dirname, "../../.cache/service"),
   interfaceFolder,
   now = Date.now,
   randomBytes: random = randomBytes,
@@ -61,6 +60,8 @@ export function createService({
       signupMode: "open",
       emailDelivery: "local",
       agentMode: "preview",
+      keyFolder: join(import.meta.dirname, "../../.cache/service"),
+      agentPace: 0,
       testAccounts: true,
       ...settings,
     },
@@ -72,6 +73,7 @@ export function createService({
   };
   for (const open of areas) open(core);
   const people = accounts(core);
+  const documents = collaboration(core);
 
   async function listen(): Promise<void> {
     if (!server) {
@@ -83,14 +85,21 @@ export function createService({
       });
       if (insecure) server = createHttpServer(handler);
       else {
-        certificate = await loadCertificate(keyFolder);
+        certificate = await loadCertificate(core.settings.keyFolder);
         server = createHttpsServer({key: certificate.privateKey, cert: certificate.pem}, handler);
       }
       server.on("connection", (socket: Socket) => {
         connections.add(socket);
         socket.once("close", () => connections.delete(socket));
       });
-      core.sockets.attach(server);
+      server.on("upgrade", (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+        const {pathname} = new URL(request.url ?? "/", address());
+        if (pathname.startsWith("/socket.io/")) return;
+        if (pathname === "/collaboration" && allowsOrigin(request.headers.origin))
+          documents.connect(request, socket, head);
+        else socket.destroy();
+      });
+      core.sockets.attach(server, {destroyUpgrade: false});
     }
     server.listen(boundPort, "127.0.0.1");
     await once(server, "listening");
@@ -136,6 +145,8 @@ export function createService({
     disturbNext: log.disturbNext,
     /** Signs an account in without a mail; it is made when there is none with this address. */
     signIn: (email: string, name = "") => people.signIn(people.userFor(email, name)),
+    /** With false, the collaboration socket opens and then never says a word. */
+    answerCollaboration: documents.setAnswering,
     /** Ends a token as if it had expired. */
     expireToken: people.endToken,
   };

@@ -1,6 +1,7 @@
 import {z} from "zod";
 import {defineArea} from "./core.ts";
 import {rooms} from "./rooms.ts";
+import {Refusal} from "./router.ts";
 
 /** Whether a project shows in the party of its members' friends. */
 export const visibility = defineArea(core => {
@@ -11,10 +12,12 @@ export const visibility = defineArea(core => {
   }));
 
   core.routes.post("/party/projects/:room/visibility", async (call, id) => {
-    const {room} = projects.enter(call, id);
+    const {room, member} = projects.enter(call, id);
+    if (member.role !== "owner") throw new Refusal(403, "Only the project’s owner can change this.");
     const {visible} = await call.body(z.strictObject({visible: z.boolean()}));
     room.visible = visible;
     core.sockets.to(projects.channel(room)).emit("project:visibility", {visible});
+    projects.changed(room);
     return {};
   });
 });
