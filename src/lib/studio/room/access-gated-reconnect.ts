@@ -1,0 +1,121 @@
+import type {AccessVerdict, CheckAccess} from "./room-access.ts";
+
+const FIRST_WAIT_MS = 1_000;
+const LONGEST_WAIT_MS = 30_000;
+const DOUBLINGS = 5;
+const CHECK_LIMIT_MS = 10_000;
+
+/** Runs the callback once after the time; the answer cancels it. */
+export type Schedule = (callback: () => void, ms: number) => () => void;
+
+export const scheduleOnce: Schedule = (callback, ms) => {
+  const timer = setTimeout(callback, ms);
+  return () => clearTimeout(timer);
+};
+
+export interface GatedSocket {
+  /** Connecting, or about to, by itself. */
+  readonly active: boolean;
+  readonly connected: boolean;
+  connect(): unknown;
+  disconnect(): unknown;
+}
+
+export interface AccessGatedReconnectOptions {
+  readonly socket: GatedSocket;
+  readonly checkAccess: CheckAccess;
+  readonly onDenied: () => void;
+  readonly schedule?: Schedule;
+  readonly random?: () => number;
+}
+
+/**
+ * Connects a socket again that stays down by itself, after the service has said that account and project still
+ * stand. The waits grow to half a minute; a refusal is final.
+ */
+export function createAccessGatedReconnect({
+  socket,
+  checkAccess,
+  onDenied,
+  schedule = scheduleOnce,
+  random = Math.random,
+}: AccessGatedReconnectOptions) {
+  /** Disposed, or refused for good. */
+  let isOver = false;
+  let attempts = 0;
+  /** Moves with every connect and with the end; a check that finds it moved counts for nothing. */
+  let generation = 0;
+  let cancelWait: (() => void) | undefined;
+  let check: AbortController | undefined;
+
+  const mayReconnect = () => !isOver && !socket.active && !socket.connected;
+
+  const endWaits = () => {
+    generation++;
+    cancelWait?.();
+    cancelWait = undefined;
+    check?.abort();
+    check = undefined;
+  };
+
+  const verdictWithin = async (running: AbortController): Promise<AccessVerdict> => {
+    const {promise: aborted, resolve} = Promise.withResolvers<AccessVerdict>();
+    running.signal.addEventListener("abort", () => resolve("unavailable"), {once: true});
+    const stopLimit = schedule(() => running.abort(), CHECK_LIMIT_MS);
+    try {
+      return await Promise.race([checkAccess(running.signal), aborted]);
+    } catch {
+      return "unavailable";
+    } finally {
+      stopLimit();
+    }
+  };
+
+  const request = () => {
+    if (!mayReconnect() || cancelWait || check) return;
+    const longest = Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** Math.min(attempts, DOUBLINGS));
+    cancelWait = schedule(
+      () => {
+        cancelWait = undefined;
+        void checkAndConnect();
+      },
+      Math.round(longest * (0.8 + 0.2 * random())),
+    );
+  };
+
+  const checkAndConnect = async () => {
+    if (!mayReconnect()) return;
+    const begun = generation;
+    const running = new AbortController();
+    check = running;
+    const verdict = await verdictWithin(running);
+    if (check === running) check = undefined;
+    if (isOver || generation !== begun) return;
+    if (verdict === "invalid" || verdict === "denied") {
+      isOver = true;
+      endWaits();
+      socket.disconnect();
+      if (verdict === "denied") onDenied();
+      return;
+    }
+    if (!mayReconnect()) return;
+    attempts++;
+    if (verdict === "valid") socket.connect();
+    else request();
+  };
+
+  return {
+    /** Asks for a connection. It never shortens a wait that runs. */
+    request,
+    connected(): void {
+      attempts = 0;
+      endWaits();
+    },
+    dispose(): void {
+      isOver = true;
+      endWaits();
+    },
+  };
+}
+
+export type AccessGatedReconnect = ReturnType<typeof createAccessGatedReconnect>;

@@ -1,0 +1,169 @@
+import type {
+  ActiveRun,
+  Message,
+  Room,
+  RunProgress,
+  RunStage,
+  RunStageReport,
+} from "../../../../shared/service/records.ts";
+import {isRunStreamOrder, isSameOrNewerOrder} from "./run-order.ts";
+
+const DELTA_MAX_CHARS = 100_000;
+
+/** The next piece of a reply's text. Offsets count UTF-16 code units. */
+export interface StreamDelta {
+  readonly messageId: string;
+  readonly threadId: string;
+  readonly offset: number;
+  readonly text: string;
+}
+
+/** A reply as its run's own stream tells it. */
+export interface RunStreamFrame {
+  readonly message: Message;
+  readonly order: RunProgress;
+  /** The revision of the room that the frame was made against. */
+  readonly roomRevision: number;
+  readonly activeRun?: ActiveRun;
+  readonly stage?: RunStageReport;
+}
+
+export type RunFrames = ReadonlyMap<string, RunStreamFrame>;
+
+const NO_ORDERS: ReadonlyMap<string, RunProgress> = new Map();
+
+/** The reply may still change. */
+export const isLive = ({status}: Pick<Message, "status">): boolean =>
+  status === "streaming" || status === "queued";
+
+/*
+ * Three sources tell of one reply: room snapshots, single socket events and the run's stream. They overtake each
+ * other. These operations answer the newest view and the very object they were given when nothing changes, so
+ * that what stands is not drawn again.
+ */
+
+/** Appends what a delta brings beyond the text already held. */
+export function applyStreamDelta(message: Message, delta: StreamDelta): Message {
+  const {offset, text} = delta;
+  if (message.id !== delta.messageId || message.threadId !== delta.threadId) return message;
+  if (message.role !== "assistant" || message.status !== "streaming") return message;
+  if (!Number.isSafeInteger(offset) || offset < 0) return message;
+  if (typeof text !== "string" || text.length > DELTA_MAX_CHARS) return message;
+  const {content} = message;
+  if (content.length < offset) return message;
+  const known = Math.min(content.length - offset, text.length);
+  if (known === text.length || !content.startsWith(text.slice(0, known), offset)) return message;
+  return {...message, content: content + text.slice(known)};
+}
+
+/** Two copies of one streaming reply: the longer text stands when it continues the other. */
+export function mergeStreamingMessage(held: Message | undefined, incoming: Message): Message {
+  if (held?.status !== "streaming" || incoming.status !== "streaming") return incoming;
+  if (held.id !== incoming.id || held.threadId !== incoming.threadId) return incoming;
+  const isFurther = held.content.startsWith(incoming.content);
+  const content = isFurther ? held.content : incoming.content;
+  const modelCompletedAt = incoming.modelCompletedAt ?? held.modelCompletedAt;
+  const hasMoreBreaks = (held.contentBreaks?.length ?? 0) > (incoming.contentBreaks?.length ?? 0);
+  const contentBreaks = isFurther && hasMoreBreaks ? held.contentBreaks : incoming.contentBreaks;
+  if (
+    content === incoming.content &&
+    modelCompletedAt === incoming.modelCompletedAt &&
+    contentBreaks === incoming.contentBreaks
+  )
+    return incoming;
+  return {
+    ...incoming,
+    content,
+    ...(modelCompletedAt !== undefined && {modelCompletedAt}),
+    ...(contentBreaks !== undefined && {contentBreaks}),
+  };
+}
+
+/** The list with each entry replaced, or the list itself when every entry stayed. */
+function mapKeeping<T>(list: readonly T[], change: (entry: T) => T): readonly T[] {
+  const changed = list.map(change);
+  return changed.some((entry, index) => entry !== list[index]) ? changed : list;
+}
+
+function withMessages(room: Room, change: (message: Message) => Message): Room {
+  const messages = mapKeeping(room.messages, change);
+  return messages === room.messages ? room : {...room, messages};
+}
+
+/** Applies a delta to the room that holds its reply. */
+export const applyRoomDelta = (room: Room, delta: StreamDelta): Room =>
+  withMessages(room, message => applyStreamDelta(message, delta));
+
+/** Takes a snapshot unless the room is already ahead of it. */
+export function mergeRoomSnapshot(room: Room, snapshot: Room): Room {
+  if (snapshot.revision < room.revision) return room;
+  const held = new Map(room.messages.map(message => [message.id, message]));
+  return withMessages(snapshot, message => mergeStreamingMessage(held.get(message.id), message));
+}
+
+const sameEntries = <T>(a: readonly T[], b: readonly T[]) =>
+  a.length === b.length && a.every((entry, index) => entry === b[index]);
+
+/** Lays the newest frames of live replies over the room, with what they say of the runs. */
+export function overlayRunStreams(
+  room: Room,
+  frames: RunFrames,
+  orders: ReadonlyMap<string, RunProgress> = NO_ORDERS,
+): Room {
+  const live = new Set(room.messages.filter(isLive).map(message => message.id));
+  const runs = new Map<string, ActiveRun>();
+  const stages = new Map<string, RunStage>();
+  for (const run of room.activeRuns) if (live.has(run.messageId)) runs.set(run.messageId, run);
+  for (const stage of room.runStages ?? []) if (live.has(stage.messageId)) stages.set(stage.messageId, stage);
+
+  const messages = mapKeeping(room.messages, message => {
+    const frame = live.has(message.id) ? frames.get(message.id) : undefined;
+    if (!frame) return message;
+    const held = orders.get(message.id);
+    const applies =
+      Number.isSafeInteger(frame.roomRevision) &&
+      frame.roomRevision >= room.revision &&
+      isRunStreamOrder(frame.order, message.id) &&
+      (!held || isSameOrNewerOrder(frame.order, held));
+    if (applies) {
+      runs.delete(message.id);
+      stages.delete(message.id);
+    }
+    if (!applies || isLive(frame.message)) {
+      if (frame.activeRun && !runs.has(message.id)) runs.set(message.id, frame.activeRun);
+      if (frame.stage && !stages.has(message.id))
+        stages.set(message.id, {messageId: message.id, stage: frame.stage});
+    }
+    return applies ? frame.message : message;
+  });
+
+  const activeRuns = [...runs.values()];
+  const runStages = [...stages.values()];
+  const heldStages = room.runStages ?? [];
+  const isUnchanged =
+    messages === room.messages &&
+    sameEntries(activeRuns, room.activeRuns) &&
+    runStages.length === heldStages.length &&
+    runStages.every((entry, index) => entry.stage === heldStages[index]?.stage);
+  return isUnchanged ? room : {...room, messages, activeRuns, runStages};
+}
+
+/**
+ * The room after a snapshot. A reply that has ended never runs again, and one whose stream is ahead keeps its text
+ * unless the snapshot is newer than the room.
+ */
+export function mergeSnapshotKeepingStreams(
+  room: Room,
+  snapshot: Room,
+  frames: RunFrames,
+  orders: ReadonlyMap<string, RunProgress>,
+): Room {
+  const isNewer = snapshot.revision > room.revision;
+  const standing = new Map<string, Message>();
+  for (const message of room.messages)
+    if (!isLive(message) || (!isNewer && orders.has(message.id))) standing.set(message.id, message);
+  const merged = withMessages(mergeRoomSnapshot(room, snapshot), message =>
+    isLive(message) ? (standing.get(message.id) ?? message) : message,
+  );
+  return overlayRunStreams(merged, frames, orders);
+}

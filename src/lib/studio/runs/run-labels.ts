@@ -1,0 +1,182 @@
+import {useSyncExternalStore} from "react";
+import {fieldOf, textOf} from "../../../../shared/service/fields.ts";
+import type {RunActivityReport, RunStageReport} from "../../../../shared/service/records.ts";
+import {isObjectValue} from "../../bridge.ts";
+
+const RUN_LABEL_TTL_MS = 600_000;
+const RUN_LABEL_MAX_ENTRIES = 256;
+const ACTIVITY_LABEL_MAX_CHARS = 60;
+const MESSAGE_ID_MAX_CHARS = 200;
+const STAGE_WORD = /^[a-z][a-z-]{0,39}$/;
+
+export type RunStageEntry = RunStageReport;
+
+type SetTimer = (callback: () => void, ms: number) => () => void;
+
+const startTimer: SetTimer = (callback, ms) => {
+  const timer = setTimeout(callback, ms);
+  return () => clearTimeout(timer);
+};
+
+/** Reports by message id, least recently changed first. Each ends by itself after a while. */
+function createReportTable<Report>(setTimer: SetTimer, onExpired: () => void) {
+  const entries = new Map<string, {readonly report: Report; readonly stopTimer: () => void}>();
+
+  const remove = (id: string): boolean => {
+    entries.get(id)?.stopTimer();
+    return entries.delete(id);
+  };
+
+  return {
+    get: (id: string): Report | undefined => entries.get(id)?.report,
+    ids: (): readonly string[] => [...entries.keys()],
+    remove,
+    put(id: string, report: Report): void {
+      remove(id);
+      const [leastRecent] = entries.keys();
+      if (entries.size >= RUN_LABEL_MAX_ENTRIES && leastRecent !== undefined) remove(leastRecent);
+      const stopTimer = setTimer(() => {
+        if (entries.delete(id)) onExpired();
+      }, RUN_LABEL_TTL_MS);
+      entries.set(id, {report, stopTimer});
+    },
+  };
+}
+
+/** The message id and time that every report carries; undefined for anything else. */
+function readReport(event: unknown): {readonly messageId: string; readonly at: number} | undefined {
+  const [messageId, at] = [textOf(event, "messageId"), fieldOf(event, "at")];
+  if (!messageId || messageId.length > MESSAGE_ID_MAX_CHARS) return undefined;
+  return typeof at === "number" && Number.isFinite(at) ? {messageId, at} : undefined;
+}
+
+const idsOf = (entries: readonly object[], name: string): Set<unknown> =>
+  new Set(entries.map(entry => fieldOf(entry, name)));
+
+interface RunLabelsOptions {
+  readonly setTimer?: SetTimer;
+}
+
+/**
+ * What runs say of themselves while they work: a stage in one word, and a short phrase for people. The reports
+ * reach the window by several roads, so the later one stands, by the service's own time.
+ */
+export function createRunLabels({setTimer = startTimer}: RunLabelsOptions = {}) {
+  const listeners = new Set<() => void>();
+  const notify = () => {
+    for (const listener of [...listeners]) listener();
+  };
+  const labels = createReportTable<RunActivityReport>(setTimer, notify);
+  const stages = createReportTable<RunStageEntry>(setTimer, notify);
+  const lastStages = createReportTable<RunStageEntry>(setTimer, notify);
+
+  const changeStage = (event: unknown): boolean => {
+    const report = readReport(event);
+    const stage = fieldOf(event, "stage");
+    if (!report) return false;
+    const {messageId, at} = report;
+    const held = stages.get(messageId);
+    if (held && held.at > at) return false;
+    if (stage === null) return stages.remove(messageId);
+    if (typeof stage !== "string" || !STAGE_WORD.test(stage)) return false;
+    const eta = fieldOf(event, "etaMs");
+    const etaMs = typeof eta === "number" && Number.isFinite(eta) && eta > 0 ? eta : undefined;
+    if (held?.stage === stage && held.etaMs === etaMs) return false;
+    const entry = {stage, at, ...(etaMs !== undefined && {etaMs})};
+    stages.put(messageId, entry);
+    lastStages.put(messageId, entry);
+    return true;
+  };
+
+  const changeLabel = (event: unknown): boolean => {
+    const report = readReport(event);
+    if (!report) return false;
+    const {messageId, at} = report;
+    const held = labels.get(messageId);
+    if (held && held.at > at) return false;
+    if (fieldOf(event, "label") === null) return labels.remove(messageId);
+    const label = textOf(event, "label")?.replace(/\s+/g, " ").trim();
+    if (!label || label.length > ACTIVITY_LABEL_MAX_CHARS) return false;
+    if (held?.at === at && held.label === label) return false;
+    labels.put(messageId, {label, at});
+    return true;
+  };
+
+  /** Removes the reports of messages that a room lists and whose runs it no longer does. */
+  const prune = (
+    table: {ids(): readonly string[]; remove(id: string): boolean},
+    stays: ReadonlySet<unknown>,
+    known: ReadonlySet<unknown> | undefined,
+  ): boolean =>
+    table
+      .ids()
+      .filter(id => !stays.has(id) && (known?.has(id) ?? true))
+      .map(table.remove)
+      .some(Boolean);
+
+  const notifyWhen = (changes: readonly boolean[]) => {
+    if (changes.some(Boolean)) notify();
+  };
+
+  return {
+    applyStageEvent: (event: unknown): void => notifyWhen([changeStage(event)]),
+    applyActivityEvent: (event: unknown): void => notifyWhen([changeLabel(event)]),
+
+    /** Brings the labels into line with a room's active runs. */
+    syncActivityLabels(activeRuns: readonly object[], messages?: readonly object[]): void {
+      const known = messages && idsOf(messages, "id");
+      const removed = prune(labels, idsOf(activeRuns, "messageId"), known);
+      const changes = activeRuns.map(run => {
+        const activity = fieldOf(run, "activity");
+        const [messageId, label, at] = [
+          fieldOf(run, "messageId"),
+          textOf(activity, "label"),
+          fieldOf(activity, "at"),
+        ];
+        return changeLabel({messageId, label, at});
+      });
+      notifyWhen([removed, ...changes]);
+    },
+
+    /** Brings the stages into line with a room's active runs and, after them, its run stages. */
+    syncRunStages(entries: readonly object[], messages?: readonly object[]): void {
+      const known = messages && idsOf(messages, "id");
+      const staged = entries.filter(entry => isObjectValue(fieldOf(entry, "stage")));
+      const removed = [
+        prune(stages, idsOf(staged, "messageId"), known),
+        prune(lastStages, idsOf(entries, "messageId"), known),
+      ];
+      const changes = staged.map(entry => {
+        const report = fieldOf(entry, "stage");
+        const [stage, at, etaMs] = ["stage", "at", "etaMs"].map(name => fieldOf(report, name));
+        return changeStage({messageId: fieldOf(entry, "messageId"), stage, at, etaMs});
+      });
+      notifyWhen([...removed, ...changes]);
+    },
+
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    activityLabel: (messageId: string): string | undefined => labels.get(messageId)?.label,
+    runStage: stages.get,
+    /** The last stage, also after the service has cleared it. */
+    lastRunStage: lastStages.get,
+  };
+}
+
+const runLabels = createRunLabels();
+
+export const {applyStageEvent, applyActivityEvent, syncActivityLabels, syncRunStages} = runLabels;
+
+export function useActivityLabel(messageId: string): string | undefined {
+  return useSyncExternalStore(runLabels.subscribe, () => runLabels.activityLabel(messageId));
+}
+
+export function useRunStage(messageId: string): RunStageEntry | undefined {
+  return useSyncExternalStore(runLabels.subscribe, () => runLabels.runStage(messageId));
+}
+
+export function useLastRunStage(messageId: string): RunStageEntry | undefined {
+  return useSyncExternalStore(runLabels.subscribe, () => runLabels.lastRunStage(messageId));
+}

@@ -1,0 +1,41 @@
+import {fieldOf, textOf} from "../../../../shared/service/fields.ts";
+import type {RunProgress} from "../../../../shared/service/records.ts";
+
+export const RUN_STREAM_POLL_MS = 2_000;
+export const RUN_STREAM_RENEW_BEFORE_MS = 10_000;
+export const RUN_STREAM_RETRY_DELAYS_MS = [2_000, 4_000, 8_000, 16_000, 20_000] as const;
+export const RUN_STREAM_MAX_CHARS = 16 * 1024 * 1024;
+
+/** The newest accepted order of each reply, by message id. */
+export type RunOrders = Map<string, RunProgress>;
+
+const isPositiveCount = (value: unknown) =>
+  typeof value === "number" && Number.isSafeInteger(value) && value > 0;
+
+export function isRunStreamOrder(order: unknown, runId: string): order is RunProgress {
+  return (
+    textOf(order, "runId") === runId &&
+    Boolean(textOf(order, "generation")) &&
+    Boolean(textOf(order, "incarnation")) &&
+    isPositiveCount(fieldOf(order, "sequence"))
+  );
+}
+
+/** Orders of another generation or incarnation are never ranked against each other. */
+export function isSameOrNewerOrder(a: RunProgress, b: RunProgress): boolean {
+  return (
+    a.runId === b.runId &&
+    a.generation === b.generation &&
+    a.incarnation === b.incarnation &&
+    a.sequence >= b.sequence
+  );
+}
+
+/** Whether a piece of a run's output may be applied; its order is then the one to beat. */
+export function advanceRunStreamOrder(orders: RunOrders, runId: string, order: unknown): boolean {
+  const held = orders.get(runId);
+  if (order === undefined || order === null) return !held;
+  if (!isRunStreamOrder(order, runId) || (held && !isSameOrNewerOrder(order, held))) return false;
+  orders.set(runId, order);
+  return true;
+}

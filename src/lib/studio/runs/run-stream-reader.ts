@@ -1,0 +1,196 @@
+import {fieldOf, listOf, textOf} from "../../../../shared/service/fields.ts";
+import {CAPABILITY_HEADER} from "../../service/run-route.ts";
+import {API_ACCEPT_HEADER} from "../../service/service-client.ts";
+import type {RunStreamFrame} from "./room-merge.ts";
+import {RUN_STREAM_POLL_MS, RUN_STREAM_RENEW_BEFORE_MS, RUN_STREAM_RETRY_DELAYS_MS} from "./run-order.ts";
+import {readRunStreamFrames} from "./run-stream-frames.ts";
+
+const LIST_LIMIT_MS = 10_000;
+const SHORTEST_PERIOD_MS = 500;
+const SHORTEST_RENEWAL_MS = 1_000;
+const RENEWAL_MARGIN_MS = 50;
+
+export interface RunStreamOptions {
+  /** The wanted period between two lists, read anew each time. */
+  readonly interval?: () => number;
+  /** Registers a wake-up that lists at once. */
+  readonly subscribe?: (wake: () => void) => () => void;
+  readonly fetch?: typeof globalThis.fetch;
+  readonly now?: () => number;
+  readonly setTimer?: (callback: () => void, ms: number) => () => void;
+  readonly timeLimit?: (ms: number) => AbortSignal;
+}
+
+interface Grant {
+  readonly runId: string;
+  readonly capability: string;
+  readonly expiresAt: number | undefined;
+}
+
+interface Reading {
+  readonly abort: AbortController;
+  readonly expiresAt: number | undefined;
+  readonly stopRenewal: () => void;
+}
+
+function readGrant(value: unknown): Grant | undefined {
+  const [runId, capability] = [textOf(value, "runId"), textOf(value, "capability")];
+  const expiresAt = fieldOf(value, "expiresAt");
+  if (!runId || capability === undefined) return undefined;
+  return {runId, capability, expiresAt: Number.isFinite(expiresAt) ? Number(expiresAt) : undefined};
+}
+
+/**
+ * Follows the replies that a project's runs are writing, each on a stream of its own. `onFrame` gets every frame,
+ * and null when a run is withdrawn. Failures are silent: the room's socket tells the same, only later.
+ */
+export function subscribeRunStreams(
+  serverUrl: string,
+  roomId: string,
+  token: string,
+  onFrame: (runId: string, frame: RunStreamFrame | null) => void,
+  {
+    interval = () => RUN_STREAM_POLL_MS,
+    subscribe = () => () => undefined,
+    fetch = (...request) => globalThis.fetch(...request),
+    now = Date.now,
+    setTimer = (callback, ms) => {
+      const timer = setTimeout(callback, ms);
+      return () => clearTimeout(timer);
+    },
+    timeLimit = ms => AbortSignal.timeout(ms),
+  }: RunStreamOptions = {},
+): () => void {
+  const stopped = new AbortController();
+  const readings = new Map<string, Reading>();
+  const delivered = new Set<string>();
+  const failures = new Map<string, number>();
+  let isEnabled = true;
+  let isListing = false;
+  let isListWanted = false;
+  let stopPeriod = () => {};
+  let stopRetry = () => {};
+
+  const get = (path: string, signal: AbortSignal, headers: Readonly<Record<string, string>> = {}) =>
+    fetch(`${serverUrl}/api${path}`, {
+      headers: {Accept: API_ACCEPT_HEADER, Authorization: `Bearer ${token}`, ...headers},
+      credentials: "omit",
+      redirect: "error",
+      signal,
+    });
+
+  const drop = (runId: string) => {
+    readings.get(runId)?.abort.abort();
+    readings.get(runId)?.stopRenewal();
+    readings.delete(runId);
+  };
+
+  const withdrawExcept = (granted: ReadonlySet<string>) => {
+    for (const runId of new Set([...readings.keys(), ...delivered])) {
+      if (granted.has(runId)) continue;
+      drop(runId);
+      delivered.delete(runId);
+      failures.delete(runId);
+      onFrame(runId, null);
+    }
+  };
+
+  const follow = async ({runId, capability}: Grant, reading: Reading) => {
+    const {signal} = reading.abort;
+    try {
+      const path = `/runs/${encodeURIComponent(runId)}/stream`;
+      const response = await get(path, signal, {[CAPABILITY_HEADER]: capability});
+      if (response.ok && response.body)
+        for await (const frame of readRunStreamFrames(response.body, runId)) {
+          if (signal.aborted) break;
+          failures.delete(runId);
+          delivered.add(runId);
+          onFrame(runId, frame);
+        }
+    } catch {
+      // The next list opens the stream again.
+    }
+    // A stream that was renewed or withdrawn has a successor, or none is wanted.
+    if (signal.aborted || readings.get(runId) !== reading) return;
+    drop(runId);
+    const endings = failures.get(runId) ?? 0;
+    failures.set(runId, endings + 1);
+    stopRetry();
+    const delay = RUN_STREAM_RETRY_DELAYS_MS[endings] ?? RUN_STREAM_RETRY_DELAYS_MS[4];
+    stopRetry = setTimer(() => void list(), delay);
+  };
+
+  const open = (grant: Grant) => {
+    const {runId, expiresAt} = grant;
+    const held = readings.get(runId);
+    if (held?.expiresAt !== undefined && held.expiresAt - now() > RUN_STREAM_RENEW_BEFORE_MS) return;
+    drop(runId);
+    const renewIn = (expiresAt ?? 0) - now() - RUN_STREAM_RENEW_BEFORE_MS + RENEWAL_MARGIN_MS;
+    const reading: Reading = {
+      abort: new AbortController(),
+      expiresAt,
+      stopRenewal:
+        expiresAt === undefined
+          ? () => {}
+          : setTimer(() => void list(), Math.max(SHORTEST_RENEWAL_MS, renewIn)),
+    };
+    readings.set(runId, reading);
+    void follow(grant, reading);
+  };
+
+  const listOnce = async () => {
+    const response = await get(
+      `/rooms/${encodeURIComponent(roomId)}/run-streams`,
+      AbortSignal.any([stopped.signal, timeLimit(LIST_LIMIT_MS)]),
+    );
+    if (stopped.signal.aborted) return;
+    if (response.status === 404) isEnabled = false;
+    if (response.status === 401 || response.status === 403) withdrawExcept(new Set());
+    if (!response.ok) return;
+    const answer: unknown = await response.json();
+    if (stopped.signal.aborted) return;
+    if (fieldOf(answer, "enabled") === false) {
+      isEnabled = false;
+      return;
+    }
+    const grants = listOf(answer, "streams")
+      .map(readGrant)
+      .filter(grant => grant !== undefined);
+    withdrawExcept(new Set(grants.map(grant => grant.runId)));
+    for (const grant of grants) open(grant);
+  };
+
+  const list = async (): Promise<void> => {
+    if (isListing) {
+      isListWanted = true;
+      return;
+    }
+    isListing = true;
+    do {
+      isListWanted = false;
+      if (isEnabled && !stopped.signal.aborted) await listOnce().catch(() => undefined);
+    } while (isListWanted);
+    isListing = false;
+  };
+
+  const listByPeriod = async () => {
+    stopPeriod();
+    await list();
+    if (!isEnabled || stopped.signal.aborted) return;
+    const wanted = interval();
+    const period = Number.isFinite(wanted) && wanted >= SHORTEST_PERIOD_MS ? wanted : RUN_STREAM_POLL_MS;
+    stopPeriod();
+    stopPeriod = setTimer(() => void listByPeriod(), period);
+  };
+
+  const unsubscribe = subscribe(() => void listByPeriod());
+  void listByPeriod();
+
+  return () => {
+    stopped.abort();
+    unsubscribe();
+    stopPeriod();
+    stopRetry();
+    for (const runId of [...readings.keys()]) drop(runId);
+  };
+}
