@@ -1,0 +1,131 @@
+import {spawn} from "node:child_process";
+import {once} from "node:events";
+import {mkdtemp, rm} from "node:fs/promises";
+import {createServer} from "node:net";
+import {tmpdir} from "node:os";
+import {join} from "node:path";
+import {onTestFinished} from "vitest";
+import {desktopExecutable} from "../../standins/runtime/executable.ts";
+import {type DesktopProcess, steerProcess, waitFor} from "../../standins/runtime/remote.ts";
+import {
+  CERTIFICATE_VARIABLE,
+  PROGRAM_VARIABLE,
+  type RuntimeSettings,
+  SETTINGS_VARIABLE,
+} from "../../standins/runtime/settings.ts";
+
+const BUILT_PROGRAM = join(import.meta.dirname, "../../dist/shell/main.js");
+
+export interface DesktopOptions extends Pick<RuntimeSettings, "version" | "isPackaged" | "storePhrase"> {
+  /** The entry file to run in place of the built program. */
+  readonly program?: string;
+  readonly args?: readonly string[];
+  readonly env?: Readonly<Record<string, string>>;
+  /** The user's home folder, to start again with what an earlier run left there. Otherwise a fresh one. */
+  readonly home?: string;
+  readonly serviceCertificate?: {readonly file: string; readonly spkiDigest: string};
+}
+
+export interface Desktop extends DesktopProcess {
+  readonly home: string;
+  /** What the program wrote to its standard streams. */
+  output(): string;
+  /** Starts the program again beside itself, as a second click on its icon does, until that launch ended. */
+  launchAgain(...args: string[]): Promise<void>;
+  /** The process of the n-th extra account window (from 0), once it runs. */
+  accountWindow(which?: number): Promise<DesktopProcess>;
+  /** Waits until the program ended by itself, its browser included, and answers its exit code. */
+  waitForExit(): Promise<number | null>;
+  /** Ends the program at once, as a crash would, and whatever it started with it. */
+  kill(): Promise<void>;
+}
+
+/** Starts the desktop program for one test, which ends with that test. */
+export async function launchDesktop(options: DesktopOptions = {}): Promise<Desktop> {
+  const folder = await mkdtemp(join(tmpdir(), "lumora-desktop-"));
+  const {program = BUILT_PROGRAM, args = [], home = folder, serviceCertificate} = options;
+  const processes: DesktopProcess[] = [];
+  const controlSocket = join(folder, "control");
+  const server = createServer(socket => {
+    steerProcess(socket).then(process => processes.push(process));
+  });
+  await once(server.listen(controlSocket), "listening");
+
+  const settings: RuntimeSettings = {
+    version: options.version,
+    isPackaged: options.isPackaged,
+    storePhrase: options.storePhrase,
+    certificateDigest: serviceCertificate?.spkiDigest,
+    controlSocket,
+  };
+  const env = {
+    ...process.env,
+    HOME: home,
+    XDG_CONFIG_HOME: "",
+    NODE_OPTIONS: "",
+    [SETTINGS_VARIABLE]: JSON.stringify(settings),
+    [CERTIFICATE_VARIABLE]: serviceCertificate?.file ?? "",
+    [PROGRAM_VARIABLE]: options.isPackaged ? program : "",
+    ...options.env,
+  };
+  const start = (more: readonly string[]) =>
+    spawn(desktopExecutable(process.execPath), [...(options.isPackaged ? [] : [program]), ...more], {
+      env,
+      stdio: ["ignore", "pipe", "pipe"],
+      // The leader of a group of its own, so that nothing of it is left behind unseen.
+      detached: true,
+    });
+
+  const child = start(args);
+  const exited = once(child, "exit").then(([code]: (number | null)[]) => code ?? null);
+  let output = "";
+  for (const stream of [child.stdout, child.stderr])
+    stream.on("data", text => {
+      output += text;
+    });
+
+  const signalGroup = (signal: NodeJS.Signals | 0) => {
+    try {
+      return child.pid !== undefined && process.kill(-child.pid, signal);
+    } catch {
+      return false;
+    }
+  };
+  const allGone = () => waitFor("end of all the program's processes", () => !signalGroup(0) || undefined);
+
+  async function kill(): Promise<void> {
+    child.kill("SIGKILL");
+    await allGone();
+  }
+  onTestFinished(async () => {
+    signalGroup("SIGKILL");
+    await allGone();
+    server.close();
+    await rm(folder, {recursive: true, force: true, maxRetries: 5});
+  });
+
+  const main = await Promise.race([
+    waitFor("answer from the desktop program", () => processes.find(({pid}) => pid === child.pid)),
+    exited.then(code => {
+      throw new Error(`The desktop program ended with code ${code} before it was ready.\n${output}`);
+    }),
+  ]);
+  const own: Omit<Desktop, keyof DesktopProcess> = {
+    home,
+    output: () => output,
+    launchAgain: async (...more) => {
+      await once(start(more), "exit");
+    },
+    accountWindow: (which = 0) =>
+      waitFor("account window", () => processes.filter(process => process !== main)[which]),
+    waitForExit: async () => {
+      const code = await exited;
+      await allGone();
+      return code;
+    },
+    kill,
+  };
+  return new Proxy(main, {
+    get: (process, name) => Reflect.get(name in own ? own : process, name),
+  }) as Desktop;
+}

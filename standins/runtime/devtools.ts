@@ -1,0 +1,153 @@
+import {type ChildProcess, spawn} from "node:child_process";
+import {once} from "node:events";
+import {readFile} from "node:fs/promises";
+import {join} from "node:path";
+import type {Readable, Writable} from "node:stream";
+import type {Protocol} from "../../node_modules/playwright-core/types/protocol.d.ts";
+import {findChromium} from "../../scripts/chromium.ts";
+
+export type {Protocol};
+
+type Method = keyof Protocol.CommandParameters;
+type EventName = keyof Protocol.Events;
+type Parsed = ReturnType<typeof JSON.parse>;
+
+/** One page, or the browser itself, as its developer tools show it. */
+export interface DevtoolsSession {
+  send<M extends Method>(
+    method: M,
+    params?: Protocol.CommandParameters[M],
+  ): Promise<Protocol.CommandReturnValues[M]>;
+  /** Sends without an answer: for orders that lose their meaning when the page is gone. */
+  tell<M extends Method>(method: M, params?: Protocol.CommandParameters[M]): void;
+  on<E extends EventName>(event: E, listener: (payload: Protocol.Events[E]) => void): void;
+}
+
+export interface Browser extends DevtoolsSession {
+  attach(targetId: string): Promise<DevtoolsSession>;
+  /** Where a second client, such as a test, finds the same pages. */
+  readonly address: Promise<string>;
+  /** Ends the browser the way a user would, so that it writes down what its pages stored. */
+  close(): Promise<void>;
+}
+
+const FLAGS = [
+  "--headless",
+  "--remote-debugging-pipe",
+  "--remote-debugging-port=0",
+  "--no-startup-window",
+  "--no-first-run",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-sync",
+  "--disable-quic",
+  "--disable-gpu",
+  "--password-store=basic",
+  // Pages behind other windows keep their timers and frames, as hidden desktop windows under test must.
+  "--disable-background-timer-throttling",
+  "--disable-backgrounding-occluded-windows",
+  "--disable-renderer-backgrounding",
+  // The service under test answers on a loopback address.
+  "--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints",
+];
+
+/**
+ * Starts a browser of this process's own. It is steered through a pipe that closes with this process, however
+ * that ends, and then the browser ends too.
+ */
+export function startBrowser(profile: string, flags: readonly string[] = []): Browser {
+  const sandbox = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  const child = spawn(findChromium(), [...FLAGS, ...sandbox, ...flags, `--user-data-dir=${profile}`], {
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+  });
+  const ended = once(child, "exit");
+  let complaints = "";
+  child.stderr?.on("data", chunk => {
+    complaints = (complaints + chunk).slice(-4000);
+  });
+
+  const waiting = new Map<number, {resolve(result: Parsed): void; reject(error: Error): void}>();
+  const listeners = new Map<string, ((payload: Parsed) => void)[]>();
+  let lastId = 0;
+  let closing = false;
+
+  child.on("exit", () => {
+    for (const {reject} of waiting.values()) reject(new Error("The browser is gone."));
+    waiting.clear();
+    if (closing) return;
+    console.error(`The browser behind the desktop windows ended unexpectedly.\n${complaints}`);
+    process.exit(1);
+  });
+
+  const [output, input] = pipes(child);
+  // The browser may end while an order is on its way; its end is reported above.
+  output.on("error", () => {});
+  input.on("error", () => {});
+  let rest: Buffer[] = [];
+  input.on("data", (chunk: Buffer) => {
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0)) {
+      receive(JSON.parse(Buffer.concat([...rest, chunk.subarray(0, end)]).toString()));
+      rest = [];
+      chunk = chunk.subarray(end + 1);
+    }
+    if (chunk.length > 0) rest.push(chunk);
+  });
+
+  function receive(message: Parsed) {
+    const request = waiting.get(message.id);
+    if (request) {
+      waiting.delete(message.id);
+      if (message.error) request.reject(new Error(message.error.message));
+      else request.resolve(message.result);
+      return;
+    }
+    for (const listener of listeners.get(`${message.sessionId ?? ""} ${message.method}`) ?? [])
+      listener(message.params);
+  }
+
+  function session(sessionId?: string): DevtoolsSession {
+    const send: DevtoolsSession["send"] = (method, params) =>
+      new Promise((resolve, reject) => {
+        if (child.exitCode !== null) return reject(new Error("The browser is gone."));
+        lastId += 1;
+        waiting.set(lastId, {resolve, reject});
+        output.write(`${JSON.stringify({id: lastId, method, params, sessionId})}\0`);
+      });
+    return {
+      send,
+      tell: (method, params) => {
+        send(method, params).catch(() => {});
+      },
+      on: (event, listener) => {
+        const key = `${sessionId ?? ""} ${event}`;
+        listeners.set(key, [...(listeners.get(key) ?? []), listener]);
+      },
+    };
+  }
+
+  const browser = session();
+  return {
+    ...browser,
+    attach: async targetId =>
+      session((await browser.send("Target.attachToTarget", {targetId, flatten: true})).sessionId),
+    // The browser writes the file before it answers its first order.
+    address: browser.send("Browser.getVersion").then(async () => {
+      const [port] = (await readFile(join(profile, "DevToolsActivePort"), "utf8")).split("\n");
+      return `http://127.0.0.1:${port}`;
+    }),
+    close: async () => {
+      closing = true;
+      browser.tell("Browser.close");
+      const timer = setTimeout(() => child.kill("SIGKILL"), 3000);
+      await ended;
+      clearTimeout(timer);
+    },
+  };
+}
+
+function pipes(child: ChildProcess): [Writable, Readable] {
+  const [, , , output, input] = child.stdio;
+  if (!output || !("write" in output) || !input || !("read" in input))
+    throw new Error("The browser started without its pipes.");
+  return [output, input];
+}

@@ -1,0 +1,32 @@
+import {chmodSync, mkdirSync, readFileSync, renameSync, writeFileSync} from "node:fs";
+import {join} from "node:path";
+import {CERTIFICATE_VARIABLE, PROGRAM_VARIABLE} from "./settings.ts";
+
+const folder = join(import.meta.dirname, "../../.cache/desktop-runtime");
+
+const quote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
+
+/**
+ * The desktop program's own executable. `process.execPath` names it, so that the shell can start itself again,
+ * or run a script in it, with whatever environment it leaves to the new process.
+ */
+export function desktopExecutable(node: string): string {
+  const script = `#!/bin/sh
+[ -n "$${CERTIFICATE_VARIABLE}" ] && export NODE_EXTRA_CA_CERTS="$${CERTIFICATE_VARIABLE}"
+[ -n "$ELECTRON_RUN_AS_NODE" ] && exec ${quote(node)} "$@"
+[ -n "$${PROGRAM_VARIABLE}" ] && set -- "$${PROGRAM_VARIABLE}" "$@"
+exec ${quote(node)} --import ${quote(join(import.meta.dirname, "register.ts"))} "$@"
+`;
+  const path = join(folder, "lumora");
+  try {
+    if (readFileSync(path, "utf8") === script) return path;
+  } catch {
+    // Not written yet.
+  }
+  mkdirSync(folder, {recursive: true});
+  const temporary = `${path}.${process.pid}`;
+  writeFileSync(temporary, script);
+  chmodSync(temporary, 0o755);
+  renameSync(temporary, path);
+  return path;
+}
