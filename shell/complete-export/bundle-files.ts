@@ -1,0 +1,81 @@
+import {createHash} from "node:crypto";
+import {open, stat} from "node:fs/promises";
+import {join} from "node:path";
+import {FULL_PROJECT_PART_FILES, type FullProjectPartName} from "../../shared/complete-copy/copy-names.ts";
+import {refuse} from "./export-errors.ts";
+import type {FullProjectExportPart} from "./export-records.ts";
+import type {WorkGit} from "./object-writes.ts";
+
+const READ_CHUNK_BYTES = 1024 * 1024;
+const DAMAGE =
+  /bad (?:\w+ )?object|missing|corrupt|unable to read|not a valid (?:\w+ )?object|could not read/i;
+const WRITING = /Writing objects:\s+\d+% \((\d+)\/(\d+)\)/;
+
+/** What a bundle offers, and the commits that its receiver must have already. */
+export interface BundleHeader {
+  readonly heads: readonly {readonly name: string; readonly oid: string}[];
+  readonly prerequisites: readonly string[];
+}
+
+/**
+ * Writes a Git bundle: its header here, the objects by Git. Git's own command for bundles resolves each ref by its
+ * name and silently leaves out those that it finds ambiguous, such as a tag called HEAD.
+ */
+export async function createBundle(
+  work: WorkGit,
+  path: string,
+  {heads, prerequisites}: BundleHeader,
+  onFraction: (fraction: number) => void,
+): Promise<void> {
+  await using file = await open(path, "ax", 0o600);
+  const lines = [
+    "# v2 git bundle",
+    ...prerequisites.map(oid => `-${oid}`),
+    ...heads.map(({name, oid}) => `${oid} ${name}`),
+  ];
+  await file.writeFile(`${lines.join("\n")}\n\n`);
+  const wanted = [...new Set(heads.map(({oid}) => oid)), ...prerequisites.map(oid => `^${oid}`)];
+  // Without its progress, Git would write a large bundle in silence and be taken for hanging.
+  const command = ["pack-objects", "--stdout", "--revs", "--thin", "--delta-base-offset", "--all-progress"];
+  await work(command, {
+    input: `${wanted.join("\n")}\n`,
+    outputFile: file.fd,
+    streamed: true,
+    onStderr: progressLines(onFraction),
+    failure: stderr => (DAMAGE.test(stderr) ? "REPOSITORY_DAMAGED" : "INTERNAL"),
+  });
+}
+
+/** Reads Git's progress, whose lines end in a carriage return until the last, from text that arrives in pieces. */
+function progressLines(onFraction: (fraction: number) => void): (text: string) => void {
+  let unfinished = "";
+  return text => {
+    const lines = (unfinished + text).split(/[\r\n]/);
+    unfinished = lines.pop() ?? "";
+    for (const line of lines) {
+      const [, done, total] = WRITING.exec(line) ?? [];
+      if (done !== undefined) onFraction(Number(done) / Math.max(1, Number(total)));
+    }
+  };
+}
+
+/** Describes a part's finished file. */
+export async function describePart(
+  output: string,
+  name: FullProjectPartName,
+): Promise<FullProjectExportPart> {
+  const path = join(output, FULL_PROJECT_PART_FILES[name]);
+  await using file = await open(path, "r");
+  const sha256 = createHash("sha256");
+  const buffer = Buffer.allocUnsafe(READ_CHUNK_BYTES);
+  let bytes = 0;
+  while (true) {
+    const {bytesRead} = await file.read(buffer, 0, buffer.length, bytes);
+    if (bytesRead === 0) break;
+    sha256.update(buffer.subarray(0, bytesRead));
+    bytes += bytesRead;
+  }
+  const {size, mtimeMs} = await stat(path);
+  if (size !== bytes) refuse("INTERNAL");
+  return Object.freeze({name, file: path, bytes, sha256: sha256.digest("hex"), mtimeMs});
+}

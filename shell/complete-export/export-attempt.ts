@@ -1,0 +1,273 @@
+import {mkdir, rm, writeFile} from "node:fs/promises";
+import {join} from "node:path";
+import {sha256Hex} from "../../shared/bytes/digests.ts";
+import {
+  FULL_PROJECT_DEFAULT_LIMITS,
+  FULL_PROJECT_FORMAT,
+  FULL_PROJECT_PART_FILES,
+  FullProjectError,
+  type FullProjectPartName,
+} from "../../shared/complete-copy/copy-names.ts";
+import type {
+  FullProjectManifest,
+  ManifestWorking,
+  WithheldPath,
+} from "../../shared/complete-copy/manifest-records.ts";
+import {
+  canonicalManifestJSON,
+  summaryFromManifest,
+  validateFullProjectManifest,
+} from "../../shared/complete-copy/project-manifest.ts";
+import {formatBytes} from "../../shared/text/byte-sizes.ts";
+import {describePart} from "./bundle-files.ts";
+import {readDisk} from "./disk-reads.ts";
+import {check, count, refuse, tooLarge, tooManyFiles} from "./export-errors.ts";
+import type {
+  ExportSession,
+  ExportSource,
+  FileClassification,
+  FileRecord,
+  FinishedRecords,
+  FullProjectExport,
+  ReadDiskRecord,
+  SourceListing,
+} from "./export-records.ts";
+import {classify} from "./file-classification.ts";
+import {finishRecords, markAddedSinceHead} from "./final-records.ts";
+import {DEFAULT_FOLDER_EXCLUDES, listFoldersNotCopied, prepareFolderScan} from "./folder-listing.ts";
+import {carriedDiskUsage, countObjects, countStash, missingOids} from "./history-size.ts";
+import {readCarried} from "./object-stream.ts";
+import {listSource} from "./source-listing.ts";
+import {assertWorktreeHeadsCarried} from "./source-refs.ts";
+import {withheldInHead, withheldInHistory} from "./withheld-history.ts";
+import {
+  buildWorkingCommit,
+  countCommits,
+  createWorkRepository,
+  hasHistory,
+  writeBundles,
+} from "./work-repository.ts";
+
+const SPARE_BYTES = 64 * 1024 * 1024;
+
+/**
+ * One whole try at copying a source into an empty folder. Limits are tested as soon as the quantity is known, so
+ * that a project which cannot be stored is refused before its files are read. The source is looked at a second
+ * time at the end: a copy never mixes two states of it.
+ */
+export async function exportAttempt(
+  session: ExportSession,
+  source: ExportSource,
+  output: string,
+  attempt: number,
+): Promise<Omit<FullProjectExport, "attempts" | "git">> {
+  const control = join(output, "control");
+  const template = join(control, "empty-template");
+  await mkdir(control, {mode: 0o700});
+  await mkdir(template, {mode: 0o700});
+  if (source.kind === "folder") await prepareFolderScan(session, control, template);
+
+  const listing = await listSource(session, source, control, "index.copy");
+  checkRefCounts(listing);
+  const history = await measureHistory(session, listing);
+  await assertWorktreeHeadsCarried(listing);
+
+  const classified = await classify(session, source, listing);
+  const foldersNotCopied =
+    source.kind === "folder" ? await listFoldersNotCopied(session, source, control, template) : [];
+  checkKnownFiles(session, classified);
+  const {records: disk, totalBytes: readBytes} = await readDisk(session, classified.disk);
+  const carried = await readCarried(listing, classified.carried);
+  await markAddedSinceHead(listing, listing.head.commit, disk);
+  const finished = finishRecords({withheld: classified.withheld, disk, carried});
+  const {records} = finished;
+  if (records.length === 0 && !hasHistory(listing)) refuse("EMPTY_PROJECT");
+  checkFiles(session, records.length, sizeOf(records));
+
+  const work = await createWorkRepository(session, control, template);
+  const missing = await findMissing(listing, records);
+  await checkSpace(session, output, history, sizeOf(missing));
+  const working = await buildWorkingCommit(session, source, listing, work, control, records, missing);
+  const commitCount = await countCommits(work, listing);
+  await writeBundles(session, listing, work, output, working, readBytes);
+
+  const withheld = await withheldInHead(listing, finished.withheld);
+  const {contentWithheld} = finished;
+  const historyHoldsWithheld = await withheldInHistory(session.signal, listing, withheld, contentWithheld);
+  const manifest = describeCopy(session, source, listing, {records, withheld, working, commitCount});
+  const text = canonicalManifestJSON(manifest);
+  await writeFile(join(output, FULL_PROJECT_PART_FILES.manifest), text, {flag: "wx", mode: 0o600});
+
+  await session.hooks.beforeFinalCheck?.(attempt);
+  check(session.signal);
+  const after = await listSource(session, source, control, "index.final");
+  if (after.fingerprint !== listing.fingerprint) refuse("SOURCE_CHANGED");
+  await rm(control, {recursive: true});
+
+  const names: FullProjectPartName[] = ["manifest"];
+  if (working.kind === "snapshot") names.push("working");
+  if (hasHistory(listing)) names.push("history");
+  const parts = [];
+  for (const name of names) parts.push(await describePart(output, name));
+  checkProjectSize(session, sizeOf(parts));
+  const summary = summaryFromManifest(manifest);
+  return {
+    manifest,
+    manifestSha256: sha256Hex(text),
+    parts,
+    summary,
+    receipt: {
+      fileCount: summary.fileCount,
+      totalBytes: summary.treeBytes,
+      commitCount,
+      refCount: summary.refCount,
+      head: manifest.head,
+      workingCommit: working.commit,
+      createdWorkingCommit: working.kind === "snapshot",
+      withheld: manifest.withheld,
+      refsNotCarried: manifest.refsNotCarried,
+      withheldCount: summary.withheldCount,
+      ...(history.stashCount !== undefined && {stashCount: history.stashCount}),
+      filteredNotCopied: classified.filteredNotCopied,
+      foldersNotCopied,
+      historyHoldsWithheld,
+      contentWithheld,
+    },
+    fingerprint: listing.fingerprint,
+  };
+}
+
+const sizeOf = (items: readonly {readonly bytes: number}[]) => items.reduce((sum, {bytes}) => sum + bytes, 0);
+
+function checkRefCounts({refs: {carried, notCarried}}: SourceListing): void {
+  const {maxRefs} = FULL_PROJECT_DEFAULT_LIMITS;
+  const most = count(maxRefs);
+  if (carried.length > maxRefs)
+    refuse("PROJECT_TOO_LARGE", {
+      message: `This repository has ${count(carried.length)} branches and tags; the most Lumora can copy is ${most}.`,
+    });
+  if (notCarried.length > maxRefs)
+    refuse("PROJECT_TOO_LARGE", {
+      message: `This repository has ${count(notCarried.length)} other Git refs; the most Lumora can list is ${most}.`,
+    });
+}
+
+interface HistoryMeasure {
+  readonly stashCount?: number;
+  /** Of the source's whole object store. */
+  readonly storeBytes: number;
+  /** Of what the carried refs reach; measured only when the caller limits the copy's size. */
+  readonly historyBytes: number;
+}
+
+async function measureHistory(
+  session: ExportSession,
+  {git, refs, head}: SourceListing,
+): Promise<HistoryMeasure> {
+  if (git === undefined) return {storeBytes: 0, historyBytes: 0};
+  const hasStash = refs.notCarried.some(({reason}) => reason === "stash");
+  const stashCount = hasStash ? await countStash(git) : undefined;
+  const storeBytes = await countObjects(git);
+  let historyBytes = 0;
+  if (session.limits.maxProjectBytes !== undefined) {
+    const tips = new Set(refs.carried.map(({oid}) => oid));
+    if (head.commit !== null) tips.add(head.commit);
+    historyBytes = await carriedDiskUsage(git, tips);
+    checkProjectSize(session, historyBytes);
+  }
+  return {stashCount, storeBytes, historyBytes};
+}
+
+function checkProjectSize({limits: {maxProjectBytes}}: ExportSession, bytes: number): void {
+  if (maxProjectBytes !== undefined && bytes > maxProjectBytes)
+    refuse("PROJECT_TOO_LARGE", tooLarge(bytes, maxProjectBytes));
+}
+
+/** Files that reading may still withhold do not count yet, and the index tells no sizes. */
+function checkKnownFiles(session: ExportSession, {disk, carried}: FileClassification): void {
+  const known = disk.filter(({probe}) => !probe);
+  const bytes = known.reduce((sum, {size}) => sum + size, 0);
+  checkFiles(session, known.length + carried.filter(({probe}) => !probe).length, bytes);
+}
+
+function checkFiles({limits: {maxFiles, maxTreeBytes}}: ExportSession, files: number, bytes: number): void {
+  if (maxFiles !== undefined && files > maxFiles) refuse("PROJECT_TOO_LARGE", tooManyFiles(files, maxFiles));
+  if (maxTreeBytes !== undefined && bytes > maxTreeBytes)
+    refuse("PROJECT_TOO_LARGE", tooLarge(bytes, maxTreeBytes));
+}
+
+/** One record for each content that was read from disk and that the source's object store lacks. */
+async function findMissing(
+  {git}: SourceListing,
+  records: readonly FileRecord[],
+): Promise<readonly ReadDiskRecord[]> {
+  const candidates = new Map<string, ReadDiskRecord>();
+  for (const record of records)
+    if (record.source === "disk" && !candidates.has(record.oid)) candidates.set(record.oid, record);
+  if (git === undefined) return [...candidates.values()];
+  const missing = await missingOids(git, [...candidates.keys()]);
+  return [...candidates.values()].filter(({oid}) => missing.has(oid));
+}
+
+async function checkSpace(
+  session: ExportSession,
+  output: string,
+  {storeBytes, historyBytes}: HistoryMeasure,
+  missingBytes: number,
+): Promise<void> {
+  checkProjectSize(session, historyBytes + missingBytes);
+  const need = storeBytes + Math.ceil(1.1 * missingBytes) + SPARE_BYTES;
+  const {bavail, bsize} = await session.statfs(output);
+  const free = Number(bavail) * Number(bsize);
+  if (!(free >= need))
+    refuse("NOT_ENOUGH_DISK", {
+      message: `Copying this project needs about ${formatBytes(need)} of free space; this Mac has ${formatBytes(free)}.`,
+    });
+}
+
+/** The manifest, checked as whoever receives the copy will check it. */
+function describeCopy(
+  {limits: {maxFiles, maxTreeBytes}}: ExportSession,
+  source: ExportSource,
+  {head, refs}: SourceListing,
+  copied: {
+    readonly records: FinishedRecords["records"];
+    readonly withheld: readonly WithheldPath[];
+    readonly working: ManifestWorking;
+    readonly commitCount: number;
+  },
+): FullProjectManifest {
+  const files = copied.records.map(({path, mode, bytes, oid, sha256}) => ({path, mode, bytes, oid, sha256}));
+  const totals = {files: files.length, bytes: sizeOf(files)};
+  const {kind, subdirectory} = source;
+  const manifest: FullProjectManifest = {
+    version: 1,
+    format: FULL_PROJECT_FORMAT,
+    objectFormat: "sha1",
+    source: {kind, subdirectory, ignoreDefaults: kind === "folder" ? DEFAULT_FOLDER_EXCLUDES : []},
+    head,
+    refs: refs.carried,
+    refsNotCarried: refs.notCarried,
+    commitCount: copied.commitCount,
+    working: copied.working,
+    files,
+    totals,
+    withheld: copied.withheld,
+  };
+  try {
+    return validateFullProjectManifest(manifest, {maxFiles, maxTreeBytes});
+  } catch (error) {
+    const code = error instanceof FullProjectError ? error.code : undefined;
+    if (code === "TOO_MANY_FILES")
+      refuse(
+        "PROJECT_TOO_LARGE",
+        tooManyFiles(totals.files, maxFiles ?? FULL_PROJECT_DEFAULT_LIMITS.maxFiles),
+      );
+    if (code === "TREE_TOO_LARGE")
+      refuse(
+        "PROJECT_TOO_LARGE",
+        tooLarge(totals.bytes, maxTreeBytes ?? FULL_PROJECT_DEFAULT_LIMITS.maxTreeBytes),
+      );
+    throw error;
+  }
+}
