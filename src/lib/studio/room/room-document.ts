@@ -1,0 +1,108 @@
+import {HocuspocusProvider} from "@hocuspocus/provider";
+import * as Y from "yjs";
+import {fieldOf} from "../../../../shared/service/fields.ts";
+import type {Member} from "../../../../shared/service/records.ts";
+import {markSharedEdits} from "../../app/leaving/shared-edits.ts";
+import type {Schedule} from "./access-gated-reconnect.ts";
+import {createCollaborationGate} from "./collaboration-gate.ts";
+import type {CheckAccess} from "./room-access.ts";
+
+/** What one participant shows of themselves. Panes add fields of their own. */
+export interface PresenceState {
+  readonly clientId: number;
+  readonly user?: Member;
+  readonly [field: string]: unknown;
+}
+
+/** The text of each shared file, by its path in the project. */
+export type SharedFiles = Readonly<Record<string, string>>;
+
+interface RoomDocumentOptions {
+  /** The collaboration socket's address, with the version that this interface speaks. */
+  readonly address: string;
+  readonly roomId: string;
+  readonly token: string;
+  readonly checkAccess: CheckAccess;
+  readonly onDenied: () => void;
+  /** The document is cut off and will be tried again. */
+  readonly onPending: () => void;
+  readonly onConnected: (isConnected: boolean) => void;
+  readonly onSynced: (isSynced: boolean) => void;
+  readonly onFiles: (files: SharedFiles) => void;
+  readonly onPresence: (states: readonly PresenceState[]) => void;
+  readonly schedule?: Schedule;
+  readonly random?: () => number;
+}
+
+function readFiles(files: Y.Map<unknown>): SharedFiles {
+  const texts: [string, string][] = [];
+  for (const [path, text] of files) if (text instanceof Y.Text) texts.push([path, text.toString()]);
+  return Object.fromEntries(texts);
+}
+
+/** Opens the document that a project's members edit together, with who is where in it. */
+export function openRoomDocument(options: RoomDocumentOptions) {
+  const {onConnected, onSynced, onFiles, onPresence} = options;
+  const doc = new Y.Doc();
+  const files = doc.getMap("files");
+  const updateFiles = () => onFiles(readFiles(files));
+  files.observeDeep(updateFiles);
+
+  const provider = new HocuspocusProvider({
+    url: options.address,
+    name: `room:${options.roomId}`,
+    document: doc,
+    token: options.token,
+  });
+  const gate = createCollaborationGate({...options, provider});
+
+  const {awareness} = provider;
+  const updatePresence = () =>
+    onPresence([...(awareness?.getStates() ?? [])].map(([clientId, state]) => ({...state, clientId})));
+  awareness?.on("change", updatePresence);
+
+  markSharedEdits(provider, false);
+  doc.on("update", (_update: Uint8Array, origin: unknown) => {
+    if (origin !== provider) markSharedEdits(provider, true);
+  });
+  provider.on("unsyncedChanges", () => {
+    if (!provider.hasUnsyncedChanges) markSharedEdits(provider, false);
+  });
+
+  provider.on("open", gate.opened);
+  provider.on("close", gate.closed);
+  provider.on("status", (event: unknown) => {
+    if (fieldOf(event, "status") !== "connected") onConnected(false);
+  });
+  provider.on("authenticated", () => {
+    if (gate.authenticated()) onConnected(true);
+  });
+  provider.on("authenticationFailed", gate.authenticationFailed);
+  provider.on("synced", (event: unknown) => {
+    onSynced(fieldOf(event, "state") === true);
+    updateFiles();
+  });
+
+  return {
+    doc,
+    provider,
+    requestReconnect: gate.request,
+
+    /** Tells the others who this participant is. */
+    setMember(member: Member): void {
+      provider.setAwarenessField("user", member);
+    },
+
+    /** Before the sockets go, so that nothing tries to bring them back. */
+    stopReconnecting: gate.dispose,
+
+    close(): void {
+      awareness?.off("change", updatePresence);
+      files.unobserveDeep(updateFiles);
+      provider.destroy();
+      doc.destroy();
+    },
+  };
+}
+
+export type RoomDocument = ReturnType<typeof openRoomDocument>;
