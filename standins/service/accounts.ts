@@ -25,6 +25,7 @@ export const accounts = defineArea(core => {
   const {routes, settings} = core;
   const users = new Map<string, User>();
   const sessions = new Map<string, Session>();
+  const creationListeners = new Set<(user: User) => void>();
   const endListeners = new Set<(token: string) => void>();
   const changeListeners = new Set<(user: User) => void>();
 
@@ -43,6 +44,7 @@ export const accounts = defineArea(core => {
     if (held) return held;
     const user: User = {id: core.id("user"), name, email: address, emailVerified: true, image: null};
     users.set(user.id, user);
+    for (const listener of creationListeners) listener(user);
     return user;
   }
 
@@ -116,6 +118,7 @@ export const accounts = defineArea(core => {
     byToken: (token: unknown) => (typeof token === "string" ? sessions.get(token)?.user : undefined),
     /** The account that makes this request, or a 401. */
     caller: (call: Call) => sessionOf(call).user,
+    onCreated: (listener: (user: User) => void) => void creationListeners.add(listener),
     onTokenEnded: (listener: (token: string) => void) => void endListeners.add(listener),
     onUserChanged: (listener: (user: User) => void) => void changeListeners.add(listener),
   };

@@ -3,6 +3,7 @@ import type {Core} from "./core.ts";
 import type {ToolCall} from "./messages.ts";
 import {type Question, questions, textOfAnswer} from "./questions.ts";
 import type {Agent, Run, RunStep} from "./runs.ts";
+import {sessionMessages} from "./session-messages.ts";
 
 const FILE_NAME = /\b[\w-]+(?:\/[\w-]+)*\.(?:html|css|js|md)\b/;
 
@@ -26,6 +27,7 @@ const COLOR: Question = {
 export function createAgent(core: Core): Agent {
   const documents = collaboration(core);
   const people = questions(core);
+  const context = sessionMessages(core);
 
   return async function* answer(run: Run) {
     const request = run.prompt.content;
@@ -43,6 +45,8 @@ export function createAgent(core: Core): Agent {
         ? "The project has no files yet."
         : `The project has ${files.length} shared file${files.length === 1 ? "" : "s"}.`,
     );
+    for (const {content} of context.deliver(run.room, run.reply.threadId))
+      yield* write(`\n\nAnother session told me: “${shorten(content)}”.`);
     if (wants("fail")) throw new Error("The message asked for a failure.");
 
     if (wants("ask me")) {

@@ -1,4 +1,5 @@
 import {accounts} from "./accounts.ts";
+import {attachments} from "./attachments.ts";
 import {collaboration} from "./collaboration.ts";
 import type {Area} from "./core.ts";
 import {files} from "./files.ts";
@@ -11,8 +12,10 @@ import {roomSocket} from "./room-socket.ts";
 import {rooms} from "./rooms.ts";
 import {runs} from "./runs.ts";
 import {sending} from "./sending.ts";
+import {sessionMessages} from "./session-messages.ts";
 import {signIn} from "./sign-in.ts";
 import {signupInvitations} from "./signup-invitations.ts";
+import {telemetry} from "./telemetry.ts";
 import {threads} from "./threads.ts";
 import {visibility} from "./visibility.ts";
 
@@ -34,4 +37,7 @@ export const areas: readonly Area[] = [
   runs,
   questions,
   sending,
+  attachments,
+  sessionMessages,
+  telemetry,
 ];

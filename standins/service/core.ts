@@ -23,6 +23,8 @@ export interface ServiceSettings {
   readonly emailDelivery: "local" | "email" | "unavailable";
   /** "preview" says that replies come from a local engine, which is the truth here. */
   readonly agentMode: "preview" | "live";
+  /** Whether accounts see the traces of runs. */
+  readonly operator: boolean;
   /** Holds the certificate and the keys, made when they are first needed. */
   readonly keyFolder: string;
   /** 0 lets the agent answer at once; 1 lets it take about as long as a quick real one. */

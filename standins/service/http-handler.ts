@@ -34,7 +34,7 @@ export function createHttpHandler({routes, log, address, servePage}: HttpHandler
       if (method === "OPTIONS") return answer(response, 204);
       log.record(record);
       const disturbance = await log.disturbanceFor(record);
-      if (disturbance?.breakOff === "before") return void request.destroy();
+      if (disturbance?.breakOff === "before") return void request.socket.destroy();
       if (disturbance?.answer) {
         record.status = disturbance.answer.status;
         return answer(response, disturbance.answer.status, disturbance.answer.body);
@@ -42,7 +42,7 @@ export function createHttpHandler({routes, log, address, servePage}: HttpHandler
       const {pathname, searchParams} = new URL(path, address());
       const {handler, parts} = routes.find(method, pathname);
       const result = await handler(createCall(request, response, record, searchParams), ...parts);
-      if (disturbance?.breakOff === "after") return void request.destroy();
+      if (disturbance?.breakOff === "after") return void request.socket.destroy();
       record.status = response.headersSent ? response.statusCode : result === undefined ? 204 : 200;
       if (!response.headersSent) answer(response, record.status, result);
     } catch (error) {

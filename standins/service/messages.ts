@@ -1,5 +1,6 @@
 import {z} from "zod";
 import type {Message} from "../../shared/service/records.ts";
+import type {Attachment} from "./attachments.ts";
 import {defineArea} from "./core.ts";
 import {type Room, rooms} from "./rooms.ts";
 import {Refusal} from "./router.ts";
@@ -36,6 +37,7 @@ export type StoredMessage = {-readonly [Field in keyof Message]: Message[Field]}
   tools?: ToolCall[];
   agents?: Subagent[];
   reactions?: Reaction[];
+  attachments?: Attachment[];
   acceptedEffort?: string;
   /** The run that this message steers, and when its agent read it. */
   steering?: {readonly runId: string; readonly deliveredAt?: string};

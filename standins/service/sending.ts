@@ -1,5 +1,6 @@
 import {z} from "zod";
 import {createAgent} from "./agent.ts";
+import {attachments} from "./attachments.ts";
 import {defineArea} from "./core.ts";
 import {messages, type StoredMessage} from "./messages.ts";
 import {MODELS, models} from "./models.ts";
@@ -7,6 +8,7 @@ import {requestEncryption} from "./request-encryption.ts";
 import {rooms, type Visit} from "./rooms.ts";
 import {Refusal} from "./router.ts";
 import {CAPABILITY_HEADER, runs} from "./runs.ts";
+import {sessionMessages} from "./session-messages.ts";
 import {threads} from "./threads.ts";
 
 const messageBody = z.strictObject({
@@ -41,6 +43,8 @@ export const sending = defineArea(core => {
   const offers = models(core);
   const encryption = requestEncryption(core);
   const agentRuns = runs(core);
+  const files = attachments(core);
+  const context = sessionMessages(core);
   const agent = createAgent(core);
   /** Member and client id → the message made for it, so that a repeated request does nothing twice. */
   const accepted = new Map<string, StoredMessage>();
@@ -80,16 +84,20 @@ export const sending = defineArea(core => {
     const thread = sessions.find(room, body.threadId);
     const {content, attachments, modelId, options, harnessId = "opencode"} = body;
     if (content.trim() === "" && !attachments) throw new Refusal(400, "Write a message first.");
+    const isForeign = thread.ownerId !== undefined && thread.ownerId !== member.id;
     if (body.askAgent) {
-      if (thread.ownerId !== undefined && thread.ownerId !== member.id)
-        throw new Refusal(403, "The session’s owner approves requests to its AI.");
+      if (isForeign) throw new Refusal(403, "The session’s owner approves requests to its AI.");
       if (!MODELS.some(model => model.id === modelId && model.capability !== "unsupported"))
         throw new Refusal(422, "This model is not available. Choose another one.");
       if (options && options.capabilityRevision !== offers.revisionOf(harnessId, modelId))
         throw new Refusal(409, "The effort options have changed. Choose the effort again.");
     }
     if (thread.titlePending) Object.assign(thread, {title: titleFor(content), titlePending: false});
-    const message = post(visit, body, {modelId});
+    const message = post(visit, body, {
+      modelId,
+      attachments: body.attachments?.map(file => files.find(room, file)),
+    });
+    if (!body.askAgent && isForeign) context.offer(visit, thread, thread, content);
     if (body.askAgent) {
       const reply = transcript.add(room, {
         id: core.id("message"),

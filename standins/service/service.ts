@@ -63,6 +63,7 @@ export function createService({
       keyFolder: join(import.meta.dirname, "../../.cache/service"),
       agentPace: 0,
       testAccounts: true,
+      operator: false,
       ...settings,
     },
     now,
@@ -81,7 +82,7 @@ export function createService({
         routes: core.routes,
         log,
         address,
-        servePage: createPageServer(interfaceFolder),
+        servePage: createPageServer(interfaceFolder, address),
       });
       if (insecure) server = createHttpServer(handler);
       else {

@@ -15,11 +15,24 @@ const TYPES: Readonly<Record<string, string>> = {
   ".woff2": "font/woff2",
 };
 
+/** What pages may do in a desktop window as well, so that nothing works in a browser alone. */
+const POLICY = [
+  "default-src 'self'",
+  "script-src 'self' 'unsafe-inline'",
+  "style-src 'self' 'unsafe-inline'",
+  "font-src 'self' data:",
+  "img-src 'self' data: blob:",
+  "frame-src 'self' blob: data:",
+  "object-src 'none'",
+  "base-uri 'none'",
+  "form-action 'none'",
+].join("; ");
+
 /**
  * Serves the built interface from the service's own origin. A path without a file ending is a page of the
  * interface, as in links that are opened from a mail.
  */
-export function createPageServer(folder: string | undefined) {
+export function createPageServer(folder: string | undefined, address: () => string) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const path = pathOf(request.url ?? "/");
     const file = folder && path !== undefined && join(folder, extname(path) ? path : "index.html");
@@ -32,6 +45,7 @@ export function createPageServer(folder: string | undefined) {
       "Content-Type": TYPES[extname(file)] ?? "application/octet-stream",
       "Content-Length": status.size,
       "Cache-Control": "no-cache",
+      "Content-Security-Policy": `${POLICY}; connect-src 'self' ${address().replace(/^http/, "ws")}`,
     });
     if (request.method === "HEAD") response.end();
     else await pipeline(createReadStream(file), response);

@@ -1,0 +1,127 @@
+import {randomUUID} from "node:crypto";
+import {expect, test} from "vitest";
+import {messages} from "./messages.ts";
+import {rooms} from "./rooms.ts";
+import {startTestService} from "./test-client.ts";
+import {threads} from "./threads.ts";
+
+const MODEL = "openai/gpt-5.1-codex";
+
+async function openShared(options = {}) {
+  const {service, request, post} = await startTestService(options);
+  const ada = service.signIn("ada@lumora.test", "Ada");
+  const bo = service.signIn("bo@lumora.test", "Bo");
+  const {room, inviteCode} = (await request("POST", "/rooms", ada.token, {name: "Duo", template: "blank"}))
+    .body;
+  await request("POST", "/join", bo.token, {inviteCode});
+  const path = `/rooms/${room.id}`;
+  const current = async () => (await request("GET", path, ada.token)).body;
+  const draft = (threadId: string, more: object) => ({
+    clientId: randomUUID(),
+    threadId,
+    content: "Hello",
+    modelId: MODEL,
+    askAgent: false,
+    ...more,
+  });
+  return {service, request, post, ada, bo, room, path, current, draft, threadId: room.threads[0].id};
+}
+
+test("a session's owner decides what reaches its agent; other sessions offer context", async () => {
+  const {request, post, ada, bo, path, current, draft, threadId} = await openShared();
+  expect((await post(`${path}/messages`, bo.token, draft(threadId, {askAgent: true}))).status).toBe(403);
+  expect((await post(`${path}/messages`, bo.token, draft(threadId, {content: "May I?"}))).status).toBe(200);
+
+  const own = (await request("POST", `${path}/threads`, bo.token, {})).body;
+  const offer = {
+    sourceThreadId: own.id,
+    targetThreadId: threadId,
+    content: "Use blue",
+    clientId: randomUUID(),
+  };
+  const first = await post(`${path}/session-messages`, bo.token, offer);
+  expect((await post(`${path}/session-messages`, bo.token, offer)).body.id).toBe(first.body.id);
+  const decide = (token: string, decision: string) =>
+    request("PATCH", `${path}/session-messages/${first.body.id}`, token, {decision});
+  expect((await decide(bo.token, "accepted")).status).toBe(403);
+  expect((await decide(ada.token, "accepted")).status).toBe(200);
+  expect((await decide(ada.token, "declined")).status).toBe(409);
+
+  await post(`${path}/messages`, ada.token, draft(threadId, {askAgent: true}));
+  await expect
+    .poll(async () => (await current()).messages.at(-1))
+    .toMatchObject({
+      status: "complete",
+      content: expect.stringContaining("Use blue"),
+    });
+  expect((await current()).sessionMessages).toMatchObject([
+    {content: "May I?", status: "pending", recipientId: ada.user.id},
+    {content: "Use blue", deliveredAt: expect.any(String)},
+  ]);
+});
+
+test("files are uploaded once, named by messages and downloaded whole", async () => {
+  const {service, request, post, ada, path, draft, threadId} = await openShared();
+  const upload = {
+    id: randomUUID(),
+    name: "résumé.txt",
+    mimeType: "text/plain",
+    data: Buffer.from("Quack").toString("base64"),
+  };
+  const {body: attachment} = await request("POST", `${path}/attachments`, ada.token, upload);
+  expect(attachment).toEqual({id: upload.id, name: "résumé.txt", mimeType: "text/plain", size: 5});
+  expect((await request("POST", `${path}/attachments`, ada.token, {...upload, data: ""})).body).toEqual(
+    attachment,
+  );
+  const sent = await post(
+    `${path}/messages`,
+    ada.token,
+    draft(threadId, {content: "", attachments: [upload.id]}),
+  );
+  expect(sent.body.attachments).toEqual([attachment]);
+  expect((await post(`${path}/messages`, ada.token, draft(threadId, {attachments: ["none"]}))).status).toBe(
+    404,
+  );
+  const download = await fetch(`${service.address()}/api${path}/attachments/${upload.id}`, {
+    headers: {Authorization: `Bearer ${ada.token}`},
+  });
+  expect(download.headers.get("content-disposition")).toContain("r%C3%A9sum%C3%A9.txt");
+  expect(await download.text()).toBe("Quack");
+});
+
+test("an imported session shows its end and gives the rest in pages", async () => {
+  const {service, request, ada, room, path, threadId} = await openShared();
+  const held = rooms(service.core).visit(ada.user, room.id).room;
+  const history = Array.from({length: 120}, (_, index) => ({
+    id: `old-${index}`,
+    threadId,
+    role: "user" as const,
+    content: `Line ${index}`,
+    createdAt: new Date(index).toISOString(),
+    status: "complete" as const,
+    origin: {tool: "codex", sessionId: "s", importedAt: new Date(0).toISOString()},
+  }));
+  messages(service.core).importHistory(held, threads(service.core).find(held, threadId), history, 20);
+  const page = async (before: string) =>
+    (await request("GET", `${path}/threads/${threadId}/messages?before=${before}&limit=50`, ada.token)).body;
+  const later = await page("old-100");
+  expect([later.messages[0].id, later.messages.length, later.hasMore]).toEqual(["old-50", 50, true]);
+  const first = await page("old-50");
+  expect([first.messages[0].id, first.messages.length, first.hasMore]).toEqual(["old-0", 50, false]);
+});
+
+test("a disturbed request fails as a lost or failing service would, and the next one is carried out", async () => {
+  const {service, post, ada, path, current, draft, threadId} = await openShared();
+  const message = draft(threadId, {});
+  const send = () => post(`${path}/messages`, ada.token, message);
+  service.disturbNext("POST", /\/messages$/, {answer: {status: 503, body: {error: "Busy"}}});
+  expect((await send()).body).toEqual({error: "Busy"});
+  service.disturbNext("POST", /\/messages$/, {breakOff: "before"});
+  await expect(send()).rejects.toThrow("fetch failed");
+  expect((await current()).messages).toHaveLength(0);
+  service.disturbNext("POST", /\/messages$/, {breakOff: "after"});
+  await expect(send()).rejects.toThrow("fetch failed");
+  expect((await send()).status).toBe(200);
+  expect((await current()).messages).toHaveLength(1);
+  expect(service.requests.at(-2)).toMatchObject({method: "POST", body: message, status: 200});
+});

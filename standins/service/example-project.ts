@@ -1,0 +1,150 @@
+import {accounts, type User} from "./accounts.ts";
+import {collaboration} from "./collaboration.ts";
+import type {Core} from "./core.ts";
+import {messages, type StoredMessage} from "./messages.ts";
+import {MODELS} from "./models.ts";
+import {rooms} from "./rooms.ts";
+import {threads} from "./threads.ts";
+
+const MINUTE_MS = 60_000;
+
+/** Who says what, in how many minutes after the line before. */
+type Line = readonly [
+  speaker: "friend" | "agent",
+  minutes: number,
+  content: string,
+  more?: Partial<StoredMessage>,
+];
+
+const SESSIONS: readonly {readonly title: string; readonly lines: readonly Line[]}[] = [
+  {
+    title: "Have a look around",
+    lines: [
+      ["friend", 0, "Welcome! This project is yours to play with. What can we do here?"],
+      [
+        "agent",
+        1,
+        [
+          "Quite a lot, and all of it together:",
+          "",
+          "- **Talk to me here.** Everyone in the project sees the answer grow.",
+          "- **Edit files side by side.** Open *Browser* at the top right to see the page we are making.",
+          "- **Start another session** for another thought; each has an agent of its own.",
+          "",
+          "Name a file in a message, such as `notes/plan.md`, and I will write it.",
+        ].join("\n"),
+        {reactions: [{kind: "member", memberId: "friend", name: "Mira", emoji: "🦆"}]},
+      ],
+    ],
+  },
+  {
+    title: "A page for the pond",
+    lines: [
+      ["friend", 0, "Could you start a small page about our duck pond?"],
+      [
+        "agent",
+        2,
+        [
+          "Done. The page greets its visitors and has room for a list of sightings:",
+          "",
+          "```html",
+          "<h1>The pond</h1>",
+          "<p>Three ducks and one very loud frog.</p>",
+          "```",
+          "",
+          "The colours are in `style.css`, so they are easy to change.",
+        ].join("\n"),
+        {
+          tools: [
+            {id: "look", name: "glob", title: "glob: **/*", status: "complete", output: "No files yet."},
+            {
+              id: "page",
+              name: "write",
+              title: "write: index.html",
+              status: "complete",
+              output: "Wrote index.html",
+            },
+            {
+              id: "style",
+              name: "write",
+              title: "write: style.css",
+              status: "complete",
+              output: "Wrote style.css",
+            },
+          ],
+        },
+      ],
+      ["friend", 1, "Lovely. I will count the frogs tonight."],
+    ],
+  },
+];
+
+const FILES: Readonly<Record<string, string>> = {
+  "index.html": `<!doctype html>
+<html lang="en">
+  <head>
+    <meta charset="utf-8">
+    <title>The pond</title>
+    <link rel="stylesheet" href="style.css">
+  </head>
+  <body>
+    <h1>The pond</h1>
+    <p>Three ducks and one very loud frog.</p>
+  </body>
+</html>
+`,
+  "style.css": `body {
+  margin: 4rem auto;
+  max-width: 32rem;
+  color: #400000;
+  background: #fffdf6;
+  font-family: system-ui, sans-serif;
+}
+`,
+  "notes/ideas.md": "# Ideas\n\n- A map of the pond\n- Names for the ducks\n",
+};
+
+/** A project that a new account finds on arrival, with a friend, two conversations and a small page. */
+export async function createExampleProject(core: Core, owner: User): Promise<void> {
+  const projects = rooms(core);
+  const sessions = threads(core);
+  const friend = accounts(core).userFor("mira@lumora.test", "Mira");
+  // The friend is an account like any other, made for the first project, and needs no welcome.
+  if (owner === friend) return;
+  const room = projects.create(owner, "Welcome to Lumora");
+  projects.join(room, friend, "editor");
+  const [first] = sessions.list(room);
+  const [model] = MODELS;
+
+  let time = core.now() - 60 * MINUTE_MS;
+  for (const [index, {title, lines}] of SESSIONS.entries()) {
+    const thread =
+      index === 0 && first
+        ? Object.assign(first, {title, titlePending: false})
+        : sessions.create(room, owner, title);
+    for (const [speaker, minutes, content, more] of lines) {
+      const createdAt = new Date(time).toISOString();
+      time += minutes * MINUTE_MS;
+      messages(core).add(room, {
+        id: core.id("message"),
+        threadId: thread.id,
+        content,
+        createdAt,
+        status: "complete",
+        ...(speaker === "friend"
+          ? {role: "user", authorId: friend.id, authorName: friend.name, authorImage: friend.image}
+          : {
+              role: "assistant",
+              authorId: "assistant",
+              authorName: model?.name,
+              modelId: model?.id,
+              executionMode: "preview",
+              completedAt: new Date(time).toISOString(),
+            }),
+        ...more,
+      });
+    }
+  }
+  for (const [path, content] of Object.entries(FILES))
+    await collaboration(core).writeFile(room, path, content);
+}
