@@ -9,9 +9,9 @@ export interface LayoutRecorderOptions {
   readonly windows: () => readonly WindowRecord[];
 }
 
-const entryOf = ({projectId = null, bounds = null, fullScreen}: WindowRecord): WindowLayoutEntry => ({
-  projectId,
-  bounds,
+const entryOf = ({projectId, bounds, fullScreen}: WindowRecord): WindowLayoutEntry => ({
+  projectId: projectId ?? null,
+  bounds: bounds ?? null,
   fullScreen,
 });
 
