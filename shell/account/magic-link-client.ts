@@ -1,0 +1,195 @@
+import {createHash, randomBytes} from "node:crypto";
+import type {MagicLinkExchangeResult, MagicLinkMetadata} from "../../shared/bridge/account.ts";
+import {MAGIC_LINK_VALUE, parseMagicLink} from "../links/deep-links.ts";
+import {createTokenVault, type TokenVault, type TokenVaultOptions} from "./token-vault.ts";
+
+/** The one sign-in link that was asked for. Its verifier never leaves the shell but to the service. */
+interface MagicLinkRequest {
+  readonly requestId: string;
+  readonly verifier: string;
+  readonly email: string;
+  readonly requestedAt: number;
+  readonly expiresAt: string;
+  readonly code?: string;
+  readonly token?: string;
+}
+
+export interface MagicLinkClientOptions extends Omit<TokenVaultOptions, "filename"> {
+  readonly accountVault: Pick<TokenVault, "set">;
+  readonly fetch?: typeof fetch;
+  readonly now?: () => number;
+}
+
+export type MagicLinkClient = ReturnType<typeof createMagicLinkClient>;
+
+const LONGEST_EMAIL = 254;
+const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+const SIGNUP_INVITATION = /^access_[a-f0-9]{8}(?:-[a-f0-9]{4}){3}-[a-f0-9]{12}\.[A-Za-z0-9_-]{43}$/;
+const CALL_LIMIT_MS = 20_000;
+const BUSY = "Please wait for the current sign-in request.";
+const FAILED = "Sign-in could not be completed. Request another link.";
+
+const isValue = (value: unknown) => typeof value === "string" && MAGIC_LINK_VALUE.test(value);
+
+/** Signs in by a link sent by e-mail that only this installation can turn into an account token. */
+export function createMagicLinkClient({
+  accountVault,
+  fetch: send = fetch,
+  now = Date.now,
+  ...vaultOptions
+}: MagicLinkClientOptions) {
+  const {serviceUrl, platform = process.platform} = vaultOptions;
+  const vault = createTokenVault({...vaultOptions, filename: "magic-link-request.enc"});
+  let request: MagicLinkRequest | null | undefined;
+  let persistent = true;
+  let requesting = false;
+  let exchanging: Promise<MagicLinkExchangeResult> | null = null;
+
+  const expired = ({expiresAt}: MagicLinkRequest) => !(Date.parse(expiresAt) > now());
+
+  function stored(): MagicLinkRequest | null {
+    try {
+      const text = Buffer.from(vault.get() ?? "", "base64url").toString("utf8");
+      const value = JSON.parse(text);
+      const whole =
+        isValue(value.requestId) &&
+        isValue(value.verifier) &&
+        typeof value.email === "string" &&
+        value.email.length <= LONGEST_EMAIL &&
+        Number.isFinite(value.requestedAt) &&
+        typeof value.expiresAt === "string" &&
+        (value.code === undefined || isValue(value.code)) &&
+        (value.token === undefined || (isValue(value.token) && value.code === undefined));
+      return whole && !expired(value) ? value : null;
+    } catch {
+      return null;
+    }
+  }
+
+  function pending(): MagicLinkRequest | null {
+    if (request === undefined) request = stored();
+    return request;
+  }
+
+  function keep(value: MagicLinkRequest | null): void {
+    request = value;
+    ({persistent} = vault.set(value && Buffer.from(JSON.stringify(value)).toString("base64url")));
+  }
+
+  async function call(operation: string, body: object): Promise<Record<string, unknown>> {
+    const response = await send(`${serviceUrl}/api/account/magic-link/${operation}`, {
+      method: "POST",
+      headers: {
+        "Content-Type": "application/json",
+        Origin: "kivoapp://app",
+        "User-Agent": `LumoraDesktop (${platform}; ${process.arch})`,
+      },
+      body: JSON.stringify(body),
+      signal: AbortSignal.timeout(CALL_LIMIT_MS),
+    });
+    const answer = Object(await response.json().catch(() => ({})));
+    if (response.ok) return answer;
+    const reason = typeof answer.error === "string" ? answer.error : answer.message;
+    throw new Error(typeof reason === "string" && reason ? reason : FAILED);
+  }
+
+  /** What pages may know of a request. */
+  function describe({code, token, verifier: _, ...request}: MagicLinkRequest): MagicLinkMetadata {
+    return {...request, persistent, ready: Boolean(code ?? token)};
+  }
+
+  async function redeem({requestId, verifier, code, token}: MagicLinkRequest) {
+    const answer = token
+      ? await call("redeem", {requestId, verifier, token})
+      : await call("exchange", {requestId, verifier, code});
+    if (!isExchangeResult(answer)) throw new Error(FAILED);
+    if (answer.status === "complete" && answer.token && answer.user?.emailVerified === true) {
+      accountVault.set(answer.token);
+      keep(null);
+    }
+    return answer;
+  }
+
+  return {
+    metadata(): MagicLinkMetadata | null {
+      const current = pending();
+      return current && describe(current);
+    },
+
+    async begin(email: unknown, invitationCode?: unknown): Promise<MagicLinkMetadata> {
+      if (requesting || exchanging) throw new Error(BUSY);
+      if (typeof email !== "string" || email.length > LONGEST_EMAIL || !EMAIL.test(email))
+        throw new Error("Enter a valid email address.");
+      const invited = invitationCode !== undefined && invitationCode !== null;
+      if (invited && !(typeof invitationCode === "string" && SIGNUP_INVITATION.test(invitationCode)))
+        throw new Error("Open a complete Lumora signup invitation.");
+      requesting = true;
+      try {
+        const verifier = randomBytes(32).toString("base64url");
+        const challenge = createHash("sha256").update(verifier).digest("base64url");
+        const {requestId, expiresAt} = await call("request", {
+          email,
+          challenge,
+          handoff: "desktop",
+          ...(invited && {invitationCode}),
+        });
+        if (typeof requestId !== "string" || !isValue(requestId) || typeof expiresAt !== "string")
+          throw new Error("The sign-in server returned an invalid request.");
+        if (Number.isNaN(Date.parse(expiresAt)))
+          throw new Error("The sign-in server returned an invalid request.");
+        const previous = pending();
+        const started = {requestId, verifier, email, requestedAt: now(), expiresAt};
+        keep(started);
+        // The new request stands whether or not the service still learns that the old one is over.
+        if (previous) void withdraw(previous);
+        return describe(started);
+      } finally {
+        requesting = false;
+      }
+    },
+
+    /** Takes a link that answers the pending request. The same link may come twice, another secret may not. */
+    accept(url: string): boolean {
+      const link = parseMagicLink(url);
+      const current = pending();
+      if (!link || !current || link.requestId !== current.requestId || expired(current)) return false;
+      if (current.code && current.code !== link.code) return false;
+      if (current.token && current.token !== link.token) return false;
+      keep({...current, ...link});
+      return true;
+    },
+
+    async exchange(): Promise<MagicLinkExchangeResult> {
+      if (exchanging) return exchanging;
+      const current = pending();
+      if (requesting || !current || !(current.code ?? current.token)) return {status: "pending"};
+      if (expired(current)) throw new Error("This sign-in link has expired. Request a new link.");
+      exchanging = redeem(current).finally(() => {
+        exchanging = null;
+      });
+      return exchanging;
+    },
+
+    async cancel(): Promise<void> {
+      if (requesting || exchanging) throw new Error(BUSY);
+      const current = pending();
+      keep(null);
+      if (current) await withdraw(current);
+    },
+  };
+
+  async function withdraw({requestId, verifier}: MagicLinkRequest): Promise<void> {
+    await call("cancel", {requestId, verifier}).catch(() => {
+      // The request expires at the service by itself.
+    });
+  }
+}
+
+function isExchangeResult(answer: object): answer is MagicLinkExchangeResult {
+  const {status, token, user}: {status?: unknown; token?: unknown; user?: unknown} = answer;
+  return (
+    typeof status === "string" &&
+    (token === undefined || typeof token === "string") &&
+    (user === undefined || (typeof user === "object" && user !== null))
+  );
+}

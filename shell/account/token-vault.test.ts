@@ -1,0 +1,94 @@
+import {existsSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync} from "node:fs";
+import {tmpdir} from "node:os";
+import {join} from "node:path";
+import {expect, test} from "vitest";
+import {createTestSafeStorage} from "./test-safe-storage.ts";
+import {createTokenVault} from "./token-vault.ts";
+
+function setUp() {
+  const directory = join(mkdtempSync(join(tmpdir(), "lumora-vault-")), "user-data");
+  const safeStorage = createTestSafeStorage();
+  const open = (serviceUrl = "https://a.example") =>
+    createTokenVault({safeStorage, directory, serviceUrl, platform: "linux"});
+  return {directory, safeStorage, open, file: join(directory, "account-session.enc")};
+}
+
+test("a value outlives the process for its own service, encrypted and private", () => {
+  const {directory, open, file} = setUp();
+  expect(open().get()).toBeNull();
+  expect(open().set("first-token")).toEqual({persistent: true});
+  expect(open().set("x".repeat(4096))).toEqual({persistent: true});
+  expect(open().get()).toBe("x".repeat(4096));
+  expect(open("https://b.example").get()).toBeNull();
+  expect(readFileSync(file, "utf8")).not.toContain("xxxx");
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(readdirSync(directory)).toEqual(["account-session.enc"]);
+  expect(open().set(null)).toEqual({persistent: true});
+  expect(existsSync(file)).toBe(false);
+});
+
+test.each([
+  "7 chars",
+  "short77",
+  "has a space",
+  "tab\tinside",
+  "ünicode-token",
+  "x".repeat(4097),
+  undefined,
+  12345678,
+])("%s is no token and changes nothing", value => {
+  const {open} = setUp();
+  const vault = open();
+  vault.set("good-token");
+  expect(() => vault.set(value)).toThrow("Invalid account session");
+  expect(vault.get()).toBe("good-token");
+});
+
+test("without real encryption the value lives in memory, and no earlier one stays behind", () => {
+  const {open, safeStorage, file} = setUp();
+  open().set("earlier-token");
+  safeStorage.backend = "basic_text";
+  const vault = open();
+  expect(vault.set("memory-token")).toEqual({persistent: false});
+  expect(vault.get()).toBe("memory-token");
+  expect(existsSync(file)).toBe(false);
+  expect(open().get()).toBeNull();
+});
+
+test("a write that fails keeps the value in memory and leaves no earlier account's token", () => {
+  const {open, safeStorage, file} = setUp();
+  const vault = open();
+  vault.set("earlier-token");
+  safeStorage.encryptString = () => {
+    throw new Error("the key store is locked");
+  };
+  expect(vault.set("memory-token")).toEqual({persistent: false});
+  expect(vault.get()).toBe("memory-token");
+  expect(existsSync(file)).toBe(false);
+});
+
+test("a store that only waits for the runtime is asked again", () => {
+  const {open, safeStorage} = setUp();
+  open().set("stored-token");
+  const vault = open();
+  safeStorage.available = false;
+  expect(vault.get()).toBeNull();
+  safeStorage.available = true;
+  expect(vault.get()).toBe("stored-token");
+});
+
+test("a damaged file reads as none, and a killed write neither harms nor blocks", () => {
+  const {open, file} = setUp();
+  open().set("stored-token");
+  writeFileSync(`${file}.tmp`, "half a record");
+  expect(open().get()).toBe("stored-token");
+  expect(open().set("newer-token")).toEqual({persistent: true});
+  writeFileSync(file, "damaged");
+  expect(open().get()).toBeNull();
+});
+
+test("only plain vault names are accepted", () => {
+  const {directory, safeStorage} = setUp();
+  const options = {safeStorage, directory, serviceUrl: "https://a.example"};
+  expect(() => createTokenVault({...options, filename: "../other.enc"})).toThrow("Invalid vault filename");
+});

@@ -1,0 +1,75 @@
+import {mkdirSync, readFileSync} from "node:fs";
+import {join, resolve} from "node:path";
+import type {App} from "./desktop-runtime.ts";
+
+/** What users read. */
+export const PRODUCT_NAME = "Lumora";
+
+/** Names the user-data folder and the entry in the system's key store; renaming it would lose both. */
+export const STORAGE_NAME = "Orbelle";
+
+/** The file beside the shell's modules that binds a build to its service. */
+export interface ConfigurationFile {
+  /** The service's https address, without a path. */
+  readonly serverUrl: string;
+  /** The collaboration socket's wss address. */
+  readonly collaborationUrl: string;
+  /** The base address of both update feeds, ending in "/". */
+  readonly updateUrl: string;
+  /** The keys that may sign interface updates; each key is a base64 DER SubjectPublicKeyInfo of Ed25519. */
+  readonly rendererUpdateKeys?: readonly {readonly id: string; readonly publicKey: string}[];
+  /** Where the links of shared invitations lead when the service itself is not the public web site. */
+  readonly publicWebOrigin?: {readonly service: string; readonly web: string};
+}
+
+export interface ShellConfiguration {
+  readonly serverUrl: string;
+  readonly collaborationUrl: string;
+  readonly updateUrl: string;
+  readonly rendererUpdateKeys: NonNullable<ConfigurationFile["rendererUpdateKeys"]>;
+  readonly publicWebOrigin: ConfigurationFile["publicWebOrigin"];
+  /** Where a development server serves the interface; windows then load it from there. */
+  readonly developmentUrl: string | null;
+}
+
+const LOOPBACK_HOSTS = new Set(["127.0.0.1", "localhost", "[::1]"]);
+
+export const isLoopbackHost = (host: string) => LOOPBACK_HOSTS.has(host);
+
+/** Accepts an encrypted address, or a plain one of this very machine, that carries no secrets. */
+export function allowedServiceUrl(input: string, websocket = false): string {
+  const refusal = "Service URL must use TLS (except loopback development) and contain no credentials";
+  const url = URL.parse(input);
+  const [secure, plain] = websocket ? ["wss:", "ws:"] : ["https:", "http:"];
+  const encrypted = url?.protocol === secure || (url?.protocol === plain && isLoopbackHost(url.hostname));
+  if (!url || !encrypted || url.username || url.password || /[?#]/.test(input)) throw new Error(refusal);
+  return input.replace(/\/$/, "");
+}
+
+/** The configuration file, with the environment's replacements for development and tests. */
+export function readConfiguration(file: string, environment: NodeJS.ProcessEnv): ShellConfiguration {
+  const configuration: ConfigurationFile = JSON.parse(readFileSync(file, "utf8"));
+  return {
+    serverUrl: allowedServiceUrl(environment.KIVO_API_URL || configuration.serverUrl),
+    collaborationUrl: allowedServiceUrl(environment.KIVO_COLLAB_URL || configuration.collaborationUrl, true),
+    updateUrl: configuration.updateUrl,
+    rendererUpdateKeys: configuration.rendererUpdateKeys ?? [],
+    publicWebOrigin: configuration.publicWebOrigin,
+    developmentUrl: environment.KIVO_DEV_URL || null,
+  };
+}
+
+/** Gives the process its storage name and its user-data folder, which must happen before the runtime is ready. */
+export function configureDesktopIdentity(
+  app: Pick<App, "setName" | "getPath" | "setPath">,
+  overrideDirectory?: string,
+): string {
+  app.setName(STORAGE_NAME);
+  const directory = overrideDirectory
+    ? resolve(overrideDirectory)
+    : join(app.getPath("appData"), STORAGE_NAME);
+  mkdirSync(directory, {recursive: true, mode: 0o700});
+  app.setPath("userData", directory);
+  app.setPath("sessionData", directory);
+  return directory;
+}
