@@ -1,0 +1,70 @@
+export type ProjectShortcut =
+  | {readonly kind: "digit"; readonly digit: number}
+  | {readonly kind: "cycle"; readonly direction: 1 | -1}
+  | {readonly kind: "switcher"};
+
+type ShortcutKey = Pick<
+  KeyboardEvent,
+  "key" | "code" | "keyCode" | "repeat" | "isComposing" | "altKey" | "ctrlKey" | "metaKey" | "shiftKey"
+>;
+
+interface ShortcutContext {
+  /** A browser keeps these keys for itself. */
+  readonly desktop: boolean;
+  readonly mac: boolean;
+  readonly modalOpen: boolean;
+}
+
+const COMPOSING_KEY_CODE = 229;
+
+/** The project shortcut that a key press means, or null. Digits and letters go by position, not by layout. */
+export function projectShortcutFromKey(
+  key: ShortcutKey,
+  {desktop, mac, modalOpen}: ShortcutContext,
+): ProjectShortcut | null {
+  if (!desktop || modalOpen || key.repeat || key.altKey) return null;
+  if (key.isComposing || key.keyCode === COMPOSING_KEY_CODE) return null;
+  const isPrimary = mac ? key.metaKey && !key.ctrlKey : key.ctrlKey && !key.metaKey;
+  const digit = Number(/^Digit([1-9])$/.exec(key.code)?.[1]);
+  if (digit && isPrimary && !key.shiftKey) return {kind: "digit", digit};
+  if (key.key === "Tab" && key.ctrlKey && !key.metaKey)
+    return {kind: "cycle", direction: key.shiftKey ? -1 : 1};
+  return key.code === "KeyO" && isPrimary && key.shiftKey ? {kind: "switcher"} : null;
+}
+
+export function isModalOpen(page: ParentNode = document): boolean {
+  return page.querySelector('.modal[aria-modal="true"]') !== null;
+}
+
+/** The rail's item for a digit: 1 to 8 by position, 9 always the last. */
+export function railProjectForDigit(
+  items: readonly {readonly id: string}[],
+  digit: number,
+): string | undefined {
+  if (!Number.isInteger(digit) || digit < 1 || digit > 9) return undefined;
+  return items.at(digit === 9 ? -1 : digit - 1)?.id;
+}
+
+/** The shortcut shown at a place of the rail. */
+export function railShortcutLabel(index: number, count: number): string | undefined {
+  if (index < 8) return `⌘${index + 1}`;
+  return index === count - 1 ? "⌘9" : undefined;
+}
+
+interface RailEntry {
+  readonly id: string;
+  readonly lastOpenedAt: number;
+}
+
+/** The order in which Ctrl+Tab goes: the project on screen, those used in this window, then the rest. */
+export function projectCycleOrder(
+  items: readonly RailEntry[],
+  recentIds: readonly string[],
+  currentId: string | null,
+  heldElsewhere: (projectId: string) => unknown,
+): string[] {
+  const eligible = new Set(items.map(({id}) => id).filter(id => id === currentId || !heldElsewhere(id)));
+  const byLastUse = items.toSorted((a, b) => b.lastOpenedAt - a.lastOpenedAt).map(({id}) => id);
+  const order = new Set([...(currentId === null ? [] : [currentId]), ...recentIds, ...byLastUse]);
+  return [...order].filter(id => eligible.has(id));
+}
