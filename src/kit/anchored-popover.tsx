@@ -1,0 +1,91 @@
+import {X} from "lucide-react";
+import {type ReactNode, useEffect, useId, useRef, useState} from "react";
+import {AnchoredPicker} from "./anchored-picker.tsx";
+import {IconButton} from "./controls.tsx";
+
+export interface AnchoredPopoverProps {
+  readonly title: string;
+  readonly label: string;
+  /** The button's content. */
+  readonly trigger: ReactNode;
+  readonly className?: string;
+  readonly triggerClassName?: string;
+  /** The button's tooltip, when it says more than the label. */
+  readonly triggerTitle?: string;
+  /** What the content belongs to: when that changes, the popover closes. */
+  readonly scopeKey?: string;
+  readonly width?: number;
+  /** The element marked `data-popover-autofocus` takes the focus on opening. */
+  readonly children: ReactNode;
+}
+
+/** A button that opens a panel with a heading beside itself. */
+export function AnchoredPopover({
+  title,
+  label,
+  trigger,
+  className = "",
+  triggerClassName,
+  triggerTitle = label,
+  scopeKey,
+  width = 340,
+  children,
+}: AnchoredPopoverProps) {
+  const id = useId();
+  const button = useRef<HTMLButtonElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const close = () => setOpen(false);
+  const closeAndReturn = () => {
+    close();
+    requestAnimationFrame(() => button.current?.focus({preventScroll: true}));
+  };
+
+  const scope = useRef(scopeKey);
+  useEffect(() => {
+    if (scope.current === scopeKey) return;
+    scope.current = scopeKey;
+    const hadFocus = content.current?.contains(document.activeElement);
+    setOpen(false);
+    if (hadFocus) button.current?.focus({preventScroll: true});
+  }, [scopeKey]);
+
+  return (
+    <>
+      <button
+        ref={button}
+        type="button"
+        className={triggerClassName}
+        aria-label={label}
+        title={triggerTitle}
+        aria-haspopup="dialog"
+        aria-expanded={isOpen}
+        aria-controls={isOpen ? id : undefined}
+        onClick={() => setOpen(!isOpen)}
+      >
+        {trigger}
+      </button>
+      <AnchoredPicker
+        open={isOpen}
+        onClose={close}
+        anchor={button}
+        id={id}
+        label={title}
+        className={`anchored-popover ${className}`.trim()}
+        width={width}
+        maxHeight={Number.POSITIVE_INFINITY}
+        initialFocus={() => content.current?.querySelector<HTMLElement>("[data-popover-autofocus]:enabled")}
+      >
+        <div ref={content}>
+          <header>
+            <h2>{title}</h2>
+            <IconButton label={`Close ${title.toLowerCase()}`} onClick={closeAndReturn}>
+              <X size={16} />
+            </IconButton>
+          </header>
+          {children}
+        </div>
+      </AnchoredPicker>
+    </>
+  );
+}

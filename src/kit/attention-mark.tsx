@@ -1,0 +1,13 @@
+import "./attention-mark.css";
+
+/** Marks a navigation button that leads to something waiting. The button's label says what. */
+export function AttentionMark() {
+  return (
+    <span className="navigation-attention-mark" aria-hidden="true">
+      <svg width="12" height="12" viewBox="0 0 12 12" aria-hidden="true">
+        <rect x="5" y="2.25" width="2" height="4.75" rx="1" />
+        <rect x="5" y="8" width="2" height="2" rx="1" />
+      </svg>
+    </span>
+  );
+}

@@ -1,0 +1,28 @@
+import {onTestFinished, vi} from "vitest";
+
+/** What a window still shows, as a test sets it: no test browser zooms or brings up a software keyboard. */
+export class FakeViewport extends EventTarget implements VisualViewport {
+  offsetLeft = 0;
+  offsetTop = 0;
+  pageLeft = 0;
+  pageTop = 0;
+  width = innerWidth;
+  height = innerHeight;
+  scale = 1;
+  onresize = null;
+  onscroll = null;
+  onscrollend = null;
+
+  change(values: Partial<Record<"offsetLeft" | "offsetTop" | "width" | "height" | "scale", number>>): void {
+    Object.assign(this, values);
+    this.dispatchEvent(new Event("resize"));
+  }
+}
+
+/** Takes the place of the window's own until the test ends. */
+export function fakeViewport(): FakeViewport {
+  const viewport = new FakeViewport();
+  const spy = vi.spyOn(window, "visualViewport", "get").mockReturnValue(viewport);
+  onTestFinished(() => spy.mockRestore());
+  return viewport;
+}

@@ -1,0 +1,100 @@
+import {useState} from "react";
+import {expect, onTestFinished, test, vi} from "vitest";
+import {cdp, userEvent} from "vitest/browser";
+import {render} from "vitest-browser-react";
+import "../styles/base.css";
+import {Modal} from "./modal.tsx";
+
+interface OpenerProps {
+  name: string;
+  children?: React.ReactNode;
+  onClose?: () => void;
+}
+
+function Opener({name, children, onClose}: OpenerProps) {
+  const [open, setOpen] = useState(false);
+  const close = () => {
+    setOpen(false);
+    onClose?.();
+  };
+  return (
+    <>
+      <button type="button" onClick={() => setOpen(true)}>
+        Open {name}
+      </button>
+      {open && (
+        <Modal title={name} onClose={close}>
+          {children}
+        </Modal>
+      )}
+    </>
+  );
+}
+
+test("a dialog takes the focus, keeps it and gives it back", async () => {
+  const screen = await render(
+    <Opener name="Rename">
+      <input aria-label="Old name" disabled />
+      <input aria-label="Note" />
+      <input aria-label="New name" data-autofocus />
+      <button type="button">Save</button>
+    </Opener>,
+  );
+  await screen.getByText("Open Rename").click();
+  await expect.element(screen.getByLabelText("New name")).toHaveFocus();
+  await userEvent.keyboard("{Tab}{Tab}");
+  const close = screen.getByRole("button", {name: "Close dialog"});
+  await expect.element(close).toHaveFocus();
+  await userEvent.keyboard("{Shift>}{Tab}{/Shift}");
+  await expect.element(screen.getByText("Save")).toHaveFocus();
+  await close.click();
+  await expect.element(screen.getByText("Open Rename")).toHaveFocus();
+});
+
+test("only the top dialog answers Escape, and a press beside it closes it", async () => {
+  const closed: string[] = [];
+  const screen = await render(
+    <Opener name="Activity" onClose={() => closed.push("Activity")}>
+      <Opener name="Approval" onClose={() => closed.push("Approval")} />
+    </Opener>,
+  );
+  await screen.getByText("Open Activity").click();
+  await screen.getByText("Open Approval").click();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(screen.getByRole("dialog", {name: "Approval"})).not.toBeInTheDocument();
+  expect(closed).toEqual(["Approval"]);
+  await userEvent.click(document.querySelector(".modal-backdrop") ?? document.body, {position: {x: 5, y: 5}});
+  expect(closed).toEqual(["Approval", "Activity"]);
+});
+
+test("on a touch screen no software keyboard comes up by itself", async () => {
+  const coarse = vi.spyOn(window, "matchMedia").mockReturnValue(matchMedia("all"));
+  onTestFinished(() => coarse.mockRestore());
+  const screen = await render(
+    <Opener name="Rename">
+      <input aria-label="New name" data-autofocus />
+    </Opener>,
+  );
+  await screen.getByText("Open Rename").click();
+  await expect.element(screen.getByRole("button", {name: "Close dialog"})).toHaveFocus();
+});
+
+test("nothing moves for those who ask for it", async () => {
+  const screen = await render(<Opener name="Rename" />);
+  const moves = async () => {
+    await screen.getByText("Open Rename").click();
+    const {animationName} = getComputedStyle(screen.getByRole("dialog").element());
+    await userEvent.keyboard("{Escape}");
+    return animationName !== "none";
+  };
+  expect(await moves()).toBe(true);
+  document.documentElement.dataset.personalMotion = "reduce";
+  expect(await moves()).toBe(false);
+  delete document.documentElement.dataset.personalMotion;
+  const session = cdp();
+  await session.send("Emulation.setEmulatedMedia", {
+    features: [{name: "prefers-reduced-motion", value: "reduce"}],
+  });
+  expect(await moves()).toBe(false);
+  await session.send("Emulation.setEmulatedMedia", {features: []});
+});

@@ -1,0 +1,17 @@
+export type PaneKind = "sidebar" | "chat";
+
+export interface PaneBounds {
+  readonly min: number;
+  readonly max: number;
+}
+
+/** How far a pane can be resized: the sidebar in pixels, the chat in percent of what both panes share. */
+export function paneBounds(kind: PaneKind, containerWidth: number, reserve = 0): PaneBounds {
+  if (kind === "sidebar")
+    return {min: 180, max: Math.max(180, Math.min(380, containerWidth - 560 - reserve))};
+  // The chat keeps 340 px, or half of a narrow window; the pane beside it keeps 300 px.
+  const min = Math.min(50, (340 / containerWidth) * 100);
+  return {min, max: Math.max(min, 100 - (300 / containerWidth) * 100)};
+}
+
+export const clampTo = ({min, max}: PaneBounds, value: number): number => Math.max(min, Math.min(max, value));

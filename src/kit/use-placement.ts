@@ -1,0 +1,57 @@
+import {type RefObject, useLayoutEffect} from "react";
+import {type Box, type PlacementRequest, placePicker} from "./picker-placement.ts";
+
+export interface PlacementOptions extends Pick<PlacementRequest, "width" | "maxHeight" | "prefer"> {
+  readonly open: boolean;
+  readonly panel: RefObject<HTMLElement | null>;
+  readonly anchor: RefObject<HTMLElement | null>;
+}
+
+/** What the user sees of the page: less than the window while zoomed in or typing on a software keyboard. */
+function visibleArea(): Box {
+  const viewport = window.visualViewport;
+  return viewport
+    ? {left: viewport.offsetLeft, top: viewport.offsetTop, width: viewport.width, height: viewport.height}
+    : {left: 0, top: 0, width: innerWidth, height: innerHeight};
+}
+
+/** Keeps an open panel beside its anchor whatever moves, without drawing its content again. */
+export function usePlacement({open, panel, anchor, width, maxHeight, prefer}: PlacementOptions): void {
+  useLayoutEffect(() => {
+    const element = panel.current;
+    const control = anchor.current;
+    if (!open || !element || !control) return;
+
+    const place = () => {
+      const borders = element.offsetHeight - element.clientHeight;
+      const placement = placePicker({
+        anchor: control.getBoundingClientRect(),
+        area: visibleArea(),
+        naturalHeight: element.scrollHeight + borders,
+        width,
+        maxHeight,
+        prefer,
+      });
+      element.style.left = `${placement.left}px`;
+      element.style.top = `${placement.top}px`;
+      element.style.width = `${placement.width}px`;
+      element.style.maxHeight = `${placement.maxHeight}px`;
+    };
+
+    // It also answers once at the start, after the width has settled the height and before anything is drawn.
+    const sizes = new ResizeObserver(place);
+    sizes.observe(element);
+    sizes.observe(control);
+    const stop = new AbortController();
+    const options = {capture: true, passive: true, signal: stop.signal};
+    for (const target of [window, window.visualViewport]) {
+      target?.addEventListener("resize", place, options);
+      target?.addEventListener("scroll", place, options);
+    }
+    place();
+    return () => {
+      sizes.disconnect();
+      stop.abort();
+    };
+  }, [open, panel, anchor, width, maxHeight, prefer]);
+}

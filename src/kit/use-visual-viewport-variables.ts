@@ -1,0 +1,36 @@
+import {useEffect} from "react";
+
+const KEYBOARD_MIN_HEIGHT = 120;
+const TYPED_INTO = "input, textarea, [contenteditable]:not([contenteditable='false'])";
+
+/**
+ * Publishes what a software keyboard leaves of the window as variables of the root element, for the stylesheet.
+ * Zooming changes nothing: the page keeps its layout below the lens.
+ */
+export function useVisualViewportVariables(): void {
+  useEffect(() => {
+    const viewport = window.visualViewport;
+    if (!viewport) return;
+    const root = document.documentElement;
+    const publish = () => {
+      if (viewport.scale !== 1) return;
+      root.style.setProperty("--visible-height", `${viewport.height}px`);
+      root.style.setProperty("--visible-top", `${viewport.offsetTop}px`);
+      const isTyping = document.activeElement?.matches(TYPED_INTO) ?? false;
+      const isCovered = innerHeight - viewport.height > KEYBOARD_MIN_HEIGHT;
+      root.toggleAttribute("data-software-keyboard", isTyping && isCovered);
+    };
+    const stop = new AbortController();
+    viewport.addEventListener("resize", publish, {signal: stop.signal});
+    viewport.addEventListener("scroll", publish, {signal: stop.signal});
+    document.addEventListener("focusin", publish, {signal: stop.signal});
+    document.addEventListener("focusout", publish, {signal: stop.signal});
+    publish();
+    return () => {
+      stop.abort();
+      root.style.removeProperty("--visible-height");
+      root.style.removeProperty("--visible-top");
+      root.removeAttribute("data-software-keyboard");
+    };
+  }, []);
+}
