@@ -1,10 +1,6 @@
-import {type CSSProperties, useState} from "react";
-import {
-  AVATAR_FALLBACK_IMAGE,
-  AVATAR_VERSION,
-  avatarImagePath,
-  avatarNumberFor,
-} from "../lib/people/avatar-numbers.ts";
+import type {CSSProperties} from "react";
+import {AVATAR_VERSION, avatarNumberFor} from "../lib/people/avatar-numbers.ts";
+import {AvatarPicture} from "./avatar-picture.tsx";
 import "./avatar.css";
 
 export type AvatarMember = {
@@ -20,14 +16,11 @@ export type AvatarProps = {member: AvatarMember; small?: boolean; className?: st
 
 /** A person's picture, wherever people appear. */
 export function Avatar({member, small = false, className}: AvatarProps) {
-  const [failed, setFailed] = useState<string>();
   const number = avatarNumberFor(member.id, member.image);
-  const source = `./${avatarImagePath(number)}`;
   const title = `${member.name} · Tobble #${number}`;
-  const classes = ["avatar tobble-avatar", small && "small", className].filter(Boolean).join(" ");
   return (
     <span
-      className={classes}
+      className={["avatar tobble-avatar", small && "small", className].filter(Boolean).join(" ")}
       role="img"
       title={title}
       aria-label={title}
@@ -35,15 +28,7 @@ export function Avatar({member, small = false, className}: AvatarProps) {
       data-avatar-version={AVATAR_VERSION}
       style={{"--person-color": member.color} as CSSProperties}
     >
-      <img
-        src={failed === source ? `./${AVATAR_FALLBACK_IMAGE}` : source}
-        width={128}
-        height={128}
-        alt=""
-        decoding="async"
-        draggable={false}
-        onError={() => setFailed(source)}
-      />
+      <AvatarPicture number={number} width={128} height={128} />
     </span>
   );
 }

@@ -1,0 +1,66 @@
+import {useCallback, useSyncExternalStore} from "react";
+import {createAccountDeviceStore, type MaybeAccount} from "./account-device-store.ts";
+import {isAvatarNumber} from "./avatar-numbers.ts";
+
+export const FAVORITE_AVATARS_MAX = 24;
+export const FAVORITE_AVATARS_EVENT = "lumora:favorite-tobbles";
+
+export type FavoriteOutcome = "invalid" | "full" | "unchanged" | "added" | "removed";
+export type FavoriteChange = {
+  outcome: FavoriteOutcome;
+  /** False while the account's favourites live in this window only. */
+  persistent: boolean;
+};
+
+const NONE: readonly number[] = Object.freeze([]);
+
+/** The valid numbers in their order, each once, up to the most a tray holds. */
+export function normalizeFavoriteAvatars(value: unknown): readonly number[] {
+  if (!Array.isArray(value)) return NONE;
+  const numbers = [...new Set(value.filter(isAvatarNumber))].slice(0, FAVORITE_AVATARS_MAX);
+  return numbers.length > 0 ? Object.freeze(numbers) : NONE;
+}
+
+type StoreOptions = Pick<Parameters<typeof createAccountDeviceStore>[0], "storage" | "page">;
+
+/** The tobbles that an account shortlisted on this device, oldest first. */
+export function createFavoriteAvatars(options: StoreOptions = {}) {
+  const store = createAccountDeviceStore<readonly number[]>({
+    name: "favorite-tobbles",
+    event: FAVORITE_AVATARS_EVENT,
+    initial: NONE,
+    normalize: normalizeFavoriteAvatars,
+    isSame: (one, other) =>
+      one.length === other.length && one.every((number, index) => number === other[index]),
+    longestText: 4096,
+    ...options,
+  });
+
+  return {
+    readFavoriteAvatars: store.read,
+    currentFavoriteAvatars: store.current,
+    subscribeFavoriteAvatars: store.subscribe,
+
+    setFavoriteAvatar(accountId: MaybeAccount, number: number, favorite: boolean): FavoriteChange {
+      const unchanged = (outcome: FavoriteOutcome) => ({outcome, persistent: store.isPersistent(accountId)});
+      if (!accountId || !isAvatarNumber(number) || typeof favorite !== "boolean") return unchanged("invalid");
+      const before = store.latest(accountId);
+      const listed = before.includes(number);
+      if (favorite && !listed && before.length >= FAVORITE_AVATARS_MAX) return unchanged("full");
+      const outcome = favorite === listed ? "unchanged" : favorite ? "added" : "removed";
+      const after = before.filter(other => other !== number || favorite);
+      if (outcome === "added") after.push(number);
+      return {outcome, persistent: store.save(accountId, normalizeFavoriteAvatars(after))};
+    },
+  };
+}
+
+export const {readFavoriteAvatars, currentFavoriteAvatars, subscribeFavoriteAvatars, setFavoriteAvatar} =
+  createFavoriteAvatars();
+
+export function useFavoriteAvatars(accountId: MaybeAccount): readonly number[] {
+  return useSyncExternalStore(
+    useCallback(onChange => subscribeFavoriteAvatars(accountId, onChange), [accountId]),
+    () => currentFavoriteAvatars(accountId),
+  );
+}

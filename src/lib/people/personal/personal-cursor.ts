@@ -1,0 +1,39 @@
+import DEFAULT_CURSOR_SVG from "../../../styles/cursor.svg?raw";
+import {DEFAULT_PERSONAL_CUSTOMIZATION, normalizePersonalCustomization} from "./personal-customization.ts";
+
+/** The pointer that the stylesheet shows by itself; its outline is written in the default colour. */
+export {DEFAULT_CURSOR_SVG};
+
+/** The pointer that a person chose, as SVG; nothing for the system's own. */
+export function cursorSvgFor(customization: unknown, svg: string): string | undefined {
+  const {cursorStyle, cursorColor, cursorSize} = normalizePersonalCustomization(customization);
+  if (cursorStyle === "system") return undefined;
+  if (cursorStyle === "arrow")
+    return (
+      `<svg xmlns="http://www.w3.org/2000/svg" width="${cursorSize}" height="${cursorSize}" viewBox="0 0 24 24">` +
+      `<path d="M1 1L1 19L6 15L10 23L14 21L10 13L17 13Z" fill="${cursorColor}" stroke="white" stroke-width="1.5" stroke-linejoin="round"/></svg>`
+    );
+  return svg
+    .replace(/<svg\b[^>]*>/, tag =>
+      tag.replace(/(\swidth=")[^"]*/, `$1${cursorSize}px`).replace(/(\sheight=")[^"]*/, `$1${cursorSize}px`),
+    )
+    .replaceAll(DEFAULT_PERSONAL_CUSTOMIZATION.cursorColor, cursorColor);
+}
+
+/** The value for CSS, or nothing where the stylesheet's own pointer is the one that was chosen. */
+export function personalCursorCss(customization: unknown, svg: string): string | undefined {
+  const chosen = normalizePersonalCustomization(customization);
+  if (chosen.cursorStyle === "system") return "auto";
+  const {cursorStyle, cursorColor, cursorSize} = DEFAULT_PERSONAL_CUSTOMIZATION;
+  if (
+    chosen.cursorStyle === cursorStyle &&
+    chosen.cursorColor === cursorColor &&
+    chosen.cursorSize === cursorSize
+  )
+    return undefined;
+  const drawn = cursorSvgFor(chosen, svg);
+  return drawn && `url("data:image/svg+xml,${encodeURIComponent(drawn)}") 0 0, auto`;
+}
+
+export const personalCursorCssDefault = (customization: unknown) =>
+  personalCursorCss(customization, DEFAULT_CURSOR_SVG);

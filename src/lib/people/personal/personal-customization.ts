@@ -1,0 +1,101 @@
+import {useCallback, useSyncExternalStore} from "react";
+import {createAccountDeviceStore, type MaybeAccount, parsed} from "../account-device-store.ts";
+
+/** How an account likes its own view on this device. Nobody else sees any of it. */
+export type PersonalCustomization = {
+  readonly cursorStyle: "tobble" | "arrow" | "system";
+  /** "#" and six hexadecimal digits in lower case. */
+  readonly cursorColor: string;
+  readonly cursorSize: 16 | 24 | 32;
+  readonly editorFontSize: number;
+  readonly lineWrap: boolean;
+  readonly showRemotePointers: boolean;
+  readonly reducedMotion: "system" | "reduce";
+};
+
+export const PERSONAL_CUSTOMIZATION_EVENT = "lumora:customization";
+
+/** The order of the fields is that of stored and shared setups. */
+export const DEFAULT_PERSONAL_CUSTOMIZATION: PersonalCustomization = Object.freeze({
+  cursorStyle: "tobble",
+  cursorColor: "#400000",
+  cursorSize: 16,
+  editorFontSize: 13,
+  lineWrap: false,
+  showRemotePointers: true,
+  reducedMotion: "system",
+});
+
+const COLOR = /^#[0-9a-f]{6}$/i;
+const EDITOR_FONT_SIZES = {min: 11, max: 20};
+
+/** Takes what is usable of any value, and the defaults for the rest. */
+export function normalizePersonalCustomization(value: unknown): PersonalCustomization {
+  const given = typeof value === "object" && value !== null && !Array.isArray(value) ? value : {};
+  const {cursorStyle, cursorColor, cursorSize, editorFontSize, lineWrap, showRemotePointers, reducedMotion} =
+    given as Partial<Record<keyof PersonalCustomization, unknown>>;
+  return {
+    cursorStyle: cursorStyle === "arrow" || cursorStyle === "system" ? cursorStyle : "tobble",
+    cursorColor:
+      typeof cursorColor === "string" && COLOR.test(cursorColor)
+        ? cursorColor.toLowerCase()
+        : DEFAULT_PERSONAL_CUSTOMIZATION.cursorColor,
+    cursorSize: cursorSize === 24 || cursorSize === 32 ? cursorSize : 16,
+    editorFontSize: isEditorFontSize(editorFontSize)
+      ? editorFontSize
+      : DEFAULT_PERSONAL_CUSTOMIZATION.editorFontSize,
+    lineWrap: lineWrap === true,
+    showRemotePointers: showRemotePointers !== false,
+    reducedMotion: reducedMotion === "reduce" ? "reduce" : "system",
+  };
+}
+
+function isEditorFontSize(value: unknown): value is number {
+  return (
+    Number.isInteger(value) &&
+    Number(value) >= EDITOR_FONT_SIZES.min &&
+    Number(value) <= EDITOR_FONT_SIZES.max
+  );
+}
+
+const FIELDS = Object.keys(DEFAULT_PERSONAL_CUSTOMIZATION) as (keyof PersonalCustomization)[];
+
+type StoreOptions = Pick<Parameters<typeof createAccountDeviceStore>[0], "storage" | "page">;
+
+export function createPersonalCustomizations(options: StoreOptions = {}) {
+  const store = createAccountDeviceStore<PersonalCustomization>({
+    name: "customization",
+    event: PERSONAL_CUSTOMIZATION_EVENT,
+    initial: DEFAULT_PERSONAL_CUSTOMIZATION,
+    normalize: normalizePersonalCustomization,
+    isSame: (one, other) => FIELDS.every(field => one[field] === other[field]),
+    // A former version kept only whether others' pointers are hidden.
+    readFormer: (area, accountId) => ({
+      showRemotePointers: parsed(area.getItem(`orbelle:user:${accountId}:hide-cursors`) ?? "false") !== true,
+    }),
+    ...options,
+  });
+  return {
+    readPersonalCustomization: store.read,
+    currentPersonalCustomization: store.current,
+    subscribePersonalCustomization: store.subscribe,
+    /** Applies at once; `persistent` tells whether it outlives this window. */
+    savePersonalCustomization: (accountId: string, value: unknown): {persistent: boolean} => ({
+      persistent: store.save(accountId, normalizePersonalCustomization(value)),
+    }),
+  };
+}
+
+export const {
+  readPersonalCustomization,
+  currentPersonalCustomization,
+  subscribePersonalCustomization,
+  savePersonalCustomization,
+} = createPersonalCustomizations();
+
+export function usePersonalCustomization(accountId: MaybeAccount): PersonalCustomization {
+  return useSyncExternalStore(
+    useCallback(onChange => subscribePersonalCustomization(accountId, onChange), [accountId]),
+    () => currentPersonalCustomization(accountId),
+  );
+}

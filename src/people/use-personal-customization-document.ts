@@ -1,0 +1,27 @@
+import {useLayoutEffect} from "react";
+import type {MaybeAccount} from "../lib/people/account-device-store.ts";
+import {personalCursorCssDefault} from "../lib/people/personal/personal-cursor.ts";
+import {
+  type PersonalCustomization,
+  usePersonalCustomization,
+} from "../lib/people/personal/personal-customization.ts";
+
+/** Lets the stylesheet follow the account's preferences for as long as the caller is shown. */
+export function usePersonalCustomizationDocument(accountId: MaybeAccount): PersonalCustomization {
+  const customization = usePersonalCustomization(accountId);
+  useLayoutEffect(() => {
+    const {style, dataset} = document.documentElement;
+    const cursor = personalCursorCssDefault(customization);
+    if (cursor) style.setProperty("--local-cursor", cursor);
+    style.setProperty("--personal-editor-size", `${customization.editorFontSize}px`);
+    dataset.personalMotion = customization.reducedMotion;
+    dataset.personalCursor = customization.cursorStyle;
+    return () => {
+      style.removeProperty("--local-cursor");
+      style.removeProperty("--personal-editor-size");
+      delete dataset.personalMotion;
+      delete dataset.personalCursor;
+    };
+  }, [customization]);
+  return customization;
+}
