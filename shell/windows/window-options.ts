@@ -1,0 +1,58 @@
+import {PRODUCT_NAME} from "../app/configuration.ts";
+import type {BrowserWindowConstructorOptions} from "../app/desktop-runtime.ts";
+import {INTERFACE_ADDRESS} from "./interface-scheme.ts";
+import type {UrlFor} from "./reloads.ts";
+
+export interface WindowOptionsOptions {
+  readonly serverUrl: string;
+  readonly collaborationUrl: string;
+  readonly developmentUrl: string | null;
+  /** The script that gives pages their bridge. */
+  readonly preload: string;
+  readonly isAccountWindowChild: boolean;
+  /** Whether GitHub repositories can be prepared; asked for every window. */
+  readonly hasGithub: () => boolean;
+}
+
+/** How every window is made, and what it loads. */
+export function createWindowOptions({
+  serverUrl,
+  collaborationUrl,
+  developmentUrl,
+  preload,
+  isAccountWindowChild,
+  hasGithub,
+}: WindowOptionsOptions) {
+  return {
+    windowOptions: (): BrowserWindowConstructorOptions => ({
+      show: false,
+      title: PRODUCT_NAME,
+      backgroundColor: "#ffffff",
+      titleBarStyle: "hiddenInset",
+      trafficLightPosition: {x: 20, y: 20},
+      autoHideMenuBar: true,
+      webPreferences: {
+        preload,
+        contextIsolation: true,
+        nodeIntegration: false,
+        sandbox: true,
+        webSecurity: true,
+        spellcheck: true,
+        additionalArguments: [
+          `--kivo-server=${serverUrl}`,
+          `--kivo-collaboration=${collaborationUrl}`,
+          isAccountWindowChild ? "--kivo-account-child=1" : "--kivo-tobble=1",
+          ...(hasGithub() ? ["--kivo-tobble-github=1"] : []),
+        ],
+      },
+    }),
+
+    /** Project ids are checked before they come here, so nothing in them needs escaping. */
+    windowUrl: ((projectId, {lobby} = {lobby: false}) => {
+      const base = developmentUrl ?? `${INTERFACE_ADDRESS}index.html`;
+      const query = projectId ? `project=${projectId}` : lobby ? "lobby=1" : "";
+      if (!query) return base;
+      return `${base}${base.includes("?") ? "&" : "?"}${query}`;
+    }) satisfies UrlFor,
+  };
+}

@@ -1,0 +1,125 @@
+import {expect, test} from "vitest";
+import {openFakeWindows, settled} from "./fake-windows.ts";
+import {createWindowOptions} from "./window-options.ts";
+import {createWindowWiring, type WindowWiringOptions} from "./window-wiring.ts";
+
+function openWired({developmentUrl = null}: {developmentUrl?: string | null} = {}) {
+  const log: string[] = [];
+  const updaters: {interface: WindowWiringOptions["updaters"]["interface"]} = {
+    interface: {
+      armHealthWindow() {
+        log.push("armed");
+        return () => log.push("disarmed");
+      },
+      async markFailed(version, reason) {
+        log.push(`${version} ${reason}`);
+        throw new Error("disk full");
+      },
+    },
+  };
+  const app = openFakeWindows({wire: (window, record) => wiring.wireWindow(window, record)});
+  const wiring = createWindowWiring({
+    windows: app.windows,
+    updaters,
+    pinnedRoot: () => ({version: "2.0.0"}),
+    shell: {openExternal: async () => {}},
+    dialog: {showErrorBox: () => {}},
+    catchUpTobble: () => {},
+    developmentUrl,
+  });
+  return {...app, wiring, log, updaters};
+}
+
+test("a failing interface is reported once for each failure, and never for the program's own doing", async () => {
+  using app = openWired();
+  const window = await app.open("a");
+  const page = window.webContents;
+  app.log.length = 0;
+
+  page.emit("did-fail-load", {}, -3, "", "", true);
+  page.emit("did-fail-load", {}, -105, "", "", false);
+  page.emit("did-fail-load", {}, -105, "", "", true);
+  window.crash("killed");
+  window.crash("oom");
+  expect(app.log.splice(0)).toEqual(["2.0.0 did-fail-load:-105", "2.0.0 render-process-gone:oom"]);
+  await settled();
+  app.log.length = 0;
+
+  const hang = () => [window, page].map(source => source.emit("unresponsive"));
+  hang();
+  expect(app.log.splice(0)).toEqual(["2.0.0 unresponsive"]);
+  page.emit("responsive");
+  hang();
+  expect(app.log.splice(0)).toEqual(["2.0.0 unresponsive"]);
+
+  app.updaters.interface = null;
+  page.emit("responsive");
+  hang();
+  expect(app.log).toEqual([]);
+});
+
+test("the interface proves itself in the leading window", async () => {
+  using app = openWired();
+  await expect(app.wiring.evaluateInPage("1")).rejects.toThrow("No window");
+  const lead = await app.open("a");
+  expect(app.log).toEqual(["armed"]);
+  app.windows.create({background: true});
+  await settled();
+  expect(app.log).toEqual(["armed"]);
+  await app.wiring.evaluateInPage("1");
+
+  lead.close();
+  await settled();
+  expect(app.log).toEqual(["armed", "disarmed"]);
+  await expect(app.wiring.evaluateInPage("1")).rejects.toThrow("No window");
+});
+
+test("a page can neither leave the interface nor embed another page", async () => {
+  using app = openWired();
+  const {webContents} = await app.open("a");
+  const prevented: string[] = [];
+  for (const event of ["will-navigate", "will-attach-webview"])
+    webContents.emit(event, {preventDefault: () => prevented.push(event)});
+  expect(prevented).toEqual(["will-navigate", "will-attach-webview"]);
+});
+
+test("a development interface must be on this machine", async () => {
+  using far = openWired({developmentUrl: "http://dev.example:5173"});
+  await expect(far.wiring.createWindow()).rejects.toThrow("Development UI must be local");
+  expect(far.opened).toEqual([]);
+  using near = openWired({developmentUrl: "http://[::1]:5173"});
+  await near.wiring.createWindow();
+  expect(near.opened).toHaveLength(1);
+});
+
+test("windows get the addresses and switches that the bridge reads", () => {
+  const source = {
+    serverUrl: "https://service.example",
+    collaborationUrl: "wss://service.example/collaboration",
+    developmentUrl: null,
+    preload: "/app/preload.cjs",
+    isAccountWindowChild: false,
+    hasGithub: () => true,
+  };
+  const addresses = [`--kivo-server=${source.serverUrl}`, `--kivo-collaboration=${source.collaborationUrl}`];
+  const primary = createWindowOptions(source);
+  const child = createWindowOptions({...source, isAccountWindowChild: true, hasGithub: () => false});
+  expect(primary.windowOptions().webPreferences?.additionalArguments).toEqual([
+    ...addresses,
+    "--kivo-tobble=1",
+    "--kivo-tobble-github=1",
+  ]);
+  expect(child.windowOptions().webPreferences?.additionalArguments).toEqual([
+    ...addresses,
+    "--kivo-account-child=1",
+  ]);
+
+  const {windowUrl} = primary;
+  expect([windowUrl("a"), windowUrl(undefined, {lobby: true}), windowUrl(undefined)]).toEqual([
+    "kivoapp://app/index.html?project=a",
+    "kivoapp://app/index.html?lobby=1",
+    "kivoapp://app/index.html",
+  ]);
+  const development = createWindowOptions({...source, developmentUrl: "http://localhost:5173/?mode=test"});
+  expect(development.windowUrl("a")).toBe("http://localhost:5173/?mode=test&project=a");
+});

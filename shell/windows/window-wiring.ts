@@ -1,0 +1,111 @@
+import {isLoopbackHost} from "../app/configuration.ts";
+import type {Dialog, Shell} from "../app/desktop-runtime.ts";
+import type {ActiveInterfaceRoot, InterfaceUpdater} from "../app/desktop-services.ts";
+import {registerExternalLinks} from "../links/external-links.ts";
+import type {AppWindows} from "./app-windows.ts";
+import type {PlatformWindow, WindowPage} from "./platform-window.ts";
+import type {WindowRecord} from "./records.ts";
+
+export interface WindowWiringOptions {
+  readonly windows: Pick<AppWindows, "lead" | "restore" | "unresponsive" | "responsive">;
+  /** The updater of the interface appears once the runtime is ready. */
+  readonly updaters: {readonly interface: Pick<InterfaceUpdater, "armHealthWindow" | "markFailed"> | null};
+  readonly pinnedRoot: () => Pick<ActiveInterfaceRoot, "version"> | null;
+  readonly shell: Pick<Shell, "openExternal">;
+  readonly dialog: Pick<Dialog, "showErrorBox">;
+  readonly catchUpTobble: () => void;
+  readonly developmentUrl: string | null;
+}
+
+/** Locks windows to the interface, and tells its updater when the interface fails in one of them. */
+export function createWindowWiring({
+  windows,
+  updaters,
+  pinnedRoot,
+  shell,
+  dialog,
+  catchUpTobble,
+  developmentUrl,
+}: WindowWiringOptions) {
+  /** The page in which a new version of the interface has to prove that it works. */
+  let healthWindow: {readonly window: PlatformWindow; readonly contents: WindowPage} | undefined;
+  let hangReported = false;
+
+  function reportRendererFailure(reason: string): void {
+    const version = pinnedRoot()?.version;
+    if (!updaters.interface || version === undefined) return;
+    if (reason === "unresponsive") {
+      // A window and its page both announce the same hang.
+      if (hangReported) return;
+      hangReported = true;
+    }
+    updaters.interface.markFailed(version, reason).catch(() => {
+      // The version stays; its next failure is reported again.
+    });
+  }
+
+  return {
+    reportRendererFailure,
+
+    wireWindow(window: PlatformWindow, record: WindowRecord): void {
+      const {contents} = record;
+      let disarm = () => {};
+
+      registerExternalLinks(
+        contents,
+        url => shell.openExternal(url),
+        () =>
+          dialog.showErrorBox("Could not open link", "Try copying the link and opening it in your browser."),
+      );
+      contents.on("will-navigate", event => event.preventDefault());
+      contents.on("will-attach-webview", event => event.preventDefault());
+
+      contents.on("did-finish-load", () => {
+        hangReported = false;
+        if (windows.lead() !== record) return;
+        healthWindow = {window, contents};
+        disarm = updaters.interface?.armHealthWindow() ?? disarm;
+      });
+      contents.on("did-fail-load", (_event, code, _description, _url, isMainFrame) => {
+        const aborted = code === -3;
+        if (isMainFrame && !aborted) reportRendererFailure(`did-fail-load:${code}`);
+      });
+      contents.on("render-process-gone", (_event, {reason}) => {
+        if (reason !== "clean-exit" && reason !== "killed")
+          reportRendererFailure(`render-process-gone:${reason || "unknown"}`);
+      });
+
+      const hung = () => {
+        reportRendererFailure("unresponsive");
+        windows.unresponsive(contents);
+      };
+      const answering = () => {
+        hangReported = false;
+        windows.responsive(contents);
+      };
+      window.on("unresponsive", hung);
+      contents.on("unresponsive", hung);
+      window.on("responsive", answering);
+      contents.on("responsive", answering);
+
+      window.on("focus", catchUpTobble);
+      window.on("closed", () => {
+        disarm();
+        if (healthWindow?.window === window) healthWindow = undefined;
+      });
+    },
+
+    /** Opens the windows of the last run. */
+    async createWindow(): Promise<void> {
+      if (developmentUrl && !isLoopbackHost(new URL(developmentUrl).hostname))
+        throw new Error("Development UI must be local");
+      await windows.restore();
+    },
+
+    /** Runs the interface updater's probe. */
+    async evaluateInPage(script: string): Promise<unknown> {
+      if (!healthWindow || healthWindow.window.isDestroyed()) throw new Error("No window");
+      return healthWindow.contents.executeJavaScript(script);
+    },
+  };
+}
