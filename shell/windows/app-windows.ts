@@ -122,31 +122,18 @@ export function createAppWindows({
 }: AppWindowsOptions): AppWindows {
   const limits = {...LIMITS, ...ownLimits};
   const quitProgress: QuitProgress = {preparing: undefined, committed: false};
+  const common = {...limits, after, now, randomId, urlFor, quit: quitProgress};
 
-  const layout = createLayoutRecorder({file, persistMs: limits.persistMs, after, windows: () => list.all()});
+  const layout = createLayoutRecorder({...common, file, windows: () => list.all()});
   const list = createWindowList({scheduleLayout: layout.schedule, onChange});
-  const queue = createOperationQueue({quit: quitProgress, randomId});
-  const claims = createProjectClaims({list, releaseMs: limits.releaseMs, after});
-  const requests = createPrepareRequests({list, claims, limits, after});
-  const reloads = createReloads({
-    list,
-    claims,
-    quit: quitProgress,
-    urlFor,
-    recoverMs: limits.recoverMs,
-    now,
-  });
+  const queue = createOperationQueue(common);
+  const claims = createProjectClaims({...common, list});
+  const requests = createPrepareRequests({...common, list, claims});
+  const reloads = createReloads({...common, list, claims});
   const protocol = createPrepareProtocol({list, claims, requests, reloads});
-  const accounts = createAccountChanges({
-    list,
-    queue,
-    protocol,
-    reloads,
-    accountHoldMs: limits.accountHoldMs,
-    after,
-  });
-  const operations = createOperations({list, quit: quitProgress, queue, protocol, reloads, accounts});
-  const quit = createQuit({list, layout, quit: quitProgress, queue, protocol, reloads, accounts, randomId});
+  const accounts = createAccountChanges({...common, list, queue, protocol, reloads});
+  const operations = createOperations({...common, list, queue, protocol, reloads, accounts});
+  const quit = createQuit({...common, list, layout, queue, protocol, reloads, accounts});
   const events = createWindowEvents({
     list,
     claims,
@@ -158,16 +145,15 @@ export function createAppWindows({
     stopWindowWork,
   });
   const creation = createCreation({
+    ...common,
     ...platform,
     windowOptions,
-    urlFor,
     wire,
     file,
     legacyFile,
     list,
     claims,
     layout,
-    quit: quitProgress,
     reloads,
     events,
   });

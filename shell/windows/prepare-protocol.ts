@@ -23,7 +23,7 @@ export function createPrepareProtocol({list, claims, requests, reloads}: Prepare
   async function windDown(operation: AskingOperation, record: WindowRecord): Promise<void> {
     if (!isAlive(record)) return;
     const {id, kind: reason} = operation;
-    record.operation = operation;
+    record.op = operation;
     record.guarded = undefined;
     if (reason === "close" || reason === "quit") {
       record.state = "closing";
@@ -50,7 +50,7 @@ export function createPrepareProtocol({list, claims, requests, reloads}: Prepare
 
   function bringBack(record: WindowRecord): void {
     record.state = "live";
-    record.operation = undefined;
+    record.op = undefined;
     if (!record.hiddenByPrepare) return;
     record.hiddenByPrepare = false;
     record.window.showInactive();
@@ -71,7 +71,7 @@ export function createPrepareProtocol({list, claims, requests, reloads}: Prepare
         for (const record of windows()) {
           participants.add(record);
           record.state = "preparing";
-          record.operation = operation;
+          record.op = operation;
         }
         const next = [...participants].find(
           record => canAnswer(record) && !record.prepared && asked.get(record) !== record.document,

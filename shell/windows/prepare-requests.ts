@@ -8,7 +8,8 @@ import {sendTo, type WindowList} from "./window-list.ts";
 export interface PrepareRequestsOptions {
   readonly list: WindowList;
   readonly claims: ProjectClaims;
-  readonly limits: {readonly prepareMs: number; readonly unresponsiveMs: number};
+  readonly prepareMs: number;
+  readonly unresponsiveMs: number;
   readonly after: After;
 }
 
@@ -16,7 +17,13 @@ const isReplyPhase = (phase: unknown): phase is PrepareReplyPhase =>
   REPLY_PHASES.some(known => known === phase);
 
 /** Asks one page at a time for one thing, and takes its answers. */
-export function createPrepareRequests({list, claims, limits, after}: PrepareRequestsOptions) {
+export function createPrepareRequests({
+  list,
+  claims,
+  prepareMs,
+  unresponsiveMs,
+  after,
+}: PrepareRequestsOptions) {
   /**
    * A guard may stay open as long as the user thinks: an open question is never an answer. Only a page that
    * hangs over it, and stays hung in front of the user, is given up.
@@ -24,7 +31,7 @@ export function createPrepareRequests({list, claims, limits, after}: PrepareRequ
   function watchHang(record: WindowRecord): void {
     const request = record.pending;
     if (!record.unresponsive || request?.phase !== "guard" || request.hangWatch) return;
-    request.hangWatch = after(limits.unresponsiveMs, () => request.settle("gone"));
+    request.hangWatch = after(unresponsiveMs, () => request.settle("gone"));
     list.show(record);
   }
 
@@ -39,8 +46,7 @@ export function createPrepareRequests({list, claims, limits, after}: PrepareRequ
       {id, reason, phase}: Pick<PendingRequest, "id" | "reason"> & {readonly phase: "guard" | "finish"},
     ): Promise<PrepareOutcome> {
       return new Promise(resolve => {
-        const stopTimer =
-          phase === "finish" ? after(limits.prepareMs, () => request.settle("timeout")) : undefined;
+        const stopTimer = phase === "finish" ? after(prepareMs, () => request.settle("timeout")) : undefined;
         const request: PendingRequest = {
           id,
           reason,

@@ -58,7 +58,7 @@ export interface WindowRecord {
   readonly releaseWaiters: Set<() => void>;
 
   /** The operation that includes the window. */
-  operation: PrepareOperation | undefined;
+  op: PrepareOperation | undefined;
   pending: PendingRequest | undefined;
   /** The page agreed to an operation and holds still until it goes on or is called off. */
   guarded: {readonly id: string; readonly reason: PrepareReason} | undefined;
@@ -109,7 +109,7 @@ export function createRecord(
     recoveredAt: undefined,
     released: false,
     releaseWaiters: new Set(),
-    operation: undefined,
+    op: undefined,
     pending: undefined,
     guarded: undefined,
     finishing: undefined,

@@ -43,7 +43,7 @@ export function createReloads({list, claims, quit, urlFor, recoverMs, now}: Relo
       if (!isAlive(record) || isGoingAway(record)) continue;
       record.pending?.settle("gone");
       record.state = "live";
-      record.operation = undefined;
+      record.op = undefined;
       record.prepared = undefined;
       record.guarded = undefined;
       record.allowUnload = allowUnload;

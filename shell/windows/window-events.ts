@@ -80,7 +80,7 @@ export function createWindowEvents({
     // The application itself ended the process.
     if (reason === "clean-exit" || reason === "killed") return;
     // An operation reloads or closes the windows that it includes.
-    const included = record.operation ?? queue.running()?.participants.has(record);
+    const included = record.op ?? queue.running()?.participants.has(record);
     if (record.state === "live" && !included && !accounts.participating(record)) reloads.recover(record);
   }
 
