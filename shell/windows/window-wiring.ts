@@ -109,3 +109,5 @@ export function createWindowWiring({
     },
   };
 }
+
+export type WindowWiring = ReturnType<typeof createWindowWiring>;
