@@ -1,4 +1,4 @@
-import {mkdir, rm} from "node:fs/promises";
+import {copyFile, mkdir, rm} from "node:fs/promises";
 import {join} from "node:path";
 import {build, type InlineConfig} from "vite";
 
@@ -33,6 +33,7 @@ export async function buildShell(): Promise<void> {
     build(shellFile("shell/main.ts", "main.js", "es")),
     // A sandboxed page's script is one CommonJS file and cannot load others.
     build(shellFile("shell/bridge/preload.ts", "preload.cjs", "cjs")),
+    copyFile(join(root, "shell/configuration.json"), join(output, "configuration.json")),
   ]);
 }
 

@@ -1,4 +1,5 @@
 import * as electron from "electron";
 import {startShell} from "./app/start-shell.ts";
 
-startShell(electron);
+// The areas that plug into the shell are named here, each by the record that `DesktopServices` describes.
+startShell(electron, {directory: import.meta.dirname, services: {}});

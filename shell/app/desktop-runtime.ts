@@ -18,6 +18,7 @@ export type {
   Menu,
   MenuItem,
   MenuItemConstructorOptions,
+  MessageBoxOptions,
   Net,
   PowerMonitor,
   PowerSaveBlocker,

@@ -1,0 +1,169 @@
+import {spawn} from "node:child_process";
+import type {App} from "../app/desktop-runtime.ts";
+import {type AccountWindowProfile, accountWindowEnvironment} from "./account-window-profile.ts";
+import {type ChannelPeer, openProcessChannel, type ProcessChannel} from "./process-channel.ts";
+
+/** What the primary process needs of a process that it started. Node's `ChildProcess` is one. */
+export interface AccountWindowProcess extends ChannelPeer {
+  once(event: "exit" | "error", listener: () => void): unknown;
+}
+
+export type StartProcess = (
+  args: readonly string[],
+  environment: Record<string, string>,
+) => AccountWindowProcess;
+
+export const startApplication: StartProcess = (args, env) =>
+  spawn(process.execPath, args, {env, stdio: ["ignore", "ignore", "ignore", "ipc"]});
+
+export interface AccountWindowChildrenOptions {
+  readonly app: Pick<App, "isPackaged" | "getAppPath">;
+  readonly profile: Pick<AccountWindowProfile, "baseDirectory">;
+  readonly environment: NodeJS.ProcessEnv;
+  readonly startProcess: StartProcess;
+  /** Answers what a child asks. */
+  readonly answer: (operation: string, value: unknown) => unknown;
+  /** What a child must know of the regular account before it counts as open. */
+  readonly ownerState: () => object;
+  readonly requestTimeoutMs: number;
+  readonly closeTimeoutMs: number;
+}
+
+interface Child {
+  readonly channel: ProcessChannel;
+  readonly ready: Promise<void>;
+  readonly exit: Promise<void>;
+}
+
+const HIGHEST_WINDOW = 9999;
+
+/** The processes of the other accounts' windows, from their start to their exit. */
+export function createAccountWindowChildren({
+  app,
+  profile,
+  environment,
+  startProcess,
+  answer,
+  ownerState,
+  requestTimeoutMs,
+  closeTimeoutMs,
+}: AccountWindowChildrenOptions) {
+  const children = new Map<string, Child>();
+  let accepting = true;
+  let closing: Promise<void> | null = null;
+
+  function start(id: string): Child {
+    let child: AccountWindowProcess;
+    try {
+      child = startProcess(
+        app.isPackaged ? [] : [app.getAppPath()],
+        accountWindowEnvironment(environment, profile, id),
+      );
+    } catch {
+      throw new Error("The new account window could not be opened.");
+    }
+    const ready = Promise.withResolvers<void>();
+    const exit = Promise.withResolvers<void>();
+    const unfinished = () => ready.reject(new Error("The account window did not finish opening."));
+    const timer = setTimeout(unfinished, requestTimeoutMs);
+    const stopTimer = () => clearTimeout(timer);
+    ready.promise.then(stopTimer, stopTimer);
+
+    const channel = openProcessChannel({
+      peer: child,
+      answer,
+      onReady: () => {
+        channel.request("owner-state", ownerState()).then(() => ready.resolve(), unfinished);
+      },
+      requestTimeoutMs,
+    });
+    const record: Child = {channel, ready: ready.promise, exit: exit.promise};
+    const ended = () => {
+      ready.reject(new Error("The account window closed."));
+      if (children.get(id) === record) children.delete(id);
+      channel.close();
+      exit.resolve();
+    };
+    child.once("exit", ended);
+    child.once("error", ended);
+    // Recorded at once, so that a window opened meanwhile takes the next number.
+    children.set(id, record);
+    return record;
+  }
+
+  /** Opens the window with this id, or brings the running one forward. */
+  async function open(id: string): Promise<ProcessChannel> {
+    if (!accepting) throw new Error("Lumora is closing its account windows.");
+    const running = children.get(id);
+    if (running) {
+      await running.ready;
+      await running.channel.request("focus");
+      return running.channel;
+    }
+    const child = start(id);
+    try {
+      await child.ready;
+    } catch {
+      await close(child).catch(() => {
+        // It stays recorded, and the next quit asks it again.
+      });
+      throw new Error("The new account window did not finish opening. Try again.");
+    }
+    return child.channel;
+  }
+
+  async function close({channel, exit}: Child): Promise<void> {
+    channel.request("quit").catch(() => {
+      // Its exit tells, not its answer.
+    });
+    const late = Promise.withResolvers<never>();
+    const stillStopping = () =>
+      late.reject(
+        new Error("An account window is still stopping. Close it before quitting or updating Lumora."),
+      );
+    const timer = setTimeout(stillStopping, closeTimeoutMs);
+    await Promise.race([exit, late.promise]).finally(() => clearTimeout(timer));
+  }
+
+  /** Opens new windows again after `closeAll`. */
+  function accept(): void {
+    accepting = true;
+    closing = null;
+  }
+
+  return {
+    open,
+
+    /** Opens a window under the lowest free number. */
+    async openNext(): Promise<string> {
+      let number = 1;
+      while (children.has(`window-${number}`)) number += 1;
+      if (number > HIGHEST_WINDOW) throw new Error("Close an account window before opening another.");
+      const id = `window-${number}`;
+      await open(id);
+      return id;
+    },
+
+    /** In the order in which they were opened. */
+    channels: () => [...children.values()].map(child => child.channel),
+
+    /** Ends them all. No new one opens until `accept`, unless one of them does not end. */
+    closeAll(): Promise<void> {
+      accepting = false;
+      closing ??= Promise.all([...children.values()].map(close)).then(
+        () => {},
+        error => {
+          accept();
+          throw error;
+        },
+      );
+      return closing;
+    },
+    accept,
+
+    dispose(): void {
+      accepting = false;
+      for (const {channel} of children.values()) channel.close();
+    },
+  };
+}

@@ -1,0 +1,298 @@
+import {readFileSync} from "node:fs";
+import {join} from "node:path";
+import type {MagicLinkMetadata} from "../../shared/bridge/account.ts";
+import type {AccountWindowState, NewAccountWindow, TestAccountSignIn} from "../../shared/bridge/windows.ts";
+import type {App, MenuItemConstructorOptions} from "../app/desktop-runtime.ts";
+import {replacePrivateFile} from "../files/private-files.ts";
+import {parseMagicLink} from "../links/deep-links.ts";
+import {createAccountWindowChildren, type StartProcess, startApplication} from "./account-window-children.ts";
+import type {AccountWindowProfile} from "./account-window-profile.ts";
+import type {TestAccountSession} from "./development-account-client.ts";
+import {type ChannelPeer, openProcessChannel, TEST_ERRORS} from "./process-channel.ts";
+
+export interface AccountWindowsOptions {
+  readonly app: Pick<App, "quit" | "isPackaged" | "getAppPath">;
+  readonly profile: AccountWindowProfile;
+  readonly environment?: NodeJS.ProcessEnv;
+  /** In a child, the way to the process that started it. */
+  readonly parent?: ChannelPeer;
+  readonly startProcess?: StartProcess;
+  /** Brings the window that leads forward. */
+  readonly focusWindow: () => void;
+  /** Whether a regular account is signed in, which then owns the test accounts. */
+  readonly canIssueTestSession: () => boolean;
+  readonly issueTestSession: (slot: 1 | 2) => Promise<TestAccountSession>;
+  /** Signs this process in with a test identity. */
+  readonly applyTestSession: (session: TestAccountSession) => Promise<void>;
+  readonly getPendingMagicLink: () => Pick<MagicLinkMetadata, "requestId"> | null;
+  readonly deliverMagicLink: (url: string) => void;
+  readonly onState: (state: AccountWindowState) => void;
+  readonly requestTimeoutMs?: number;
+  readonly closeTimeoutMs?: number;
+}
+
+export type AccountWindows = ReturnType<typeof createAccountWindows>;
+
+const LONGEST_SESSION_TOKEN = 16_384;
+const TEST_ERROR_TEXTS = new Set<string>(Object.values(TEST_ERRORS));
+
+const isSlot = (slot: unknown): slot is 1 | 2 => slot === 1 || slot === 2;
+
+function isSession(session: unknown): session is TestAccountSession {
+  const {token, user}: {token?: unknown; user?: unknown} = Object(session);
+  const hasToken = typeof token === "string" && token !== "" && token.length <= LONGEST_SESSION_TOKEN;
+  return hasToken && typeof user === "object" && user !== null;
+}
+
+function readDevelopmentMode(file: string): boolean {
+  try {
+    return JSON.parse(readFileSync(file, "utf8")).developmentMode === true;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Windows of other accounts. Each account runs in a process with a user-data folder of its own; only the primary
+ * process starts them, and a child asks its parent.
+ */
+export function createAccountWindows({
+  app,
+  profile,
+  environment = process.env,
+  parent = process,
+  startProcess = startApplication,
+  focusWindow,
+  canIssueTestSession,
+  issueTestSession,
+  applyTestSession,
+  getPendingMagicLink,
+  deliverMagicLink,
+  onState,
+  requestTimeoutMs = 20_000,
+  closeTimeoutMs = 20_000,
+}: AccountWindowsOptions) {
+  const preferencesFile = join(profile.userDataDirectory, "account-window.json");
+  let developmentMode = readDevelopmentMode(preferencesFile);
+  /** What the parent last said of its account; only a child listens to it. */
+  let ownerAvailable = false;
+  let disposed = false;
+  const ownerState = () => ({available: canIssueTestSession()});
+
+  const children = createAccountWindowChildren({
+    app,
+    profile,
+    environment,
+    startProcess,
+    answer: answerChild,
+    ownerState,
+    requestTimeoutMs,
+    closeTimeoutMs,
+  });
+  const toParent =
+    profile.isChild && parent.connected
+      ? openProcessChannel({
+          peer: parent,
+          answer: answerParent,
+          onClosed: () => {
+            if (!disposed) publish();
+          },
+          requestTimeoutMs,
+        })
+      : null;
+
+  async function askParent(operation: string, value?: unknown): Promise<unknown> {
+    if (!toParent) throw new Error("The original Lumora window is no longer connected.");
+    return toParent.request(operation, value);
+  }
+
+  function getState(): AccountWindowState {
+    return {
+      windowId: profile.windowId,
+      developmentMode,
+      isPrimaryWindow: !profile.isChild,
+      canUseTestAccounts: profile.isChild
+        ? ownerAvailable && toParent?.isConnected() === true
+        : canIssueTestSession(),
+    };
+  }
+
+  function publish(): AccountWindowState {
+    const state = getState();
+    onState(state);
+    return state;
+  }
+
+  async function setDevelopmentMode(enabled: unknown): Promise<AccountWindowState> {
+    if (typeof enabled !== "boolean") throw new Error("Choose whether development mode is enabled.");
+    await replacePrivateFile(preferencesFile, JSON.stringify({version: 1, developmentMode: enabled}));
+    developmentMode = enabled;
+    return publish();
+  }
+
+  async function newWindow(): Promise<NewAccountWindow> {
+    if (!profile.isChild) return {windowId: await children.openNext()};
+    const {windowId} = Object(await askParent("new-window"));
+    return {windowId};
+  }
+
+  /** Gets a test identity from the service, on behalf of the regular account of this process. */
+  async function issue(slot: unknown): Promise<TestAccountSession> {
+    if (!isSlot(slot)) throw new Error("Test accounts are unavailable.");
+    if (!canIssueTestSession()) throw new Error(TEST_ERRORS.sign_in);
+    const session = await issueTestSession(slot).catch(error => {
+      if (error instanceof Error && TEST_ERROR_TEXTS.has(error.message)) throw error;
+      throw new Error(
+        "Test account sign-in could not be completed. Use your original signed-in account window and try again.",
+      );
+    });
+    if (!isSession(session)) throw new Error("Test account sign-in could not be completed.");
+    return session;
+  }
+
+  async function signInTestIdentity(slot: unknown): Promise<TestAccountSignIn> {
+    if (!developmentMode) throw new Error("Enable development mode in this window first.");
+    if (!isSlot(slot)) throw new Error("Choose test account 1 or 2.");
+    if (profile.isChild) {
+      const session = await askParent("test-session", {slot});
+      if (!isSession(session)) throw new Error("Test account sign-in could not be completed.");
+      await applyTestSession(session);
+      return {openedWindow: false};
+    }
+    const session = await issue(slot);
+    const child = await children.open(`test-${slot}`);
+    await child.request("test-account", {slot, session});
+    await child.request("focus");
+    return {openedWindow: true};
+  }
+
+  function ownRequest(): {requestId: string} | null {
+    const pending = getPendingMagicLink();
+    return pending && {requestId: pending.requestId};
+  }
+
+  /** Takes a sign-in link that answers the request of this very process. */
+  function deliverOwn(url: unknown): boolean {
+    const link = parseMagicLink(url);
+    if (!link || typeof url !== "string" || ownRequest()?.requestId !== link.requestId) return false;
+    deliverMagicLink(url);
+    return true;
+  }
+
+  /** Hands a sign-in link to the process whose request it answers; false when there is none. */
+  async function routeMagicLink(url: unknown): Promise<boolean> {
+    const link = parseMagicLink(url);
+    if (!link) return false;
+    if (profile.isChild)
+      return toParent?.isConnected() === true && (await askParent("route-auth", url)) === true;
+    if (deliverOwn(url)) return true;
+    for (const child of children.channels()) {
+      const {requestId} = Object(await child.request("pending-auth").catch(() => null));
+      if (requestId === link.requestId) return (await child.request("deliver-auth", url)) === true;
+    }
+    return false;
+  }
+
+  /** What the primary process asks of a child. */
+  async function answerParent(operation: string, value: unknown): Promise<unknown> {
+    switch (operation) {
+      case "owner-state":
+        ownerAvailable = Object(value).available === true;
+        publish();
+        return true;
+      case "focus":
+        focusWindow();
+        return true;
+      case "pending-auth":
+        return ownRequest();
+      case "deliver-auth":
+        return deliverOwn(value);
+      case "test-account": {
+        const {slot, session} = Object(value);
+        if (!isSlot(slot) || !isSession(session)) throw new Error("Invalid test account.");
+        await setDevelopmentMode(true);
+        await applyTestSession(session);
+        return true;
+      }
+      case "quit":
+        setImmediate(() => app.quit());
+        return true;
+      default:
+        throw new Error("Unsupported account window action.");
+    }
+  }
+
+  /** What a child asks of the primary process. */
+  async function answerChild(operation: string, value: unknown): Promise<unknown> {
+    switch (operation) {
+      case "new-window":
+        return newWindow();
+      case "test-session":
+        return issue(Object(value).slot);
+      case "route-auth":
+        return routeMagicLink(value);
+      default:
+        throw new Error("Unsupported account window action.");
+    }
+  }
+
+  return {
+    getState,
+    newWindow,
+    setDevelopmentMode,
+    signInTestIdentity,
+    routeMagicLink,
+
+    menuItems: (): MenuItemConstructorOptions[] => [
+      {
+        id: "account-window-new",
+        label: "New Window for Another Account",
+        accelerator: "CommandOrControl+Shift+N",
+        click: () => {
+          newWindow().catch(() => {
+            // The window that did not open is the message.
+          });
+        },
+      },
+      {type: "separator"},
+      {
+        id: "account-window-development",
+        label: "Enable development mode",
+        type: "checkbox",
+        checked: developmentMode,
+        click: item => {
+          setDevelopmentMode(item.checked).catch(() => {
+            item.checked = developmentMode;
+          });
+        },
+      },
+    ],
+
+    /** Ends every account window that this process started, and opens no more until `acceptWindows`. */
+    closeChildren: () => children.closeAll(),
+    acceptWindows: children.accept,
+    hasChildren: () => children.channels().length > 0,
+
+    /** A child tells its parent that it finished starting. */
+    markReady(): void {
+      toParent?.announceReady().catch(() => {
+        // The parent is gone; this window goes on without it.
+      });
+    },
+
+    /** Tells every window of every account whether test accounts can be used now. */
+    refreshOwnerState(): AccountWindowState {
+      for (const child of children.channels())
+        child.request("owner-state", ownerState()).catch(() => {
+          // A window that just closes needs no state.
+        });
+      return publish();
+    },
+
+    dispose(): void {
+      disposed = true;
+      toParent?.close();
+      children.dispose();
+    },
+  };
+}

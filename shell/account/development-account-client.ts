@@ -1,0 +1,64 @@
+import {allowedServiceUrl} from "../app/configuration.ts";
+import {TEST_ERRORS} from "./process-channel.ts";
+import {isToken} from "./token-vault.ts";
+
+/** A test identity that the service issued to the owner of the main window's account. */
+export interface TestAccountSession {
+  readonly token: string;
+  readonly user: object;
+}
+
+export interface DevelopmentAccountClientOptions {
+  readonly serviceUrl: string;
+  readonly getOwnerToken: () => string | null;
+  readonly fetch?: typeof fetch;
+}
+
+const REFUSALS: Readonly<Record<number, string>> = {
+  401: TEST_ERRORS.sign_in_again,
+  403: TEST_ERRORS.disabled,
+  404: TEST_ERRORS.needs_update,
+  429: TEST_ERRORS.rate_limited,
+};
+
+const CALL_LIMIT_MS = 15_000;
+
+export function createDevelopmentAccountClient({
+  serviceUrl,
+  getOwnerToken,
+  fetch: send = fetch,
+}: DevelopmentAccountClientOptions) {
+  const address = `${allowedServiceUrl(serviceUrl)}/api/account/development/session`;
+
+  return {
+    async issueSession(slot: 1 | 2): Promise<TestAccountSession> {
+      if (slot !== 1 && slot !== 2) throw new Error("Choose Test Tobble 1 or Test Tobble 2.");
+      const owner = getOwnerToken();
+      if (!owner) throw new Error(TEST_ERRORS.sign_in);
+      const response = await send(address, {
+        method: "POST",
+        redirect: "error",
+        headers: {
+          Authorization: `Bearer ${owner}`,
+          "Content-Type": "application/json",
+          Accept: "application/json",
+        },
+        body: JSON.stringify({slot}),
+        signal: AbortSignal.timeout(CALL_LIMIT_MS),
+      }).catch(() => {
+        throw new Error(TEST_ERRORS.unreachable);
+      });
+      if (!response.ok) throw new Error(REFUSALS[response.status] ?? TEST_ERRORS.failed);
+      const answer: unknown = await response.json().catch(() => null);
+      if (!isVerifiedSession(answer)) throw new Error(TEST_ERRORS.invalid);
+      if (getOwnerToken() !== owner) throw new Error(TEST_ERRORS.sign_in_again);
+      return {token: answer.token, user: answer.user};
+    },
+  };
+}
+
+function isVerifiedSession(answer: unknown): answer is TestAccountSession {
+  const {token, user}: {token?: unknown; user?: unknown} = Object(answer);
+  const {id, emailVerified}: {id?: unknown; emailVerified?: unknown} = Object(user);
+  return isToken(token) && typeof id === "string" && id !== "" && emailVerified === true;
+}

@@ -1,0 +1,110 @@
+import type {UpdateMenuState} from "../updates/update-status.ts";
+import {PRODUCT_NAME} from "./configuration.ts";
+import type {DesktopRuntime, MenuItemConstructorOptions} from "./desktop-runtime.ts";
+
+export interface ApplicationMenuOptions {
+  readonly Menu: Pick<DesktopRuntime["Menu"], "buildFromTemplate" | "setApplicationMenu">;
+  readonly platform?: string;
+  /** The interface comes from a development server, so its tools are at hand. */
+  readonly isDevelopment: boolean;
+  readonly accountWindowItems: () => readonly MenuItemConstructorOptions[];
+  readonly demoPlayers: MenuItemConstructorOptions;
+  readonly actions: {
+    checkForUpdates(): Promise<unknown>;
+    showUpdateStatus(): Promise<unknown>;
+    installNativeUpdate(): Promise<unknown>;
+    applyRendererUpdate(): Promise<unknown>;
+  };
+}
+
+/** The runtime cannot change a label once a menu is built, so the whole menu is built anew for a new state. */
+export function createApplicationMenu({
+  Menu,
+  platform = process.platform,
+  isDevelopment,
+  accountWindowItems,
+  demoPlayers,
+  actions,
+}: ApplicationMenuOptions) {
+  let shown = "";
+  const separator: MenuItemConstructorOptions = {type: "separator"};
+  const roles = (...names: NonNullable<MenuItemConstructorOptions["role"]>[]): MenuItemConstructorOptions[] =>
+    names.map(role => ({role}));
+  const run = (action: () => Promise<unknown>) => () => {
+    action().catch(() => {
+      // The windows show what became of an update.
+    });
+  };
+
+  function updateItems(state: UpdateMenuState): MenuItemConstructorOptions[] {
+    return [
+      {
+        id: "updates-check",
+        label: state.checkLabel,
+        enabled: state.checkEnabled,
+        click: run(actions.checkForUpdates),
+      },
+      {label: "Update status…", click: run(actions.showUpdateStatus)},
+      {
+        id: "updates-install",
+        label: "Restart to update",
+        visible: state.installVisible,
+        click: run(actions.installNativeUpdate),
+      },
+      {
+        id: "renderer-apply",
+        label: "Update now",
+        visible: state.applyVisible,
+        click: run(actions.applyRendererUpdate),
+      },
+    ];
+  }
+
+  function template(state: UpdateMenuState): MenuItemConstructorOptions[] {
+    const updates = updateItems(state);
+    const isMac = platform === "darwin";
+    const application: MenuItemConstructorOptions = {
+      label: PRODUCT_NAME,
+      submenu: [
+        {role: "about", label: `About ${PRODUCT_NAME}`},
+        ...updates,
+        separator,
+        {role: "hide", label: `Hide ${PRODUCT_NAME}`},
+        ...roles("hideOthers", "unhide"),
+        separator,
+        {role: "quit", label: `Quit ${PRODUCT_NAME}`},
+      ],
+    };
+    return [
+      ...(isMac ? [application] : []),
+      {
+        label: "Edit",
+        submenu: [...roles("undo", "redo"), separator, ...roles("cut", "copy", "paste", "selectAll")],
+      },
+      {
+        label: "View",
+        submenu: [
+          ...roles("reload"),
+          ...(isDevelopment ? roles("toggleDevTools") : []),
+          separator,
+          ...roles("resetZoom", "zoomIn", "zoomOut", "togglefullscreen"),
+        ],
+      },
+      {
+        label: "Window",
+        role: "window",
+        submenu: [...accountWindowItems(), demoPlayers, separator, ...roles("minimize", "zoom", "close")],
+      },
+      ...(isMac ? [] : [{label: "Help", submenu: updates}]),
+    ];
+  }
+
+  return {
+    show(state: UpdateMenuState): void {
+      const text = JSON.stringify(state);
+      if (text === shown) return;
+      shown = text;
+      Menu.setApplicationMenu(Menu.buildFromTemplate(template(state)));
+    },
+  };
+}

@@ -1,0 +1,124 @@
+import {execFile} from "node:child_process";
+import {basename, extname} from "node:path";
+import {fileURLToPath} from "node:url";
+import type {ClipboardFile} from "../../shared/bridge/device.ts";
+import {openPlainFile} from "../../shared/files/plain-files.ts";
+import type {Clipboard} from "./desktop-runtime.ts";
+
+export interface ClipboardFilesOptions {
+  readonly clipboard: Pick<Clipboard, "read">;
+  readonly platform?: string;
+  /** Turns a macOS property list into JSON. */
+  readonly propertyListToJson?: (list: Buffer) => Promise<string>;
+}
+
+const MOST_FILES = 8;
+const LARGEST_FILE = 10 * 1024 * 1024;
+const LARGEST_TOTAL = 25 * 1024 * 1024;
+const LARGEST_LIST = 65_536;
+const UNREADABLE = "Could not read the copied files.";
+
+const MIME_TYPES: Readonly<Record<string, string>> = {
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".gif": "image/gif",
+  ".webp": "image/webp",
+};
+
+/** The files that the user copied in the file manager. One that cannot be read fails them all. */
+export async function readClipboardFiles({
+  clipboard,
+  platform = process.platform,
+  propertyListToJson = runPlutil,
+}: ClipboardFilesOptions): Promise<readonly ClipboardFile[]> {
+  let paths = copiedAddresses((await readSystemFormat(clipboard, "public.file-url")).toString());
+  if (platform === "darwin") {
+    const list = await readSystemFormat(clipboard, "NSFilenamesPboardType");
+    if (list.length > LARGEST_LIST) throw new Error("Copy up to eight files at a time.");
+    if (list.length > 0) paths = (await listedPaths(list, propertyListToJson)) ?? paths;
+  }
+  const distinct = [...new Set(paths)];
+  if (distinct.length > MOST_FILES) throw new Error("Paste up to eight files at a time.");
+
+  const files: ClipboardFile[] = [];
+  let room = LARGEST_TOTAL;
+  for (const path of distinct) {
+    const bytes = await readCopiedFile(path, Math.min(room, LARGEST_FILE));
+    room -= bytes.length;
+    const mimeType = MIME_TYPES[extname(path).toLowerCase()] ?? "application/octet-stream";
+    files.push({name: basename(path), mimeType, bytes});
+  }
+  return files;
+}
+
+/** What another program copied under a name of the system's own, where no page can write; else nothing. */
+async function readSystemFormat(clipboard: Pick<Clipboard, "read">, format: string): Promise<Buffer> {
+  const type = `electron application/osclipboard;format="${format}"` as const;
+  const parts: Buffer[] = [];
+  for (const item of await clipboard.read()) {
+    const blob = await item.getType(type).catch(() => null);
+    if (blob) parts.push(Buffer.from(await blob.arrayBuffer()), Buffer.from("\n"));
+  }
+  return Buffer.concat(parts.slice(0, -1));
+}
+
+function copiedAddresses(text: string): string[] {
+  const addresses = text.split(/\r?\n/).filter(line => line.startsWith("file:"));
+  try {
+    return addresses.map(address => fileURLToPath(address));
+  } catch {
+    throw new Error(UNREADABLE);
+  }
+}
+
+async function listedPaths(
+  list: Buffer,
+  toJson: (list: Buffer) => Promise<string>,
+): Promise<string[] | null> {
+  const paths: unknown = await toJson(list)
+    .then(JSON.parse)
+    .catch(() => {
+      throw new Error(UNREADABLE);
+    });
+  return Array.isArray(paths) && paths.every(path => typeof path === "string") ? paths : null;
+}
+
+async function readCopiedFile(path: string, largest: number): Promise<Uint8Array> {
+  // The system's own refusal names the whole path, which is no page's business.
+  const unreadable = () => {
+    throw new Error(UNREADABLE);
+  };
+  const file = await openPlainFile(path).catch(unreadable);
+  try {
+    const before = await file.stat().catch(unreadable);
+    if (!before.isFile()) throw new Error("Choose files rather than folders.");
+    if (before.size === 0 || before.size > largest)
+      throw new Error("Paste files up to 10 MB each and 25 MB in total.");
+    const bytes = new Uint8Array(before.size);
+    let filled = 0;
+    while (filled < bytes.length) {
+      const {bytesRead} = await file.read(bytes, filled, bytes.length - filled, filled).catch(unreadable);
+      if (bytesRead === 0) break;
+      filled += bytesRead;
+    }
+    const after = await file.stat().catch(unreadable);
+    if (filled < before.size || after.size !== before.size)
+      throw new Error("The copied file changed. Copy it again.");
+    return bytes;
+  } finally {
+    await file.close();
+  }
+}
+
+function runPlutil(list: Buffer): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const program = execFile(
+      "/usr/bin/plutil",
+      ["-convert", "json", "-o", "-", "-"],
+      {timeout: 3000, maxBuffer: LARGEST_LIST},
+      (error, output) => (error ? reject(error) : resolve(output)),
+    );
+    program.stdin?.on("error", reject).end(list);
+  });
+}

@@ -1,0 +1,36 @@
+import type {LocalFileScope} from "../../shared/bridge/device.ts";
+import type {WindowPage} from "../windows/platform-window.ts";
+
+export type LocalFileScopes = ReturnType<typeof createLocalFileScopes>;
+
+const keyOf = ({roomId, threadId}: LocalFileScope) => JSON.stringify([roomId, threadId]);
+
+/**
+ * Remembers which sessions each window showed with their access to local files. A session loses its live access
+ * when the last window that showed it goes.
+ */
+export function createLocalFileScopes(release: (scope: LocalFileScope) => void) {
+  const shown = new Map<WindowPage, Map<string, LocalFileScope>>();
+
+  return {
+    rememberLocalFiles(page: WindowPage, scope: unknown): void {
+      const {roomId, threadId}: {roomId?: unknown; threadId?: unknown} = Object(scope);
+      if (typeof roomId !== "string" || typeof threadId !== "string") return;
+      const scopes = shown.get(page) ?? new Map<string, LocalFileScope>();
+      shown.set(page, scopes.set(keyOf({roomId, threadId}), {roomId, threadId}));
+    },
+
+    releaseLocalFiles(page: WindowPage): void {
+      const scopes = shown.get(page) ?? new Map<string, LocalFileScope>();
+      shown.delete(page);
+      for (const [key, scope] of scopes) {
+        if ([...shown.values()].some(others => others.has(key))) continue;
+        try {
+          release(scope);
+        } catch {
+          // A session that was refused never had access.
+        }
+      }
+    },
+  };
+}

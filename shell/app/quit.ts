@@ -1,0 +1,95 @@
+import type {AccountWindows} from "../account/account-windows.ts";
+import type {AppWindows} from "../windows/app-windows.ts";
+import type {DesktopAreas} from "./desktop-areas.ts";
+import type {App, Dialog} from "./desktop-runtime.ts";
+import type {DesktopWork} from "./desktop-work.ts";
+
+export interface QuitOptions {
+  readonly app: Pick<App, "quit" | "isReady">;
+  readonly dialog: Pick<Dialog, "showErrorBox">;
+  readonly windows: Pick<AppWindows, "quit" | "abortCommittedQuit" | "all">;
+  readonly accountWindows: Pick<AccountWindows, "acceptWindows">;
+  readonly areas: Pick<DesktopAreas, "memory" | "tobble">;
+  readonly stopAccountWork: DesktopWork["stopAccountWork"];
+  readonly restoreWindows: () => Promise<unknown>;
+}
+
+export type Quit = ReturnType<typeof createQuit>;
+
+/**
+ * A quit runs in two steps. The first asks every window and stops the desktop work; until it succeeds, everything
+ * can go on as before. Only then may the runtime end the program.
+ *
+ * | state     | set                                            | entered when                                    |
+ * |-----------|------------------------------------------------|-------------------------------------------------|
+ * | running   | none                                           | start-up; a quit was refused, failed, taken back |
+ * | preparing | `localQuitRequested`, `localShutdownPending`   | a quit is asked for                             |
+ * | quitting  | `localQuitRequested`, `localShutdownReady`     | the work has stopped, or an installer takes over |
+ */
+export function createQuit({
+  app,
+  dialog,
+  windows,
+  accountWindows,
+  areas,
+  stopAccountWork,
+  restoreWindows,
+}: QuitOptions) {
+  let localShutdownReady = false;
+  let localShutdownPending = false;
+  let localQuitRequested = false;
+
+  function keepRunning(): void {
+    localShutdownReady = false;
+    localShutdownPending = false;
+    localQuitRequested = false;
+  }
+
+  /** Brings back whatever a quit had closed, after its last step failed. */
+  function takeBack({reload = true} = {}): void {
+    keepRunning();
+    accountWindows.acceptWindows();
+    if (areas.memory?.reopen()) void areas.tobble?.catchUpTobble();
+    const wasCommitted = windows.abortCommittedQuit({reload});
+    if (wasCommitted && reload && app.isReady() && windows.all().length === 0)
+      restoreWindows().catch(() => {
+        // The next activation tries again.
+      });
+  }
+
+  async function prepare(): Promise<void> {
+    try {
+      if (!(await windows.quit())) return keepRunning();
+      await stopAccountWork();
+    } catch {
+      takeBack();
+      dialog.showErrorBox(
+        "Desktop operations are still stopping",
+        "Lumora could not confirm that desktop operations stopped. Try again before quitting or installing an update.",
+      );
+      return;
+    }
+    localShutdownReady = true;
+    app.quit();
+  }
+
+  return {
+    isRequested: () => localQuitRequested,
+    takeBack,
+
+    /** Lets the coming quit pass without asking anybody. */
+    commit(): void {
+      localShutdownReady = true;
+    },
+
+    /** The runtime is about to quit; unless everything is ready, it has to wait. */
+    beforeQuit(event: {preventDefault(): void}): void {
+      localQuitRequested = true;
+      if (localShutdownReady) return;
+      event.preventDefault();
+      if (localShutdownPending) return;
+      localShutdownPending = true;
+      void prepare();
+    },
+  };
+}

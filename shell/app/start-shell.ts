@@ -1,0 +1,252 @@
+import {join} from "node:path";
+import {createDesktopAccountTransition} from "../account/account-transition.ts";
+import {registerAccountWindowIPC} from "../account/account-window-handlers.ts";
+import {resolveAccountWindowProfile} from "../account/account-window-profile.ts";
+import {createAccountWindows} from "../account/account-windows.ts";
+import {
+  createDevelopmentAccountClient,
+  type TestAccountSession,
+} from "../account/development-account-client.ts";
+import {createMagicLinkClient} from "../account/magic-link-client.ts";
+import {createTokenVault} from "../account/token-vault.ts";
+import {registerAccountHandlers} from "../bridge/account-handlers.ts";
+import {registerAreaHandlers, registerDeviceHandlers} from "../bridge/device-handlers.ts";
+import {createTrusted, onlyTrusted} from "../bridge/sender-check.ts";
+import {registerWindowHandlers} from "../bridge/window-handlers.ts";
+import {registerInvitationSharing} from "../links/invitation-sharing.ts";
+import {createLinkDelivery} from "../links/link-delivery.ts";
+import {createUpdateActions} from "../updates/update-actions.ts";
+import {createAppWindows} from "../windows/app-windows.ts";
+import {registerInterfaceScheme} from "../windows/interface-scheme.ts";
+import {createWindowOptions} from "../windows/window-options.ts";
+import {createWindowWiring} from "../windows/window-wiring.ts";
+import {configureDesktopIdentity, PRODUCT_NAME, readConfiguration} from "./configuration.ts";
+import {startDesktopAreas} from "./desktop-areas.ts";
+import type {BrowserWindow, DesktopRuntime} from "./desktop-runtime.ts";
+import type {DesktopServices} from "./desktop-services.ts";
+import {createDesktopWork, type Updaters} from "./desktop-work.ts";
+import {createLocalFileScopes} from "./local-file-scopes.ts";
+import {openShell, type ShellParts} from "./open-shell.ts";
+import {createQuit, type Quit} from "./quit.ts";
+
+export interface ShellOptions {
+  /** Holds the configuration file and the preload script; the interface lies beside it. */
+  readonly directory: string;
+  readonly services: DesktopServices;
+}
+
+/**
+ * Puts the shell together, in the order in which its pieces need each other. All of this runs before the runtime is
+ * ready, also in a process that only hands its arguments to the running one: nothing here opens a window, and
+ * nothing reads or changes what the running process keeps. `openShell` does the rest.
+ */
+export function startShell(runtime: DesktopRuntime, {directory, services}: ShellOptions): void {
+  const {app, dialog, ipcMain, safeStorage, shell} = runtime;
+  const environment = process.env;
+  const configuration = readConfiguration(join(directory, "configuration.json"), environment);
+  const {serverUrl, collaborationUrl, developmentUrl} = configuration;
+  registerInterfaceScheme(runtime.protocol);
+
+  const profile = resolveAccountWindowProfile({app, environment});
+  const userData = configureDesktopIdentity(app, profile.userDataDirectory);
+  const vaultOptions = {safeStorage, directory: userData, serviceUrl: serverUrl};
+  const accountVault = createTokenVault(vaultOptions);
+  const inviteVault = createTokenVault({...vaultOptions, filename: "pending-invite.enc"});
+  const magicLink = createMagicLinkClient({...vaultOptions, accountVault});
+  const transition = createDesktopAccountTransition({
+    getOwner: accountVault.get,
+    cleanup: () => work.stopDesktopWork(),
+  });
+
+  const isOnlyProcess = environment.KIVO_MULTIPLE_INSTANCES === "1" || app.requestSingleInstanceLock();
+  if (!isOnlyProcess) app.quit();
+
+  const updaters: Updaters = {native: null, interface: null};
+  const {windowOptions, windowUrl} = createWindowOptions({
+    ...configuration,
+    preload: join(directory, "preload.cjs"),
+    isAccountWindowChild: profile.isChild,
+    hasGithub: () => areas.github !== undefined,
+  });
+  const windows = createAppWindows({
+    createWindow: options => new runtime.BrowserWindow(options),
+    screen: {
+      getAllDisplays: () => runtime.screen.getAllDisplays(),
+      getPrimaryDisplay: () => runtime.screen.getPrimaryDisplay(),
+    },
+    file: join(userData, "app-windows.json"),
+    legacyFile: join(userData, "window-state.json"),
+    windowOptions,
+    urlFor: windowUrl,
+    wire: (window, record) => wiring.wireWindow(window, record),
+    stopWindowWork: page => work.stopWindowWork(page),
+  });
+  const wiring = createWindowWiring({
+    windows,
+    updaters,
+    pinnedRoot: () => updates.pinnedRoot(),
+    shell,
+    dialog,
+    catchUpTobble: () => void areas.tobble?.catchUpTobble(),
+    developmentUrl,
+  });
+  const leadWindow = (): BrowserWindow | null => {
+    const lead = windows.lead();
+    return lead ? runtime.BrowserWindow.fromId(lead.window.id) : null;
+  };
+
+  const trusted = createTrusted({registry: windows, devUrl: developmentUrl});
+  const bridge = onlyTrusted(ipcMain, trusted);
+  const channels = {handlers: ipcMain, trusted};
+  registerDeviceHandlers({
+    ...channels,
+    configuration: {platform: process.platform, serverUrl, collaborationUrl},
+    clipboard: runtime.clipboard,
+  });
+  registerInvitationSharing({bridge, configuration, openExternal: url => shell.openExternal(url)});
+
+  const areas = startDesktopAreas({
+    ...channels,
+    services,
+    runtime,
+    profile,
+    serviceUrl: serverUrl,
+    transition,
+    broadcast: windows.broadcast,
+    getWindow: page => runtime.BrowserWindow.fromWebContents(page) ?? leadWindow(),
+    isQuitRequested: () => quit.isRequested(),
+  });
+  const localFileScopes = createLocalFileScopes(scope => areas.localFiles?.release(scope));
+  registerAreaHandlers({bridge, areas, rememberLocalFiles: localFileScopes.rememberLocalFiles});
+
+  const accountWindows = createAccountWindows({
+    app,
+    profile,
+    environment,
+    focusWindow: () => links.focusLead(),
+    canIssueTestSession: () => accountVault.get() !== null,
+    issueTestSession: createDevelopmentAccountClient({serviceUrl: serverUrl, getOwnerToken: accountVault.get})
+      .issueSession,
+    applyTestSession,
+    getPendingMagicLink: magicLink.metadata,
+    deliverMagicLink: url => links.acceptMagicLink(url),
+    onState: state => {
+      windows.broadcast("kivo:window:state-changed", state);
+      const item = runtime.Menu.getApplicationMenu()?.getMenuItemById("account-window-development");
+      if (item) item.checked = state.developmentMode;
+    },
+  });
+  registerAccountWindowIPC(ipcMain, trusted, accountWindows);
+  registerAccountHandlers({
+    bridge,
+    windows,
+    vault: accountVault,
+    transition,
+    magicLink,
+    refreshOwnerState: accountWindows.refreshOwnerState,
+  });
+
+  const links = createLinkDelivery({
+    startArguments: process.argv,
+    isReady: () => app.isReady(),
+    windows,
+    restoreWindows: wiring.createWindow,
+    inviteVault,
+    magicLink,
+    routeMagicLink: accountWindows.routeMagicLink,
+  });
+  registerWindowHandlers({...channels, windows, links});
+
+  const work = createDesktopWork({
+    areas,
+    accountWindows,
+    updaters,
+    releaseLocalFiles: localFileScopes.releaseLocalFiles,
+  });
+  const quit = createQuit({
+    app,
+    dialog,
+    windows,
+    accountWindows,
+    areas,
+    stopAccountWork: work.stopAccountWork,
+    restoreWindows: wiring.createWindow,
+  });
+  const updates = createUpdateActions({
+    updaters,
+    windows,
+    accountWindows,
+    isAccountWindowChild: profile.isChild,
+    work,
+    quit,
+  });
+
+  /** Signs this process in as a test account; the window that asked stays and loads its project again. */
+  async function applyTestSession(session: TestAccountSession): Promise<void> {
+    const change = async () => {
+      await magicLink.cancel();
+      accountVault.set(session.token);
+    };
+    await windows.changeAccount(windows.lead()?.contents, () => transition.change(change));
+    const lead = windows.lead();
+    if (lead) windows.reloadAll({allowUnload: false, only: [lead]});
+  }
+
+  listenToRuntime({runtime, profile, links, quit, areas, accountWindows});
+  if (!isOnlyProcess) return;
+  app
+    .whenReady()
+    .then(() =>
+      openShell({
+        runtime,
+        directory,
+        services,
+        configuration,
+        profile,
+        trusted,
+        windows,
+        wiring,
+        leadWindow,
+        links,
+        accountWindows,
+        areas,
+        updaters,
+        updates,
+      }),
+    )
+    .catch(error => console.error(`${PRODUCT_NAME} could not open its windows.`, error));
+}
+
+function listenToRuntime({
+  runtime: {app},
+  profile,
+  links,
+  quit,
+  areas,
+  accountWindows,
+}: Pick<ShellParts, "runtime" | "profile" | "links" | "areas" | "accountWindows"> & {
+  readonly quit: Quit;
+}): void {
+  app.on("open-url", (event, url) => {
+    event.preventDefault();
+    links.deliverUrl(url);
+  });
+  app.on("second-instance", (_event, startArguments) => {
+    for (const argument of startArguments) links.deliverUrl(argument);
+    links.focusLead();
+  });
+
+  app.on("before-quit", quit.beforeQuit);
+  app.on("will-quit", () => {
+    areas.discovery?.fullImport?.shutdown();
+    areas.connect?.shutdown();
+    areas.github?.handlers.shutdown();
+    areas.github?.desktop.shutdown();
+    areas.tobbleSync?.stop();
+    accountWindows.dispose();
+  });
+  app.on("window-all-closed", () => {
+    // On macOS an application stays without a window until its user quits it.
+    if (profile.isChild || process.platform !== "darwin") app.quit();
+  });
+}

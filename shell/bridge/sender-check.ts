@@ -1,0 +1,50 @@
+import type {IpcMainInvokeEvent} from "../app/desktop-runtime.ts";
+import type {AppWindows} from "../windows/app-windows.ts";
+import type {WindowPage} from "../windows/platform-window.ts";
+import type {BridgeHandlers, TrustedSender} from "./channels.ts";
+
+/** Whether a request comes from the main frame of this very page, and that frame shows the interface. */
+export function isRendererSender(
+  {sender, senderFrame}: Pick<IpcMainInvokeEvent, "sender" | "senderFrame">,
+  contents: WindowPage,
+  devUrl: string | null,
+): boolean {
+  if (sender !== contents || !senderFrame || senderFrame !== contents.mainFrame) return false;
+  const url = URL.parse(senderFrame.url);
+  if (!url) return false;
+  if (devUrl) return url.origin === URL.parse(devUrl)?.origin;
+  return url.protocol === "kivoapp:" && url.host === "app";
+}
+
+export function createTrusted({
+  registry,
+  devUrl,
+}: {
+  readonly registry: Pick<AppWindows, "bySender">;
+  readonly devUrl: string | null;
+}): TrustedSender {
+  return event => {
+    const record = registry.bySender(event.sender);
+    return record !== undefined && isRendererSender(event, record.contents, devUrl);
+  };
+}
+
+/** The value for the page of the leading window, null for every other. */
+export function leadOnly<Value>(
+  registry: Pick<AppWindows, "lead">,
+  contents: WindowPage,
+  value: Value,
+): Value | null {
+  return registry.lead()?.contents === contents ? value : null;
+}
+
+/** A registry whose handlers run for pages of our own only. */
+export function onlyTrusted(handlers: BridgeHandlers, trusted: TrustedSender): BridgeHandlers {
+  return {
+    handle: (channel, handler) =>
+      handlers.handle(channel, (event, ...args) => {
+        if (!trusted(event)) throw new Error("Untrusted window");
+        return handler(event, ...args);
+      }),
+  };
+}

@@ -1,0 +1,99 @@
+import type {AccountWindows} from "../account/account-windows.ts";
+import type {ActiveInterfaceRoot} from "../app/desktop-services.ts";
+import type {DesktopWork, Updaters} from "../app/desktop-work.ts";
+import type {Quit} from "../app/quit.ts";
+import type {AppWindows} from "../windows/app-windows.ts";
+
+export interface UpdateActionsOptions {
+  readonly updaters: Updaters;
+  readonly windows: Pick<AppWindows, "prepareReload" | "reloadAll" | "commitQuit">;
+  readonly accountWindows: Pick<AccountWindows, "closeChildren">;
+  readonly isAccountWindowChild: boolean;
+  readonly work: Pick<DesktopWork, "stopDesktopWork" | "stopAccountWork">;
+  readonly quit: Pick<Quit, "commit" | "takeBack">;
+}
+
+export type UpdateActions = ReturnType<typeof createUpdateActions>;
+
+/** Installs updates and changes the interface that the windows load. Every window winds down first. */
+export function createUpdateActions({
+  updaters,
+  windows,
+  accountWindows,
+  isAccountWindowChild,
+  work,
+  quit,
+}: UpdateActionsOptions) {
+  // All windows load their files from one root, so it changes only right before they all reload.
+  let pinnedRoot: ActiveInterfaceRoot | null = null;
+
+  const resumeAfterFailedInstall = (reload = true) => quit.takeBack({reload});
+
+  function pinActiveRoot(): void {
+    pinnedRoot = updaters.interface?.activeRoot() ?? null;
+  }
+
+  function changeInterface(change: "apply" | "useBuiltIn"): Promise<boolean> {
+    return windows.prepareReload(async () => {
+      await work.stopDesktopWork();
+      if (!updaters.interface) return false;
+      try {
+        return await updaters.interface[change]();
+      } finally {
+        // Also after a failure: the updater may have removed the files that the windows had.
+        pinActiveRoot();
+      }
+    });
+  }
+
+  return {
+    pinnedRoot: () => pinnedRoot,
+    pinActiveRoot,
+    resumeAfterFailedInstall,
+
+    async installNativeUpdate(): Promise<boolean> {
+      const updater = updaters.native;
+      if (updater?.getState().status !== "ready") return false;
+      if (isAccountWindowChild) throw new Error("Install the desktop update from your main Lumora window.");
+      const install = async () => {
+        await accountWindows.closeChildren();
+        await work.stopDesktopWork();
+        windows.commitQuit();
+        quit.commit();
+        await work.stopAccountWork({install: true});
+        return updater.install();
+      };
+      return windows.prepareReload(
+        async () => {
+          const started = await install().catch(error => {
+            resumeAfterFailedInstall(false);
+            throw error;
+          });
+          if (started) updaters.interface?.stop();
+          else resumeAfterFailedInstall(false);
+          return started;
+        },
+        {reload: "on-failure"},
+      );
+    },
+
+    async applyRendererUpdate(): Promise<boolean> {
+      if (!updaters.interface || updaters.native?.getState().status === "ready") return false;
+      return changeInterface("apply");
+    },
+
+    async useBuiltInRenderer(): Promise<boolean> {
+      if (!pinnedRoot) return false;
+      return changeInterface("useBuiltIn");
+    },
+
+    /** The running interface proved broken and was removed, so nobody is asked before the windows leave it. */
+    async revertRendererAfterQuarantine(): Promise<void> {
+      pinActiveRoot();
+      await work.stopDesktopWork().catch(() => {
+        // Each window's new document stops what that window had started.
+      });
+      windows.reloadAll({allowUnload: true, force: true});
+    },
+  };
+}

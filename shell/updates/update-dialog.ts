@@ -1,0 +1,69 @@
+import {PRODUCT_NAME} from "../app/configuration.ts";
+import type {MessageBoxOptions} from "../app/desktop-runtime.ts";
+import type {Updaters} from "../app/desktop-work.ts";
+import type {UpdateActions} from "./update-actions.ts";
+
+export interface UpdateDialogOptions {
+  readonly updaters: Updaters;
+  readonly actions: Pick<
+    UpdateActions,
+    "pinnedRoot" | "installNativeUpdate" | "applyRendererUpdate" | "useBuiltInRenderer"
+  >;
+  /** Shows a message over the window that leads; answers the number of the pressed button. */
+  readonly ask: (message: MessageBoxOptions) => Promise<number>;
+}
+
+const STAYS = "Hosted runs continue. Your account, invitations and saved projects stay in place.";
+
+/** The dialog that tells which versions run, and offers what can be done about it. */
+export function createUpdateDialog({updaters, actions, ask}: UpdateDialogOptions) {
+  let open = false;
+
+  async function showOnce(): Promise<void> {
+    const native = updaters.native?.getState();
+    if (!native) return;
+    const interfaceState = updaters.interface?.getState();
+    const pinned = actions.pinnedRoot();
+    const ready = native.status === "ready";
+    const staged = !ready && interfaceState?.status === "staged";
+    const aboutInterface = !ready && interfaceState && interfaceState.status !== "disabled";
+
+    const offers = [
+      {label: "OK", run: async () => false},
+      ready && {label: "Restart and install", run: actions.installNativeUpdate},
+      staged && {label: "Reload now", run: actions.applyRendererUpdate},
+      pinned && {label: "Use built-in interface", run: actions.useBuiltInRenderer},
+    ].filter(offer => !!offer);
+    const lines = [
+      `Installed version: ${native.version}`,
+      `Interface: ${pinned ? `${pinned.version} (update)` : `${native.version} (built-in)`}`,
+      aboutInterface ? native.status === "error" && native.message : interfaceState?.message,
+      ready && `Restarting installs the update and temporarily disconnects the desktop. ${STAYS}`,
+      (staged || pinned) && `Reloading the interface temporarily disconnects the desktop. ${STAYS}`,
+      "Update channel: Beta",
+    ];
+    const pressed = await ask({
+      type: native.status === "error" || interfaceState?.status === "error" ? "warning" : "info",
+      title: `${PRODUCT_NAME} updates`,
+      message: (aboutInterface ? interfaceState : native).message,
+      detail: lines.filter(line => !!line).join("\n"),
+      buttons: offers.map(offer => offer.label),
+      defaultId: 0,
+      cancelId: 0,
+      noLink: true,
+    });
+    await offers[pressed]?.run();
+  }
+
+  return {
+    async showUpdateStatus(): Promise<void> {
+      if (open) return;
+      open = true;
+      try {
+        await showOnce();
+      } finally {
+        open = false;
+      }
+    },
+  };
+}
