@@ -1,0 +1,155 @@
+import {expect, test, vi} from "vitest";
+import type {Message} from "../../../../shared/service/records.ts";
+import {type AskLatencyReport, createAskLatency} from "./ask-latency.ts";
+import {createRunTraces, type TraceRequest} from "./run-traces.ts";
+
+const SENT_AT = Date.parse("2026-01-01T12:00:00.000Z");
+const asked = {askAgent: true, threadId: "t", clientId: "c", content: "Hello"};
+
+function reply(change: Partial<Message> = {}): Message {
+  return {
+    id: "reply",
+    threadId: "t",
+    role: "assistant",
+    content: "",
+    status: "streaming",
+    createdAt: new Date(SENT_AT + 100).toISOString(),
+    ...change,
+  };
+}
+
+/** A probe over a clock that the test moves; frames come at once. */
+function openProbe() {
+  let time = 1_000;
+  let event: {type: string; timeStamp: number} | undefined;
+  const reports: AskLatencyReport[] = [];
+  const latency = createAskLatency({
+    now: () => time,
+    wallClock: () => SENT_AT + time,
+    inputEvent: () => event,
+    nextFrame: callback => callback(),
+  });
+  return {
+    reports,
+    at: (ms: number) => {
+      time = ms;
+    },
+    handling: (type: string, timeStamp: number) => {
+      event = {type, timeStamp};
+    },
+    ask: (body: unknown = asked, method = "POST", path = "/rooms/r%20oom/messages") =>
+      latency.startAskLatencyProbe(path, method, body),
+    show: (message: Message) => latency.reportAskLatency("r oom", message, report => reports.push(report)),
+  };
+}
+const userMessage = {role: "user", createdAt: new Date(SENT_AT).toISOString()};
+
+test("an exchange is timed from the key press to the reply's end, and told once", () => {
+  const probe = openProbe();
+  probe.handling("keydown", 960.4);
+  const answered = probe.ask();
+  probe.at(1_200);
+  answered?.(userMessage);
+  probe.show(reply());
+  probe.at(1_500);
+  probe.show(reply({content: "Hi"}));
+  probe.at(2_000_000);
+  probe.show(reply({content: "Hi!", status: "complete"}));
+  probe.show(reply({content: "Hi!", status: "complete"}));
+  expect(probe.reports).toEqual([
+    {
+      v: 1,
+      pressToRequestMs: 40,
+      requestToResponseMs: 200,
+      pressToFirstContentMs: 540,
+      pressToFinalMs: 900_000,
+    },
+  ]);
+});
+
+test("without an input event the request counts as the press, and an empty reply has no first text", () => {
+  const probe = openProbe();
+  probe.handling("keydown", -10_000);
+  probe.ask()?.(userMessage);
+  probe.at(1_300);
+  probe.show(reply({status: "error"}));
+  expect(probe.reports).toEqual([{v: 1, pressToRequestMs: 0, requestToResponseMs: 0, pressToFinalMs: 300}]);
+});
+
+test.each([
+  ["another thread", {threadId: "other"}],
+  ["a copied conversation", {origin: {tool: "codex", sessionId: "s", importedAt: ""}}],
+  ["a reply that came much later", {createdAt: new Date(SENT_AT + 2_500).toISOString()}],
+  ["a reply from before", {createdAt: new Date(SENT_AT - 1).toISOString()}],
+  ["a person's message", {role: "user" as const}],
+])("nothing is told of %s", (_, change) => {
+  const probe = openProbe();
+  probe.ask()?.(userMessage);
+  probe.show(reply({status: "complete", ...change}));
+  expect(probe.reports).toEqual([]);
+});
+
+test("only messages to agents are timed, sixteen at a time", () => {
+  const probe = openProbe();
+  for (const body of [null, "text", {...asked, askAgent: false}, {...asked, clientId: 1}])
+    expect(probe.ask(body)).toBeUndefined();
+  expect(probe.ask(asked, "post")).toBeUndefined();
+  expect(probe.ask(asked, "POST", "/rooms/r/messages/m")).toBeUndefined();
+  expect(probe.ask(asked, "POST", "/rooms/%E0%A4%A/messages")).toBeUndefined();
+
+  for (let index = 0; index < 17; index++) probe.ask({...asked, threadId: `t${index}`})?.(userMessage);
+  for (let index = 0; index < 17; index++)
+    probe.show(reply({id: `reply${index}`, threadId: `t${index}`, status: "complete"}));
+  expect(probe.reports).toHaveLength(16);
+});
+
+/** The service's side of traces, with waits that the test ends. */
+function openTraces(summaries: Readonly<Record<string, object>>) {
+  const waits: {ms: number; end: () => void}[] = [];
+  const get = vi.fn<TraceRequest>(async path => {
+    const ids = new URL(path, "https://lumora.test").searchParams.get("ids")?.split(",") ?? [];
+    return {traces: ids.flatMap(runId => (runId in summaries ? [{runId, summary: summaries[runId]}] : []))};
+  });
+  const traces = createRunTraces({
+    wait: ms => new Promise(end => waits.push({ms, end})),
+  });
+  /** Ends the next wait, which may be a few promises away. */
+  const endWait = async () => {
+    while (!waits.length) await Promise.resolve();
+    const wait = waits.shift();
+    wait?.end();
+    return wait?.ms;
+  };
+  return {...traces, get, endWait};
+}
+
+test("summaries asked for together come in requests of fifty, and are asked for once", async () => {
+  const {loadRunTraceSummaries, runTraceSummary, get, endWait} = openTraces({r0: {total: 1}});
+  const loads = Array.from({length: 120}, (_, index) => loadRunTraceSummaries([`r${index}`], "token", get));
+  expect(await endWait()).toBe(30);
+  await Promise.all(loads);
+  expect(get.mock.calls.map(([path]) => path.split(",").length)).toEqual([50, 50, 20]);
+  expect(await runTraceSummary("r0", "token", get)).toEqual({total: 1});
+  expect(await runTraceSummary("r1", "token", get)).toBeUndefined();
+  expect(get).toHaveBeenCalledTimes(3);
+});
+
+test("the trace of a run that has just ended is looked for twice", async () => {
+  const summaries: Record<string, object> = {};
+  const {runTraceSummary, get, endWait} = openTraces(summaries);
+  const found = runTraceSummary("run", "token", get, true);
+  expect([await endWait(), await endWait()]).toEqual([1_500, 30]);
+  expect(await endWait()).toBe(4_000);
+  expect(get).toHaveBeenCalledOnce();
+  summaries.run = {total: 2};
+  expect(await endWait()).toBe(30);
+  expect(await found).toEqual({total: 2});
+});
+
+test("an account's access to traces is asked once, and a failure means none", async () => {
+  const {operatorAccess} = createRunTraces();
+  const get = vi.fn<TraceRequest>(async () => ({traces: true}));
+  expect([await operatorAccess("a", get), await operatorAccess("a", get)]).toEqual([true, true]);
+  expect(get.mock.calls).toEqual([["/account/operator", "a"]]);
+  expect(await operatorAccess("b", () => Promise.reject(new Error()))).toBe(false);
+});

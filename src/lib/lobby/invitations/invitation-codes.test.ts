@@ -1,0 +1,23 @@
+import {expect, test} from "vitest";
+import {isAccessCode, isPartyInvitation, parseInvite} from "./invitation-codes.ts";
+
+test.each([
+  [" abc ", "abc"],
+  ["https://lumora.test/join#invite=abc", "abc"],
+  ["https://lumora.test/join/#a=b&invite=abc", "abc"],
+  ["https://lumora.test/join", "https://lumora.test/join"],
+  ["https://lumora.test/join/a%2Fc", "a/c"],
+  ["https://lumora.test/open?code=second&invite=first", "first"],
+  ["https://lumora.test/open?code=abc", "abc"],
+  ["orbelle://join/abc", "abc"],
+  ["orbelle://join?code=abc", "abc"],
+  ["https://lumora.test/join/%E0%A4%A", "https://lumora.test/join/%E0%A4%A"],
+  ["https://lumora.test/about", "https://lumora.test/about"],
+])("the code in %j", (text, code) => {
+  expect(parseInvite(text)).toBe(code);
+});
+
+test("the kinds of codes are told by how they begin", () => {
+  expect([" access_a", "party_a", "a", null].map(isAccessCode)).toEqual([true, false, false, false]);
+  expect([" access_a", "party_a", "a", null].map(isPartyInvitation)).toEqual([false, true, false, false]);
+});

@@ -1,0 +1,135 @@
+import {calculateJwkThumbprint} from "jose";
+import {beforeAll, expect, test, vi} from "vitest";
+import {createRequestKeys, importRequestEncryptionKey} from "./request-keys.ts";
+import {makeTestKey} from "./test-keys.ts";
+
+const SERVICE = "https://lumora.test";
+let record: Awaited<ReturnType<typeof makeTestKey>>["record"];
+
+beforeAll(async () => {
+  record = (await makeTestKey()).record;
+});
+
+test("only a full key that names itself by its thumbprint is taken, and taken once", async () => {
+  const withJwk = async (change: object) => {
+    const jwk = {...record.jwk, ...change};
+    return {...record, jwk, kid: await calculateJwkThumbprint(jwk).catch(() => record.kid)};
+  };
+  const refused: unknown[] = [
+    null,
+    {...record, version: 2},
+    {...record, kid: ""},
+    {...record, kid: "another"},
+    {version: 1, kid: record.kid},
+    await withJwk({e: "Aw"}),
+    await withJwk({alg: "RSA-OAEP"}),
+    await withJwk({kty: "EC"}),
+    await withJwk({n: record.jwk.n.slice(4)}),
+    // The same length with a leading zero byte: a shorter key than it seems.
+    await withJwk({n: `AA${record.jwk.n.slice(2)}`}),
+    await withJwk({n: `=${record.jwk.n.slice(1)}`}),
+  ];
+  for (const key of refused) await expect(importRequestEncryptionKey(key)).rejects.toThrow();
+
+  const imported = await importRequestEncryptionKey(record);
+  expect(imported).toEqual(record);
+  expect(Object.isFrozen(imported) && Object.isFrozen(imported.jwk)).toBe(true);
+  expect(await importRequestEncryptionKey(imported)).toBe(imported);
+  expect(await importRequestEncryptionKey({...imported})).not.toBe(imported);
+});
+
+function serveKeys(answer: () => BodyInit | null = () => JSON.stringify(record)) {
+  let time = 0;
+  const fetch = vi.fn<typeof globalThis.fetch>(async () => new Response(answer()));
+  const keys = createRequestKeys({fetch, now: () => time});
+  return {
+    ...keys,
+    fetch,
+    pass: (ms: number) => {
+      time += ms;
+    },
+  };
+}
+
+test("messages of one minute share a key, also while it is on its way", async () => {
+  const {fetchRequestEncryptionKey, fetch, pass} = serveKeys();
+  const [first, second] = await Promise.all([
+    fetchRequestEncryptionKey(SERVICE),
+    fetchRequestEncryptionKey(`${SERVICE}/`),
+  ]);
+  expect(second).toBe(first);
+  pass(10_000);
+  await fetchRequestEncryptionKey(SERVICE);
+  expect(fetch).toHaveBeenCalledOnce();
+  expect(fetch.mock.calls[0]?.[0]).toBe(`${SERVICE}/api/request-encryption`);
+  expect(fetch.mock.calls[0]?.[1]).toMatchObject({credentials: "omit", redirect: "error"});
+  pass(60_000);
+  await fetchRequestEncryptionKey(SERVICE);
+  expect(fetch).toHaveBeenCalledTimes(2);
+});
+
+test("an abort ends one wait and leaves the others theirs", async () => {
+  const {fetchRequestEncryptionKey, fetch} = serveKeys();
+  const leaving = new AbortController();
+  const left = fetchRequestEncryptionKey(SERVICE, {signal: leaving.signal});
+  const staying = fetchRequestEncryptionKey(SERVICE, {signal: new AbortController().signal});
+  leaving.abort("left");
+  await expect(left).rejects.toBe("left");
+  expect(await staying).toEqual(record);
+  await expect(fetchRequestEncryptionKey(SERVICE, {signal: leaving.signal})).rejects.toBe("left");
+  expect(fetch).toHaveBeenCalledOnce();
+});
+
+test("a failed answer is not kept, and an answer may be neither long nor broken", async () => {
+  const padded = (bytes: number) => JSON.stringify(record).padEnd(bytes);
+  const answers = ["", "{", new Uint8Array([0x22, 0xff, 0x22]), null, padded(8_193), padded(8_192)];
+  const {fetchRequestEncryptionKey, fetch} = serveKeys(() => answers.shift() ?? null);
+  for (let refused = 0; refused < 5; refused++)
+    await expect(fetchRequestEncryptionKey(SERVICE)).rejects.toThrow();
+  expect(await fetchRequestEncryptionKey(SERVICE)).toEqual(record);
+  expect(fetch).toHaveBeenCalledTimes(6);
+
+  fetch.mockResolvedValueOnce(new Response(JSON.stringify(record), {status: 503}));
+  await expect(fetchRequestEncryptionKey("https://another.test")).rejects.toThrow();
+});
+
+test("keys come over https alone, from a bare address", async () => {
+  const {fetchRequestEncryptionKey, fetch} = serveKeys();
+  for (const address of [
+    "http://lumora.test",
+    "http://127.0.0.1:3001",
+    "https://user@lumora.test",
+    "https://lumora.test/path",
+    "https://lumora.test/?query",
+    "https://lumora.test/#fragment",
+    "lumora.test",
+  ])
+    await expect(fetchRequestEncryptionKey(address)).rejects.toThrow();
+  const allowLoopbackHttp = true;
+  await expect(fetchRequestEncryptionKey("http://lumora.test", {allowLoopbackHttp})).rejects.toThrow();
+  expect(fetch).not.toHaveBeenCalled();
+  expect(await fetchRequestEncryptionKey("http://[::1]:3001", {allowLoopbackHttp})).toEqual(record);
+});
+
+test("the cache holds 32 services and never drops a fetch that others wait for", async () => {
+  const gates = new Map<string, () => void>();
+  const fetch = vi.fn<typeof globalThis.fetch>(async address => {
+    const {promise, resolve} = Promise.withResolvers<void>();
+    gates.set(new URL(String(address)).hostname, resolve);
+    await promise;
+    return Response.json(record);
+  });
+  const {fetchRequestEncryptionKey} = createRequestKeys({fetch, now: () => 0});
+  const waits = Array.from({length: 32}, (_, index) => fetchRequestEncryptionKey(`https://s${index}.test`));
+  await expect(fetchRequestEncryptionKey("https://s32.test")).rejects.toThrow();
+
+  gates.get("s3.test")?.();
+  await waits[3];
+  const late = fetchRequestEncryptionKey("https://s32.test");
+  for (const open of gates.values()) open();
+  await Promise.all([...waits, late]);
+  const again = fetchRequestEncryptionKey("https://s3.test");
+  expect(fetch).toHaveBeenCalledTimes(34);
+  gates.get("s3.test")?.();
+  await again;
+});
