@@ -34,9 +34,9 @@ export interface Desktop extends DesktopProcess {
   launchAgain(...args: string[]): Promise<void>;
   /** The process of the n-th extra account window (from 0), once it runs. */
   accountWindow(which?: number): Promise<DesktopProcess>;
-  /** Waits until the program ended by itself, its browser included, and answers its exit code. */
+  /** Waits until the program ended by itself, and answers its exit code. */
   waitForExit(): Promise<number | null>;
-  /** Ends the program at once, as a crash would, and whatever it started with it. */
+  /** Ends the program at once, as a crash would. */
   kill(): Promise<void>;
 }
 
@@ -68,13 +68,21 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
     [PROGRAM_VARIABLE]: options.isPackaged ? program : "",
     ...options.env,
   };
-  const start = (more: readonly string[]) =>
-    spawn(desktopExecutable(process.execPath), [...(options.isPackaged ? [] : [program]), ...more], {
-      env,
-      stdio: ["ignore", "pipe", "pipe"],
-      // The leader of a group of its own, so that nothing of it is left behind unseen.
-      detached: true,
-    });
+  const groups: number[] = [];
+  const start = (more: readonly string[]) => {
+    const child = spawn(
+      desktopExecutable(process.execPath),
+      [...(options.isPackaged ? [] : [program]), ...more],
+      {
+        env,
+        stdio: ["ignore", "pipe", "pipe"],
+        // The leader of a group of its own, so that one signal reaches all that it starts.
+        detached: true,
+      },
+    );
+    if (child.pid) groups.push(child.pid);
+    return child;
+  };
 
   const child = start(args);
   const exited = once(child, "exit").then(([code]: (number | null)[]) => code ?? null);
@@ -84,24 +92,16 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
       output += text;
     });
 
-  const signalGroup = (signal: NodeJS.Signals | 0) => {
-    try {
-      return child.pid !== undefined && process.kill(-child.pid, signal);
-    } catch {
-      return false;
-    }
-  };
-  const allGone = () => waitFor("end of all the program's processes", () => !signalGroup(0) || undefined);
-
-  async function kill(): Promise<void> {
-    child.kill("SIGKILL");
-    await allGone();
-  }
   onTestFinished(async () => {
-    signalGroup("SIGKILL");
-    await allGone();
+    for (const group of groups)
+      try {
+        process.kill(-group, "SIGKILL");
+      } catch {
+        // All of it ended before.
+      }
+    await exited;
     server.close();
-    await rm(folder, {recursive: true, force: true, maxRetries: 5});
+    await rm(folder, {recursive: true, force: true, maxRetries: 10});
   });
 
   const main = await Promise.race([
@@ -118,12 +118,11 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
     },
     accountWindow: (which = 0) =>
       waitFor("account window", () => processes.filter(process => process !== main)[which]),
-    waitForExit: async () => {
-      const code = await exited;
-      await allGone();
-      return code;
+    waitForExit: () => exited,
+    kill: async () => {
+      child.kill("SIGKILL");
+      await exited;
     },
-    kill,
   };
   return new Proxy(main, {
     get: (process, name) => Reflect.get(name in own ? own : process, name),

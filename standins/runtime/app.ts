@@ -1,7 +1,7 @@
 import {existsSync, mkdirSync, readFileSync} from "node:fs";
 import {homedir, tmpdir} from "node:os";
 import {dirname, join, resolve} from "node:path";
-import type {App} from "electron";
+import type {AboutPanelOptionsOptions, App} from "electron";
 import {emitterOf, playing, preventable} from "./playing.ts";
 import type {RuntimeSettings} from "./settings.ts";
 import {createSingleInstance} from "./single-instance.ts";
@@ -19,8 +19,10 @@ const EVENTS = [
 
 export interface AppOptions {
   readonly settings: RuntimeSettings;
-  /** Runs when the folders are settled, right before the program hears that the runtime is ready. */
-  readonly onReady: (sessionData: string) => void;
+  /** The file or folder that was started. */
+  readonly program: string;
+  /** Prepares the runtime once the folders are settled; then the program hears that it is ready. */
+  readonly prepare: (sessionData: string) => Promise<void>;
   /** Asks every window to close, each in its own way, and answers how many there were. */
   readonly closeWindows: () => number;
 }
@@ -42,9 +44,11 @@ function packageFolder(program: string): string {
  * | a listener prevents one of the first, or a page stays | the quit is given up |
  * | the last window closes by itself | `window-all-closed` |
  */
-export function createApp({settings, onReady, closeWindows}: AppOptions) {
+export function createApp({settings, program, prepare, closeWindows}: AppOptions) {
   const emitter = emitterOf("app", EVENTS);
-  const appPath = packageFolder(resolve(process.argv[1] ?? "."));
+  const appPath = packageFolder(resolve(program));
+  const protocols: string[] = [];
+  let aboutPanel: AboutPanelOptionsOptions = {};
   const paths = new Map<string, string>([
     ["home", homedir()],
     ["appData", process.env.XDG_CONFIG_HOME || join(homedir(), ".config")],
@@ -54,20 +58,20 @@ export function createApp({settings, onReady, closeWindows}: AppOptions) {
   let name = "Electron";
   let ready = false;
   let quitting = false;
-  let ended = false;
+  let exitCode: number | undefined;
 
-  const whenReady = new Promise<void>(done => {
-    // The program's modules finish first: they are all loaded within the turn that loads this one.
-    setImmediate(() => {
-      if (ended) return;
-      const sessionData = path("sessionData");
-      mkdirSync(sessionData, {recursive: true});
-      ready = true;
-      onReady(sessionData);
-      emitter.emit("ready", preventable(), {});
-      done();
-    });
-  });
+  // The program's modules finish first: they are all loaded within the turn that loads this one.
+  const whenReady = new Promise<void>((resolve, reject) => setImmediate(() => start().then(resolve, reject)));
+
+  async function start(): Promise<void> {
+    const sessionData = path("sessionData");
+    mkdirSync(sessionData, {recursive: true});
+    if (exitCode === undefined) await prepare(sessionData);
+    ready = true;
+    emitter.emit("ready", preventable(), {});
+    // A program that gives up while it loads is still told, and ends right after.
+    if (exitCode !== undefined) setImmediate(() => process.exit(exitCode));
+  }
 
   function path(of: string): string {
     const known = paths.get(of);
@@ -82,7 +86,7 @@ export function createApp({settings, onReady, closeWindows}: AppOptions) {
   });
 
   function quit(): void {
-    if (quitting || ended) return;
+    if (quitting || exitCode !== undefined) return;
     const stay = preventable();
     quitting = true;
     emitter.emit("before-quit", stay);
@@ -98,11 +102,11 @@ export function createApp({settings, onReady, closeWindows}: AppOptions) {
   }
 
   function exit(code: number): void {
-    if (ended) return;
-    ended = true;
+    if (exitCode !== undefined) return;
+    exitCode = code;
     emitter.emit("quit", preventable(), code);
     // The browser ends with the pipe that this process holds.
-    process.exit(code);
+    if (ready) process.exit(code);
   }
 
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
@@ -128,6 +132,13 @@ export function createApp({settings, onReady, closeWindows}: AppOptions) {
       whenReady: () => whenReady,
       quit,
       exit: (code = 0) => exit(code),
+      setAsDefaultProtocolClient: protocol => {
+        protocols.push(protocol);
+        return true;
+      },
+      setAboutPanelOptions: options => {
+        aboutPanel = options;
+      },
       requestSingleInstanceLock: () => singleInstance.request(path("userData")),
     },
     {emitter},
@@ -135,7 +146,10 @@ export function createApp({settings, onReady, closeWindows}: AppOptions) {
 
   return {
     app,
-    emitter,
+    /** What the program told the system about itself. */
+    registrations: () => ({protocols, aboutPanel}),
+    activate: () => emitter.emit("activate", preventable(), false),
+    openUrl: (address: string) => emitter.emit("open-url", preventable(), address),
     /** A window stayed although a quit asked it to close. */
     onStay: () => {
       quitting = false;

@@ -1,15 +1,18 @@
 import {createConnection} from "node:net";
 import {createInterface} from "node:readline";
 import type {Rectangle} from "electron";
+import type {createApp} from "./app.ts";
 import type {createClipboard} from "./clipboard.ts";
 import type {createDialogs} from "./dialogs.ts";
+import type {Invoke} from "./ipc.ts";
 import type {createMenus} from "./menu.ts";
 import type {createNetwork, createPower, createScreen, createSystemShell} from "./system.ts";
 import type {GoneReason} from "./web-contents.ts";
 import type {DesktopWindow, Windows} from "./windows.ts";
 
 export interface ControlsOptions {
-  readonly quit: () => void;
+  readonly life: ReturnType<typeof createApp>;
+  readonly invoke: Invoke;
   readonly windows: Windows;
   readonly menus: ReturnType<typeof createMenus>;
   readonly dialogs: ReturnType<typeof createDialogs>;
@@ -22,7 +25,8 @@ export interface ControlsOptions {
 
 /** What the user and the system do to a running program, for a test to do in their place. */
 export function createControls({
-  quit,
+  life,
+  invoke,
   windows,
   menus,
   dialogs,
@@ -41,7 +45,7 @@ export function createControls({
   async function describe({id, window, page, progress}: DesktopWindow) {
     return {
       id,
-      page: await page.targetId(),
+      page: await page.id(),
       address: page.contents.getURL(),
       title: window.getTitle(),
       bounds: window.getNormalBounds(),
@@ -55,7 +59,12 @@ export function createControls({
   }
 
   return {
-    quit,
+    quit: () => life.app.quit(),
+    /** The user brings the program forward although it may have no window. */
+    activate: life.activate,
+    /** The system hands over a link of the program's own scheme, as macOS does. */
+    openUrl: life.openUrl,
+    registrations: life.registrations,
 
     /** The windows in the order in which they opened. */
     windows: () => Promise.all(windows.all().map(describe)),
@@ -70,6 +79,9 @@ export function createControls({
       const {emitter, page} = at(id);
       for (const target of [emitter, page.contents]) target.emit(isHung ? "unresponsive" : "responsive");
     },
+    /** Sends a request as if a certain frame of the window sent it, such as one that is embedded in its page. */
+    invokeFrom: (id: number, frameAddress: string, channel: string, ...args: unknown[]) =>
+      invoke(at(id).page.requestFrom(frameAddress), channel, args),
 
     menu: menus.entries,
     /** Chooses an item of the application menu by its id or label, in the focused window. */
@@ -88,7 +100,10 @@ export function createControls({
     setClipboard: clipboard.setFormats,
     clipboardText: () => clipboard.clipboard.readText(),
 
-    setOnline: network.setOnline,
+    setOnline: (isOnline: boolean) => {
+      network.setOnline(isOnline);
+      for (const {page} of windows.all()) page.setOnline(isOnline);
+    },
     sleepAndResume: power.sleepAndResume,
     isKeptAwake: power.isKeptAwake,
     setWorkAreas: screen.setWorkAreas,

@@ -1,8 +1,9 @@
 import {type ChildProcess, spawn} from "node:child_process";
-import {once} from "node:events";
 import {readFile} from "node:fs/promises";
+import {createConnection} from "node:net";
 import {join} from "node:path";
 import type {Readable, Writable} from "node:stream";
+import {setTimeout as delay} from "node:timers/promises";
 import type {Protocol} from "../../node_modules/playwright-core/types/protocol.d.ts";
 import {findChromium} from "../../scripts/chromium.ts";
 
@@ -27,9 +28,9 @@ export interface Browser extends DevtoolsSession {
   attach(targetId: string): Promise<DevtoolsSession>;
   /** Where a second client, such as a test, finds the same pages. */
   readonly address: Promise<string>;
-  /** Ends the browser the way a user would, so that it writes down what its pages stored. */
-  close(): Promise<void>;
 }
+
+const PATIENCE_MS = 5000;
 
 const FLAGS = [
   "--headless",
@@ -52,15 +53,20 @@ const FLAGS = [
 ];
 
 /**
- * Starts a browser of this process's own. It is steered through a pipe that closes with this process, however
+ * Starts a browser of this process's own, which accepts one certificate besides the usual ones. It is steered through a pipe that closes with this process, however
  * that ends, and then the browser ends too.
  */
-export function startBrowser(profile: string, flags: readonly string[] = []): Browser {
-  const sandbox = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
-  const child = spawn(findChromium(), [...FLAGS, ...sandbox, ...flags, `--user-data-dir=${profile}`], {
+export async function startBrowser(profile: string, certificateDigest?: string): Promise<Browser> {
+  await untilFree(profile);
+  const flags = [
+    ...FLAGS,
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    ...(certificateDigest ? [`--ignore-certificate-errors-spki-list=${certificateDigest}`] : []),
+    `--user-data-dir=${profile}`,
+  ];
+  const child = spawn(findChromium(), flags, {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
   });
-  const ended = once(child, "exit");
   let complaints = "";
   child.stderr?.on("data", chunk => {
     complaints = (complaints + chunk).slice(-4000);
@@ -69,12 +75,10 @@ export function startBrowser(profile: string, flags: readonly string[] = []): Br
   const waiting = new Map<number, {resolve(result: Parsed): void; reject(error: Error): void}>();
   const listeners = new Map<string, ((payload: Parsed) => void)[]>();
   let lastId = 0;
-  let closing = false;
 
   child.on("exit", () => {
     for (const {reject} of waiting.values()) reject(new Error("The browser is gone."));
     waiting.clear();
-    if (closing) return;
     console.error(`The browser behind the desktop windows ended unexpectedly.\n${complaints}`);
     process.exit(1);
   });
@@ -135,14 +139,22 @@ export function startBrowser(profile: string, flags: readonly string[] = []): Br
       const [port] = (await readFile(join(profile, "DevToolsActivePort"), "utf8")).split("\n");
       return `http://127.0.0.1:${port}`;
     }),
-    close: async () => {
-      closing = true;
-      browser.tell("Browser.close");
-      const timer = setTimeout(() => child.kill("SIGKILL"), 3000);
-      await ended;
-      clearTimeout(timer);
-    },
   };
+}
+
+/** A browser that ended with its process may still be writing down what its pages stored. */
+async function untilFree(profile: string): Promise<void> {
+  const end = performance.now() + PATIENCE_MS;
+  while (performance.now() < end) {
+    const socket = createConnection(join(profile, "SingletonSocket"));
+    const isInUse = await new Promise(resolve => {
+      socket.on("connect", () => resolve(true)).on("error", () => resolve(false));
+    });
+    socket.destroy();
+    if (!isInUse) return;
+    await delay(20);
+  }
+  throw new Error("Another browser still uses the pages' storage.");
 }
 
 function pipes(child: ChildProcess): [Writable, Readable] {

@@ -1,5 +1,4 @@
 import {join} from "node:path";
-import type {Session} from "electron";
 import {createApp} from "./app.ts";
 import {createClipboard} from "./clipboard.ts";
 import {createControls, serveControls} from "./controls.ts";
@@ -9,7 +8,8 @@ import {desktopExecutable} from "./executable.ts";
 import {createSchemes} from "./interception.ts";
 import {createIpc} from "./ipc.ts";
 import {createMenus} from "./menu.ts";
-import {playing} from "./playing.ts";
+import {createRolePlayer} from "./menu-roles.ts";
+import {createPermissions} from "./permissions.ts";
 import {createSafeStorage} from "./safe-storage.ts";
 import {readSettings} from "./settings.ts";
 import {createNetwork, createPower, createScreen, createSystemShell} from "./system.ts";
@@ -19,41 +19,38 @@ import {createWindows} from "./windows.ts";
 
 const settings = readSettings();
 process.execPath = desktopExecutable(process.execPath);
-process.argv[0] = process.execPath;
+const [, program = "."] = process.argv;
+process.argv.splice(0, settings.isPackaged ? 2 : 1, process.execPath);
 
-let running: Browser | undefined;
+let browser: Browser | undefined;
+function runningBrowser(): Browser {
+  if (!browser) throw new Error("Cannot create BrowserWindow before app is ready");
+  return browser;
+}
 
 const ipc = createIpc();
 const life = createApp({
   settings,
-  onReady: sessionData => {
-    const digest = settings.certificateDigest;
-    const browser = startBrowser(
-      join(sessionData, "Chromium"),
-      digest ? [`--ignore-certificate-errors-spki-list=${digest}`] : [],
-    );
-    running = browser;
+  program,
+  prepare: async sessionData => {
+    browser = await startBrowser(join(sessionData, "Chromium"), settings.certificateDigest);
     schemes.intercept(browser, windows.admit);
-    browser.on("Target.targetCreated", ({targetInfo}) => {
-      if (targetInfo.openerId) windows.refusePopup(targetInfo.targetId);
-    });
-    browser.tell("Target.setDiscoverTargets", {discover: true, filter: [{type: "page"}]});
+    windows.refusePopups(browser);
   },
   closeWindows: () => windows.closeAll(),
 });
 const schemes = createSchemes(life.app.isReady);
 const desk = createScreen(life.app.isReady);
+const permissions = createPermissions();
 const windows = createWindows({
-  browser: () => {
-    if (!running) throw new Error("Cannot create BrowserWindow before app is ready");
-    return running;
-  },
+  browser: runningBrowser,
   invoke: ipc.invoke,
   workArea: desk.workArea,
+  onCreate: ({contents}) => permissions.apply(runningBrowser(), contents),
   onStay: life.onStay,
   onAllClosed: life.onAllClosed,
 });
-const menus = createMenus({playRole: () => {}});
+const menus = createMenus(createRolePlayer(windows, () => life.app.quit()));
 const dialogs = createDialogs();
 const copied = createClipboard();
 const system = createSystemShell();
@@ -63,7 +60,8 @@ const network = createNetwork();
 if (settings.controlSocket) {
   const {controlSocket} = settings;
   const controls = createControls({
-    quit: () => life.app.quit(),
+    life,
+    invoke: ipc.invoke,
     windows,
     menus,
     dialogs,
@@ -74,9 +72,9 @@ if (settings.controlSocket) {
     screen: desk,
   });
   life.app.whenReady().then(async () => {
-    const address = await running?.address;
-    if (address)
-      serveControls(controlSocket, controls, {pid: process.pid, browser: address}, () => life.app.exit(1));
+    if (!browser) return;
+    const greeting = {pid: process.pid, browser: await browser.address};
+    serveControls(controlSocket, controls, greeting, () => life.app.exit(1));
   });
 }
 
@@ -91,10 +89,5 @@ export const {powerMonitor, powerSaveBlocker} = power;
 export const {protocol} = schemes;
 export const safeStorage = createSafeStorage(settings.storePhrase, life.app.isReady);
 export const {screen} = desk;
-export const session = {
-  defaultSession: playing<Session>("session", {
-    setPermissionRequestHandler: () => {},
-    setPermissionCheckHandler: () => {},
-  }),
-};
+export const session = {defaultSession: permissions.defaultSession};
 export const {shell} = system;

@@ -1,7 +1,6 @@
 import type {BaseWindow, MenuItem, MenuItemConstructorOptions, Menu as MenuType} from "electron";
+import type {Role} from "./menu-roles.ts";
 import {playing} from "./playing.ts";
-
-type Role = NonNullable<MenuItemConstructorOptions["role"]>;
 
 const ROLE_LABELS: Partial<Record<Role, string>> = {
   about: "About",
@@ -39,12 +38,7 @@ export interface MenuEntry {
   readonly submenu?: readonly MenuEntry[];
 }
 
-export interface MenusOptions {
-  /** Does what the system does for an item with this role. */
-  readonly playRole: (role: Role, window: BaseWindow | undefined) => void;
-}
-
-export function createMenus({playRole}: MenusOptions) {
+export function createMenus(playRole: (role: Role, window: BaseWindow | undefined) => void) {
   let applicationMenu: MenuType | null = null;
 
   function createItem(options: MenuItemConstructorOptions): MenuItem {

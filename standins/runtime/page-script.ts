@@ -27,7 +27,6 @@ interface PageOptions {
   readonly connection: string;
   readonly argv: readonly string[];
   readonly platform: string;
-  readonly look: WindowLook;
 }
 
 type Listener = (event: object, ...args: unknown[]) => void;
@@ -73,7 +72,7 @@ function beforePage(page: PageGlobal, options: PageOptions, copying: Copying, pr
   const waiting = new Map<number, {resolve(value: unknown): void; reject(error: Error): void}>();
   const listeners = new Map<string, Listener[]>();
   let lastId = 0;
-  let {look} = options;
+  let look: WindowLook = {focused: false, visible: false};
 
   const ipcRenderer = {
     invoke: (channel: string, ...args: unknown[]) =>

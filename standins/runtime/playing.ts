@@ -46,7 +46,7 @@ export function playing<T extends object>(
 export function emitterOf(part: string, events: readonly string[]): EventEmitter {
   const emitter = new EventEmitter();
   emitter.setMaxListeners(50);
-  const known = new Set(["newListener", "removeListener", ...events]);
+  const known = new Set(["newListener", "removeListener", "error", ...events]);
   emitter.on("newListener", name => {
     if (!known.has(name))
       throw new Error(

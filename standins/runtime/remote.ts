@@ -1,7 +1,7 @@
 import type {Socket} from "node:net";
 import {createInterface} from "node:readline";
 import {setTimeout as delay} from "node:timers/promises";
-import {type Browser, chromium, type Page} from "playwright-core";
+import {type BrowserContext, chromium, type Page} from "playwright-core";
 import type {ControlGreeting, ControlReply, ControlRequest, Controls} from "./controls.ts";
 
 const PATIENCE_MS = 15_000;
@@ -91,11 +91,11 @@ export async function steerProcess(socket: Socket): Promise<DesktopProcess> {
 
 /** Finds the pages of a browser by the names that the stand-in runtime knows them by. */
 function createPageFinder(address: string): (targetId: string) => Promise<Page | undefined> {
-  let browser: Promise<Browser> | undefined;
+  let connected: Promise<BrowserContext | undefined> | undefined;
   const names = new WeakMap<Page, string>();
   return async targetId => {
-    browser ??= chromium.connectOverCDP(address);
-    const [context] = (await browser).contexts();
+    connected ??= connect(address);
+    const context = await connected;
     if (!context) return undefined;
     for (const page of context.pages()) {
       if (!names.has(page)) {
@@ -107,4 +107,13 @@ function createPageFinder(address: string): (targetId: string) => Promise<Page |
     }
     return undefined;
   };
+}
+
+async function connect(address: string): Promise<BrowserContext | undefined> {
+  const [context] = (await chromium.connectOverCDP(address)).contexts();
+  // A page's question about leaving is the shell's to answer; this client would answer it by itself.
+  context?.on("dialog", dialog => {
+    if (dialog.type() !== "beforeunload") dialog.dismiss().catch(() => {});
+  });
+  return context;
 }

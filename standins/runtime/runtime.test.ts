@@ -1,19 +1,144 @@
+import {mkdtemp, rm} from "node:fs/promises";
+import {tmpdir} from "node:os";
 import {join} from "node:path";
-import {expect, test} from "vitest";
+import type {Page} from "playwright-core";
+import {expect, onTestFinished, test} from "vitest";
 import {launchDesktop} from "../../e2e/support/desktop.ts";
+import {waitFor} from "./remote.ts";
 
 const program = join(import.meta.dirname, "fixture/main.ts");
 
-test("shows a page of the private scheme and carries its requests to the shell", async () => {
-  const desktop = await launchDesktop({program});
-  const page = await desktop.window();
+/** Waits until the program printed these lines, in this order, among others. */
+const printed = (desktop: {output(): string}, ...lines: string[]) =>
+  waitFor(`line "${lines.at(-1)}"`, () => {
+    let from = 0;
+    for (const line of lines) {
+      const at = desktop.output().indexOf(`${line}\n`, from);
+      if (at < 0) return undefined;
+      from = at + line.length;
+    }
+    return true;
+  });
+
+const ask = (page: Page, channel: string, value: string) =>
+  page.evaluate(`fixture.request("${channel}", ${value})`);
+
+test("pages come from the program's own scheme, under the policy that it sets", async () => {
+  const page = await (await launchDesktop({program})).window();
   expect(await page.title()).toBe("Fixture");
   expect(await page.evaluate("fixture.greeting")).toBe("--greeting=hello");
-  const bytes = await page.evaluate(
-    "fixture.echo({bytes: new Uint8Array([1, 2, 255]), gone: undefined}).then(v => [v.bytes instanceof Uint8Array, ...v.bytes, 'gone' in v])",
+  await page.waitForFunction("window.worker === 'worker' && window.module === 'module'");
+  expect(await page.evaluate("document.documentElement.dataset.inline")).toBeUndefined();
+  expect(await page.evaluate("[innerWidth, innerHeight, isSecureContext]")).toEqual([900, 600, true]);
+  expect(await page.evaluate("fetch('missing').then(({status}) => status)")).toBe(404);
+  expect(await page.evaluate("navigator.clipboard.writeText('x').catch(({name}) => name)")).toBe(
+    "NotAllowedError",
   );
-  expect(bytes).toEqual([true, 1, 2, 255, true]);
-  const t = performance.now();
-  await desktop.quit().catch(() => {});
-  console.log(await desktop.waitForExit(), performance.now() - t, desktop.output());
+});
+
+test("requests carry values both ways, and refusals; embedded frames are told apart", async () => {
+  const desktop = await launchDesktop({program});
+  const page = await desktop.window();
+  const copied = `({bytes: new Uint8Array([0, 255]), absent: undefined, list: [new Date(5), {$copied: "x"}]})`;
+  const same = `({bytes, absent, list: [date, marked]}) =>
+    [bytes instanceof Uint8Array, ...bytes, absent, date.getTime(), marked.$copied]`;
+  expect(await page.evaluate(`fixture.request("echo", ${copied}).then(${same})`)).toEqual([
+    true,
+    0,
+    255,
+    undefined,
+    5,
+    "x",
+  ]);
+  expect(await page.evaluate("news[1]")).toBe("kivoapp://app/index.html");
+
+  const refusal = (request: string) => page.evaluate(`${request}.catch(({message}) => message)`);
+  expect(await refusal(`fixture.request("unknown")`)).toBe(
+    "Error invoking remote method 'unknown': Error: No handler registered for 'unknown'",
+  );
+  expect(await refusal(`fixture.request("echo", () => {})`)).toBe("An object could not be cloned.");
+  await expect(desktop.invokeFrom(1, "kivoapp://app/embedded.html", "echo", 1)).rejects.toThrow(
+    "Only a window's own page is answered.",
+  );
+});
+
+test("a page neither leaves nor opens windows, and one window has the focus", async () => {
+  const desktop = await launchDesktop({program});
+  const page = await desktop.window();
+  expect(await page.evaluate("window.open('https://example.com/script')")).toBeNull();
+  await page.click("#outside");
+  await page.click("#away");
+  await printed(desktop, "window 1 will-navigate https://example.com/away");
+  expect(await desktop.openedAddresses()).toEqual([
+    "https://example.com/script",
+    "https://example.com/outside",
+  ]);
+  expect(await page.evaluate("location.href")).toBe("https://app.kivoapp/index.html");
+
+  await desktop.pressMenu("new");
+  const second = await desktop.window(1);
+  await printed(desktop, "window 1 blur", "window 2 focus");
+  const focus = () => Promise.all([page, second].map(each => each.evaluate("document.hasFocus()")));
+  expect(await focus()).toEqual([false, true]);
+  await desktop.focusWindow(1);
+  await printed(desktop, "window 2 blur", "window 1 focus");
+  expect(await focus()).toEqual([true, false]);
+
+  await desktop.pressMenu("ask");
+  expect(await desktop.messageBoxes()).toMatchObject([{message: "Sure?"}]);
+  await desktop.answerMessageBox("Yes");
+  expect(await desktop.errorBoxes()).toEqual([{title: "Answer", content: "1 in window 1"}]);
+});
+
+test("a quit asks every window, and ends the browser with the program", async () => {
+  const desktop = await launchDesktop({program});
+  const page = await desktop.window();
+  await page.click("body");
+  await page.evaluate("onbeforeunload = event => event.preventDefault()");
+  await desktop.quit();
+  await printed(desktop, "before-quit", "window 1 close", "window 1 will-prevent-unload");
+
+  await page.evaluate("onbeforeunload = null");
+  const browser = page.context().browser();
+  const browserEnded = new Promise(resolve => browser?.on("disconnected", resolve));
+  await desktop.quit();
+  expect(await desktop.waitForExit()).toBe(0);
+  await printed(
+    desktop,
+    "window 1 will-prevent-unload",
+    "before-quit",
+    "window 1 close",
+    "window 1 closed",
+    "will-quit",
+  );
+  expect(desktop.output()).not.toContain("window-all-closed");
+  await browserEnded;
+});
+
+test("a page whose process ended comes back where it is loaded again", async () => {
+  const desktop = await launchDesktop({program});
+  await desktop.window();
+  await desktop.endPageProcess(1, "oom");
+  await printed(desktop, "window 1 gone oom");
+  const page = await desktop.window(({address}) => address.endsWith("?again"));
+  expect(await ask(page, "echo", "'back'")).toBe("back");
+});
+
+test("a killed program takes its browser along and leaves neither lock nor storage behind in disorder", async () => {
+  const home = await mkdtemp(join(tmpdir(), "lumora-home-"));
+  onTestFinished(() => rm(home, {recursive: true, force: true, maxRetries: 10}));
+  const first = await launchDesktop({program, home, storePhrase: "phrase"});
+  const page = await first.window();
+  await page.evaluate("localStorage.kept = 'yes'");
+  const sealed = await page.evaluate("fixture.request('store', 'secret').then(bytes => [...bytes])");
+  await first.launchAgain("orbelle://open");
+  await printed(first, "second-instance orbelle://open");
+  const ended = new Promise(resolve => page.context().browser()?.on("disconnected", resolve));
+  await first.kill();
+  await ended;
+
+  const second = await launchDesktop({program, home, storePhrase: "phrase"});
+  const again = await second.window();
+  expect(await again.evaluate("localStorage.kept")).toBe("yes");
+  expect(await ask(again, "read", `new Uint8Array(${JSON.stringify(sealed)})`)).toBe("secret");
 });

@@ -9,11 +9,13 @@ import type {
   WebPreferences,
   WindowOpenHandlerResponse,
 } from "electron";
-import {toPage, toShell} from "./addresses.ts";
+import {toShell} from "./addresses.ts";
 import {copying} from "./copying.ts";
-import type {Browser, DevtoolsSession, Protocol} from "./devtools.ts";
+import type {Browser, DevtoolsSession} from "./devtools.ts";
 import type {Invoke} from "./ipc.ts";
-import {CONNECTION, type PageMessage, pageScript, type ShellMessage, type WindowLook} from "./page-script.ts";
+import {createNavigation} from "./navigation.ts";
+import {CONNECTION, type PageMessage, pageScript} from "./page-script.ts";
+import {createPageTarget, type PageTarget, type Size} from "./page-target.ts";
 import {emitterOf, playing, preventable} from "./playing.ts";
 
 const EVENTS = [
@@ -33,38 +35,21 @@ const EVENTS = [
   "will-prevent-unload",
 ];
 
-const ERROR_CODES: Record<string, number> = {
-  ERR_ABORTED: -3,
-  ERR_UNEXPECTED: -9,
-  ERR_CONNECTION_REFUSED: -102,
-  ERR_NAME_NOT_RESOLVED: -105,
-  ERR_INTERNET_DISCONNECTED: -106,
-};
-
 export type GoneReason = RenderProcessGoneDetails["reason"];
 
-export interface Size {
-  readonly width: number;
-  readonly height: number;
-}
-
 /** A window's page: the object that the shell holds, and what the window, the browser and a test ask of it. */
-export interface Page {
+export interface Page
+  extends Pick<PageTarget, "id" | "isMainFrame" | "setLook" | "setSize" | "setOnline" | "discard"> {
   readonly contents: WebContents;
-  /** Names the page to every client of the browser; another one follows when the page's process ended. */
-  targetId(): Promise<string>;
-  setLook(look: WindowLook): void;
-  setSize(size: Size): void;
-  /** Asks the page to go, and answers whether it went: it may ask the user to stay. */
+  /** Asks the page to go, and answers whether it went: it may ask its user to stay. */
   close(): Promise<boolean>;
-  /** Takes the page away without asking it. */
-  discard(): void;
   endProcess(reason: GoneReason): Promise<void>;
-  /** Whether this is the frame that fills the page's window. */
-  isMainFrame(frameId: string): boolean;
-  /** Whether the page's window may show another document. */
+  /** Whether the page may leave for this document. */
   admits(address: string): boolean;
-  frames(): readonly WebFrameMain[];
+  /** A request as it comes from the frame that shows this address. */
+  requestFrom(address: string): IpcMainInvokeEvent;
+  /** Does to the page what an item of the Edit menu says. */
+  edit(command: string): void;
 }
 
 export interface PageOptions {
@@ -76,86 +61,41 @@ export interface PageOptions {
   readonly onGone: () => void;
 }
 
-interface Load {
-  readonly address: string;
-  resolve(): void;
-  reject(error: Error): void;
-}
-
-/** What a page's hidden end of the connection is told. Where it is missing, nobody listens. */
-const deliver = (message: ShellMessage) =>
-  `globalThis.${CONNECTION}?.(${JSON.stringify(JSON.stringify(message))})`;
-
-const withoutFragment = (address: string) => address.replace(/#.*$/s, "");
-
+/** A frame's object stands for one document of it; the next document has another. */
 const frameAt = (url: string) => playing<WebFrameMain>("WebFrameMain", {url});
 const NO_FRAME = frameAt("");
 
-export function createPage({id, browser, preferences, size: firstSize, invoke, onGone}: PageOptions): Page {
+export function createPage({id, browser, preferences, size, invoke, onGone}: PageOptions): Page {
   const emitter = emitterOf("webContents", EVENTS);
   const frames = new Map<string, WebFrameMain>();
   const contexts = new Map<number, {readonly frameId: string; readonly uniqueId: string}>();
-  let size = firstSize;
-  let look: WindowLook = {focused: false, visible: false};
-  let lookScript: string | undefined;
   let openHandler: ((details: HandlerDetails) => WindowOpenHandlerResponse) | undefined;
+  let title = "";
+  let goneReason: GoneReason = "crashed";
   let crashed = false;
   let destroyed = false;
-  let title = "";
-  let mainFrameId = "";
-  let documentId = "";
-  let load: Load | undefined;
-  /** The address that the shell itself is loading: the page did not ask to leave for it. */
-  let ownNavigation: string | undefined;
-  let goneReason: GoneReason = "crashed";
-  let closeAnswer: ((closed: boolean) => void) | undefined;
+  let answerClose = (_closed: boolean) => {};
 
-  let target = openTarget();
-  // Whoever waits for the target learns of its failure; by itself it is no failure of the program.
-  target.catch(() => {});
-
-  async function openTarget(): Promise<{readonly targetId: string; readonly session: DevtoolsSession}> {
-    const {targetId} = await browser.send("Target.createTarget", {url: "about:blank", newWindow: true});
-    const session = await browser.attach(targetId);
-    mainFrameId = targetId;
-    listen(session);
-    session.tell("Page.enable");
-    session.tell("Page.setLifecycleEventsEnabled", {enabled: true});
-    session.tell("Runtime.enable");
-    session.tell("Runtime.addBinding", {name: CONNECTION});
-    session.tell("Page.addScriptToEvaluateOnNewDocument", {source: script()});
-    showLook(session);
-    showSize(session);
-    return {targetId, session};
-  }
-
-  /** Runs with the page's session, in the order of the calls. */
-  function withSession(action: (session: DevtoolsSession) => void): void {
-    target.then(({session}) => action(session)).catch(() => {});
-  }
-
-  function script(): string {
-    return pageScript(preferences.preload ? readFileSync(preferences.preload, "utf8") : "", {
+  const target = createPageTarget({
+    browser,
+    size,
+    script: pageScript(preferences.preload ? readFileSync(preferences.preload, "utf8") : "", {
       argv: [process.execPath, ...(preferences.additionalArguments ?? [])],
       platform: process.platform,
-      look: {focused: false, visible: false},
-    });
-  }
+    }),
+    onSession: listen,
+    onGone: () => {
+      if (destroyed) return;
+      navigation.abort();
+      destroyed = true;
+      emitter.emit("destroyed");
+      answerClose(true);
+      onGone();
+    },
+  });
+  const navigation = createNavigation(target, emitter);
 
-  function showLook(session: DevtoolsSession): void {
-    const source = deliver({type: "look", look});
-    session
-      .send("Page.addScriptToEvaluateOnNewDocument", {source, runImmediately: true})
-      .then(({identifier}) => {
-        if (lookScript) session.tell("Page.removeScriptToEvaluateOnNewDocument", {identifier: lookScript});
-        lookScript = identifier;
-      })
-      .catch(() => {});
-  }
-
-  function showSize(session: DevtoolsSession): void {
-    session.tell("Emulation.setDeviceMetricsOverride", {...size, deviceScaleFactor: 0, mobile: false});
-  }
+  const mainFrame = () => [...frames].find(([frameId]) => target.isMainFrame(frameId))?.[1] ?? NO_FRAME;
 
   function listen(session: DevtoolsSession): void {
     session.on("Runtime.executionContextCreated", ({context}) => {
@@ -164,38 +104,23 @@ export function createPage({id, browser, preferences, size: firstSize, invoke, o
     });
     session.on("Runtime.executionContextsCleared", () => contexts.clear());
     session.on("Runtime.bindingCalled", ({name, payload, executionContextId}) => {
-      if (name === CONNECTION) receive(session, JSON.parse(payload), executionContextId);
-    });
-
-    session.on("Page.frameDetached", ({frameId}) => frames.delete(frameId));
-    session.on("Page.frameStartedNavigating", ({frameId, url, navigationType}) => {
-      if (frameId !== mainFrameId || /samedocument/i.test(navigationType)) return;
-      startNavigation(toShell(url), false);
+      if (name === CONNECTION) receive(JSON.parse(payload), executionContextId);
     });
     session.on("Page.frameNavigated", ({frame}) => {
-      if (frame.id === mainFrameId) frames.clear();
+      if (target.isMainFrame(frame.id)) {
+        frames.clear();
+        title = "";
+      }
       frames.set(frame.id, frameAt(toShell(frame.url)));
-      if (frame.id !== mainFrameId) return;
-      title = "";
-      documentId = frame.unreachableUrl ? "" : frame.loaderId;
-      if (documentId) emitter.emit("did-navigate", preventable(), toShell(frame.url), 200, "OK");
     });
     session.on("Page.navigatedWithinDocument", ({frameId, url}) => {
-      const address = toShell(url);
       const frame = frames.get(frameId);
-      if (frame) Object.assign(frame, {url: address});
-      if (frameId !== mainFrameId) return;
-      startNavigation(address, true);
-      emitter.emit("did-navigate-in-page", preventable(), address, true);
+      if (frame) Object.assign(frame, {url: toShell(url)});
     });
-    session.on("Page.windowOpen", ({url}) => askToOpen(url));
-    session.on("Page.lifecycleEvent", ({frameId, loaderId, name}) => {
-      if (name !== "load" || frameId !== mainFrameId || loaderId !== documentId) return;
-      emitter.emit("did-finish-load", preventable());
-      load?.resolve();
-      load = undefined;
-    });
+    session.on("Page.frameDetached", ({frameId}) => frames.delete(frameId));
+    navigation.listen(session);
 
+    session.on("Page.windowOpen", ({url}) => askToOpen(url));
     session.on("Page.javascriptDialogOpening", ({type}) => {
       if (type !== "beforeunload") return;
       const leave = preventable();
@@ -207,56 +132,14 @@ export function createPage({id, browser, preferences, size: firstSize, invoke, o
       crashed = true;
       contexts.clear();
       frames.clear();
-      failLoad("ERR_ABORTED");
+      navigation.abort();
       emitter.emit("render-process-gone", preventable(), {reason: goneReason, exitCode: 5});
     });
   }
 
-  browser.on("Target.targetDestroyed", ({targetId}) => {
-    target.then(
-      current => {
-        if (current.targetId === targetId) gone();
-      },
-      () => {},
-    );
-  });
-
-  function gone(): void {
-    if (destroyed) return;
-    failLoad("ERR_ABORTED");
-    destroyed = true;
-    emitter.emit("destroyed");
-    answerClose(true);
-    onGone();
-  }
-
-  function answerClose(closed: boolean): void {
-    closeAnswer?.(closed);
-    closeAnswer = undefined;
-  }
-
-  function startNavigation(url: string, isSameDocument: boolean): void {
-    const details = preventable({url, isSameDocument, isMainFrame: true});
-    emitter.emit("did-start-navigation", details, url, isSameDocument, true, 0, 0);
-  }
-
-  function failLoad(description: string): void {
-    if (!load) return;
-    const {address, reject} = load;
-    load = undefined;
-    const code = ERROR_CODES[description] ?? -2;
-    emitter.emit("did-fail-load", preventable(), code, description, toShell(address), true, 0, 0);
-    reject(
-      Object.assign(new Error(`${description} (${code}) loading '${toShell(address)}'`), {
-        errno: code,
-        code: description,
-        url: toShell(address),
-      }),
-    );
-  }
-
-  function receive(session: DevtoolsSession, message: PageMessage, contextId: number): void {
+  function receive(message: PageMessage, contextId: number): void {
     const context = contexts.get(contextId);
+    if (!context) return;
     if (message.type === "title") {
       title = message.title;
       emitter.emit("page-title-updated", preventable(), title, true);
@@ -264,51 +147,18 @@ export function createPage({id, browser, preferences, size: firstSize, invoke, o
     else if (message.type === "preload-error") {
       console.error(`Unable to load preload script: ${preferences.preload}\n${message.text}`);
       emitter.emit("preload-error", preventable(), preferences.preload, new Error(message.text));
-    } else if (message.type === "invoke" && context) {
-      const answer = (reply: ShellMessage) =>
-        session.tell("Runtime.evaluate", {expression: deliver(reply), uniqueContextId: context.uniqueId});
-      const event = requestFrom(frames.get(context.frameId) ?? null);
+    } else if (message.type === "invoke") {
+      const {id: request, channel} = message;
       const args = copying.read(message.args);
-      invoke(event, message.channel, Array.isArray(args) ? args : [])
-        .then(value => answer({type: "answer", id: message.id, value: copying.write(value)}))
-        .catch(error => answer({type: "refusal", id: message.id, text: `${error}`}));
+      invoke(requestFrom(frames.get(context.frameId)), channel, Array.isArray(args) ? args : [])
+        .then(value => ({type: "answer" as const, id: request, value: copying.write(value)}))
+        .catch(error => ({type: "refusal" as const, id: request, text: String(error)}))
+        .then(reply => target.deliver(reply, context.uniqueId));
     }
   }
 
-  function navigate(
-    address: string,
-    start: (session: DevtoolsSession) => Promise<Partial<Protocol.Page.navigateReturnValue>>,
-  ) {
-    return new Promise<void>((resolve, reject) => {
-      failLoad("ERR_ABORTED");
-      const current: Load = {address, resolve, reject};
-      load = current;
-      if (crashed) revive();
-      withSession(session => {
-        if (/^https?:/i.test(address)) ownNavigation = withoutFragment(address);
-        start(session).then(
-          ({errorText}) => {
-            if (load === current && errorText) failLoad(errorText.replace(/^net::/, ""));
-          },
-          () => {
-            if (load === current) failLoad("ERR_FAILED");
-          },
-        );
-      });
-    });
-  }
-
-  /** A page whose process ended never comes back to its other clients; a fresh one takes its place. */
-  function revive(): void {
-    crashed = false;
-    goneReason = "crashed";
-    lookScript = undefined;
-    const ended = target;
-    target = openTarget();
-    target
-      .then(() => ended)
-      .then(({targetId}) => browser.tell("Target.closeTarget", {targetId}))
-      .catch(() => {});
+  function requestFrom(senderFrame: WebFrameMain | null = null): IpcMainInvokeEvent {
+    return {...preventable(), type: "frame", frameId: 0, processId: 0, sender: contents, senderFrame};
   }
 
   /** No page gets a window of its own: the shell may only take note of the address. */
@@ -318,13 +168,9 @@ export function createPage({id, browser, preferences, size: firstSize, invoke, o
       frameName: "",
       features: "",
       disposition: "foreground-tab",
-      referrer: {url: contents.getURL(), policy: "strict-origin-when-cross-origin"},
+      referrer: {url: mainFrame().url, policy: "strict-origin-when-cross-origin"},
     });
     if (answer?.action !== "deny") throw new Error("The stand-in runtime opens no windows for pages.");
-  }
-
-  function requestFrom(senderFrame: WebFrameMain | null): IpcMainInvokeEvent {
-    return {...preventable(), type: "frame", frameId: 0, processId: 0, sender: contents, senderFrame};
   }
 
   const contents = playing<WebContents>(
@@ -332,37 +178,35 @@ export function createPage({id, browser, preferences, size: firstSize, invoke, o
     {
       id,
       get mainFrame() {
-        return frames.get(mainFrameId) ?? NO_FRAME;
+        return mainFrame();
       },
       isDestroyed: () => destroyed,
       isCrashed: () => crashed,
-      getURL: () => frames.get(mainFrameId)?.url ?? "",
+      getURL: () => mainFrame().url,
       getTitle: () => title,
       loadURL: address => {
-        const target = toPage(address);
-        return navigate(target, session => session.send("Page.navigate", {url: target}));
+        if (crashed) {
+          crashed = false;
+          goneReason = "crashed";
+          target.replace();
+        }
+        return navigation.load(address);
       },
       reload: () => {
-        const address = frames.get(mainFrameId)?.url;
-        if (address)
-          navigate(toPage(address), session => session.send("Page.reload").then(() => ({}))).catch(() => {});
+        navigation.reload(mainFrame().url).catch(() => {});
       },
-      send: (channel, ...args) => {
-        const event = deliver({type: "event", channel, args: copying.write(args)});
-        withSession(session => session.tell("Runtime.evaluate", {expression: event}));
-      },
-      executeJavaScript: async (expression, userGesture = false) => {
-        const {session} = await target;
-        const {result, exceptionDetails} = await session.send("Runtime.evaluate", {
-          expression,
-          userGesture,
-          awaitPromise: true,
-          returnByValue: true,
-        });
-        if (exceptionDetails)
-          throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-        return result.value;
-      },
+      send: (channel, ...args) => target.deliver({type: "event", channel, args: copying.write(args)}),
+      executeJavaScript: (expression, userGesture = false) =>
+        new Promise((resolve, reject) =>
+          target.run(session => {
+            session
+              .send("Runtime.evaluate", {expression, userGesture, awaitPromise: true, returnByValue: true})
+              .then(({result, exceptionDetails}) => {
+                if (!exceptionDetails) return resolve(result.value);
+                reject(new Error(exceptionDetails.exception?.description ?? exceptionDetails.text));
+              }, reject);
+          }),
+        ),
       setWindowOpenHandler: handler => {
         openHandler = handler;
       },
@@ -370,45 +214,30 @@ export function createPage({id, browser, preferences, size: firstSize, invoke, o
     {emitter, isDestroyed: () => destroyed},
   );
 
-  const page: Page = {
+  return {
+    ...target,
     contents,
-    targetId: async () => (await target).targetId,
-    setLook: next => {
-      look = next;
-      withSession(showLook);
-    },
-    setSize: next => {
-      size = next;
-      withSession(showSize);
-    },
     close: () =>
       new Promise(resolve => {
-        closeAnswer = resolve;
-        if (crashed) page.discard();
-        else withSession(session => session.tell("Page.close"));
+        answerClose = resolve;
+        if (crashed) target.discard();
+        else target.run(session => session.tell("Page.close"));
       }),
-    discard: () => {
-      target.then(({targetId}) => browser.tell("Target.closeTarget", {targetId})).catch(() => {});
-    },
     endProcess: async reason => {
-      const {session} = await target;
-      const ended = once(emitter, "render-process-gone");
       goneReason = reason;
-      session.tell("Page.crash");
+      const ended = once(emitter, "render-process-gone");
+      target.run(session => session.tell("Page.crash"));
       await ended;
     },
-    isMainFrame: frameId => frameId === mainFrameId,
-    admits: address => {
-      if (ownNavigation === withoutFragment(address)) {
-        ownNavigation = undefined;
-        return true;
-      }
-      const url = toShell(address);
-      const leave = preventable({url, isSameDocument: false, isMainFrame: true});
-      emitter.emit("will-navigate", leave, url, false, true, 0, 0);
-      return !leave.defaultPrevented;
+    admits: navigation.admits,
+    requestFrom: address => {
+      const frame = [...frames.values()].find(({url}) => url === address);
+      if (!frame) throw new Error(`No frame of the page shows ${address}.`);
+      return requestFrom(frame);
     },
-    frames: () => [...frames.values()],
+    edit: command =>
+      target.run(session =>
+        session.tell("Input.dispatchKeyEvent", {type: "rawKeyDown", commands: [command]}),
+      ),
   };
-  return page;
 }

@@ -34,6 +34,7 @@ export interface WindowsOptions {
   readonly browser: () => Browser;
   readonly invoke: Invoke;
   readonly workArea: () => Rectangle;
+  readonly onCreate: (page: Page) => void;
   /** A close was given up, and with it a quit that asked for it. */
   readonly onStay: () => void;
   readonly onAllClosed: () => void;
@@ -50,7 +51,7 @@ export interface DesktopWindow {
 }
 
 /** The windows of this process. Like a desktop's window manager, it lets at most one of them have the focus. */
-export function createWindows({browser, invoke, workArea, onStay, onAllClosed}: WindowsOptions) {
+export function createWindows({browser, invoke, workArea, onCreate, onStay, onAllClosed}: WindowsOptions) {
   const windows: DesktopWindow[] = [];
   /** The order in which windows had the focus, the latest last. */
   let focusOrder: WindowType[] = [];
@@ -256,6 +257,7 @@ export function createWindows({browser, invoke, workArea, onStay, onAllClosed}: 
       },
     };
     windows.push(entry);
+    onCreate(page);
 
     page.contents.on("page-title-updated", (_event, next) => {
       const keep = preventable();
@@ -273,17 +275,21 @@ export function createWindows({browser, invoke, workArea, onStay, onAllClosed}: 
     return window;
   }
 
-  class BrowserWindow {
-    constructor(options?: BrowserWindowConstructorOptions) {
-      // biome-ignore lint/correctness/noConstructorReturn: a window is made by the window manager.
-      return create(options);
-    }
-    static getAllWindows = () => windows.map(({window}) => window);
-    static getFocusedWindow = () => focused ?? null;
-    static fromWebContents = (contents: WebContents) =>
-      windows.find(({page}) => page.contents === contents)?.window ?? null;
-    static fromId = (id: number) => windows.find(entry => entry.id === id)?.window ?? null;
+  /** Called with `new`, and answers the window itself. */
+  function construct(options?: BrowserWindowConstructorOptions): WindowType {
+    return create(options);
   }
+
+  const BrowserWindow = playing<typeof WindowType>(
+    "BrowserWindow",
+    Object.assign(construct, {
+      getAllWindows: () => windows.map(({window}) => window),
+      getFocusedWindow: () => focused ?? null,
+      fromWebContents: (contents: WebContents) =>
+        windows.find(({page}) => page.contents === contents)?.window ?? null,
+      fromId: (id: number) => windows.find(entry => entry.id === id)?.window ?? null,
+    }),
+  );
 
   return {
     BrowserWindow,
@@ -298,10 +304,14 @@ export function createWindows({browser, invoke, workArea, onStay, onAllClosed}: 
     admit: (frameId: string, address: string) =>
       !popups.has(frameId) &&
       (windows.find(({page}) => page.isMainFrame(frameId))?.page.admits(address) ?? true),
-    /** A page opened a window by itself. The shell was told; the window goes before it shows anything. */
-    refusePopup: (targetId: string) => {
-      popups.add(targetId);
-      browser().tell("Target.closeTarget", {targetId});
+    /** A page that opens a window by itself was already heard; the window goes before it shows anything. */
+    refusePopups: (opening: Browser) => {
+      opening.on("Target.targetCreated", ({targetInfo: {openerId, targetId}}) => {
+        if (!openerId) return;
+        popups.add(targetId);
+        opening.tell("Target.closeTarget", {targetId});
+      });
+      opening.tell("Target.setDiscoverTargets", {discover: true, filter: [{type: "page"}]});
     },
   };
 }
