@@ -1,0 +1,180 @@
+import {once} from "node:events";
+import {cp, mkdir, writeFile} from "node:fs/promises";
+import {join} from "node:path";
+import {expect, onTestFinished, test} from "vitest";
+import {WebSocketServer} from "ws";
+import {OTHER_WINDOW_EDITS} from "../shared/bridge/windows.ts";
+import {makePrivateFolder, removePrivateFolder} from "../shared/files/plain-files.ts";
+import {type Desktop, type DesktopOptions, launchDesktop} from "./support/desktop.ts";
+
+/** A page that claims its project and answers the shell as the interface does, with edits that a test decides on. */
+const PAGE = `<!doctype html>
+<script>
+  var keepsEdits = false;
+  const project = new URLSearchParams(location.search).get("project");
+  document.title = project ?? "Lobby";
+  orbelle.onPrepare(async ({id, phase}) => {
+    if (phase === "guard") orbelle.prepareReply(id, keepsEdits ? "cancelled" : "guarded");
+    if (phase !== "finish") return;
+    await orbelle.prepareReply(id, "released");
+    orbelle.prepareReply(id, "ready");
+  });
+  orbelle.prepareReply("", "subscribed");
+  if (project) orbelle.claimWindowProject(project);
+</script>`;
+
+/** Runs the built shell with that page for its interface. */
+async function start(options: DesktopOptions = {}): Promise<Desktop> {
+  const folder = await makePrivateFolder("lumora-program-");
+  onTestFinished(() => removePrivateFolder(folder));
+  await cp(join(import.meta.dirname, "../dist/shell"), join(folder, "shell"), {recursive: true});
+  await mkdir(join(folder, "interface"));
+  await writeFile(join(folder, "interface/index.html"), PAGE);
+  const env = {
+    KIVO_API_URL: "http://127.0.0.1:9",
+    KIVO_COLLAB_URL: "ws://127.0.0.1:9/collaboration",
+    ...options.env,
+  };
+  return launchDesktop({...options, program: join(folder, "shell/main.js"), env});
+}
+
+/** The page of the window that shows a project. */
+const pageOf = (desktop: Desktop, project: string) => desktop.window(({title}) => title === project);
+
+const openProject = async (desktop: Desktop, from: string, project: string) =>
+  (await pageOf(desktop, from)).evaluate(`orbelle.openProjectWindow("${project}")`);
+
+/** The titles of the windows on the screen, the one in front in brackets. */
+async function titles(desktop: Desktop): Promise<string[]> {
+  const shown = (await desktop.windows()).filter(({isVisible}) => isVisible);
+  return shown.map(({title, isFocused}) => (isFocused ? `[${title}]` : title));
+}
+
+async function idOf(desktop: Desktop, project: string): Promise<number> {
+  const found = (await desktop.windows()).find(({title}) => title === project);
+  if (!found) throw new Error(`No window shows ${project}.`);
+  return found.id;
+}
+
+const expectWindows = (desktop: Desktop, ...expected: string[]) =>
+  expect.poll(() => titles(desktop), {timeout: 10_000}).toEqual(expected);
+
+test("each project has one window, whose page decides whether it may close", async () => {
+  const desktop = await start();
+  await expectWindows(desktop, "[Lobby]");
+  expect(await openProject(desktop, "Lobby", "notes")).toBe("opened");
+  await expectWindows(desktop, "Lobby", "[notes]");
+  const lobby = await pageOf(desktop, "Lobby");
+  const notes = await pageOf(desktop, "notes");
+  await expect
+    .poll(() => lobby.evaluate("orbelle.windows()"))
+    .toEqual({
+      count: 1,
+      claims: [{projectId: "notes", visible: true}],
+    });
+
+  await desktop.focusWindow(await idOf(desktop, "Lobby"));
+  await expectWindows(desktop, "[Lobby]", "notes");
+  expect(await openProject(desktop, "Lobby", "notes")).toBe("shown");
+  await expectWindows(desktop, "Lobby", "[notes]");
+  await desktop.focusWindow(await idOf(desktop, "Lobby"));
+  expect(await lobby.evaluate("orbelle.claimWindowProject('notes')")).toEqual({ok: false});
+  await expectWindows(desktop, "Lobby", "[notes]");
+  await expect(lobby.evaluate("orbelle.openProjectWindow('../notes')")).rejects.toThrow("Invalid project.");
+
+  await notes.evaluate("keepsEdits = true");
+  await desktop.focusWindow(await idOf(desktop, "Lobby"));
+  await desktop.closeWindow(await idOf(desktop, "notes"));
+  await expectWindows(desktop, "Lobby", "[notes]");
+  await notes.evaluate("keepsEdits = false");
+  await desktop.closeWindow(await idOf(desktop, "notes"));
+  await expectWindows(desktop, "[Lobby]");
+  expect(await lobby.evaluate("orbelle.claimWindowProject('notes')")).toEqual({ok: true});
+});
+
+test("a quit closes all windows or none, and the next start opens them again", async () => {
+  const desktop = await start();
+  await openProject(desktop, "Lobby", "notes");
+  await openProject(desktop, "notes", "games");
+  await expectWindows(desktop, "Lobby", "notes", "[games]");
+  await desktop.moveWindow(await idOf(desktop, "games"), {x: 111, y: 77, width: 900, height: 650});
+
+  const notes = await pageOf(desktop, "notes");
+  await notes.evaluate("keepsEdits = true");
+  await desktop.quit();
+  await expectWindows(desktop, "Lobby", "[notes]", "games");
+  expect(await openProject(desktop, "notes", "games")).toBe("shown");
+  await notes.evaluate("keepsEdits = false");
+  await desktop.quit();
+  expect(await desktop.waitForExit()).toBe(0);
+
+  const again = await start({home: desktop.home});
+  await expectWindows(again, "[games]", "notes", "Lobby");
+  expect((await again.windows())[0]?.bounds).toEqual({x: 111, y: 77, width: 900, height: 650});
+
+  // A process that is killed loses nothing of it either.
+  await again.kill();
+  const third = await start({home: desktop.home});
+  await expectWindows(third, "[games]", "notes", "Lobby");
+});
+
+test("an account change closes the other windows, unless one of them keeps its edits", async () => {
+  const desktop = await start();
+  await openProject(desktop, "Lobby", "notes");
+  await expectWindows(desktop, "Lobby", "[notes]");
+  const lobby = await pageOf(desktop, "Lobby");
+  const notes = await pageOf(desktop, "notes");
+  await notes.evaluate("keepsEdits = true");
+  const signIn = "orbelle.setAccountToken('a-new-token')";
+  await expect(lobby.evaluate(signIn)).rejects.toThrow(OTHER_WINDOW_EDITS);
+  expect(await lobby.evaluate("orbelle.getAccountToken()")).toBe(null);
+
+  await notes.evaluate("keepsEdits = false");
+  await lobby.evaluate(signIn);
+  await expectWindows(desktop, "[Lobby]");
+  expect(await lobby.evaluate("orbelle.getAccountToken()")).toBe("a-new-token");
+
+  await openProject(desktop, "Lobby", "games");
+  const games = await pageOf(desktop, "games");
+  expect(await lobby.evaluate("orbelle.expireAccountToken('an-older-token')")).toBe(false);
+  expect(await games.evaluate("orbelle.expireAccountToken('a-new-token')")).toBe(true);
+  await expectWindows(desktop, "[games]");
+  expect(await games.evaluate("orbelle.getAccountToken()")).toBe(null);
+});
+
+test("a crashed page comes back onto its project, once", async () => {
+  const desktop = await start();
+  await openProject(desktop, "Lobby", "notes");
+  await expectWindows(desktop, "Lobby", "[notes]");
+  const id = await idOf(desktop, "notes");
+  const documentAge = async () => (await pageOf(desktop, "notes")).evaluate("performance.timeOrigin");
+  const before = await documentAge();
+  await desktop.endPageProcess(id, "crashed");
+  await expect.poll(documentAge, {timeout: 10_000}).toBeGreaterThan(Number(before));
+  const lobby = await pageOf(desktop, "Lobby");
+  await expect.poll(() => lobby.evaluate("orbelle.openProjectWindow('notes')")).toBe("shown");
+
+  await desktop.endPageProcess(id, "crashed");
+  expect(await lobby.evaluate("orbelle.claimWindowProject('notes')")).toEqual({ok: true});
+});
+
+test("pages reach the sockets of their service, and no others", async () => {
+  const [service, stranger] = await Promise.all(
+    Array.from({length: 2}, async () => {
+      const sockets = new WebSocketServer({host: "127.0.0.1", port: 0});
+      onTestFinished(() => sockets.close());
+      await once(sockets, "listening");
+      const address = sockets.address();
+      return typeof address === "object" ? `127.0.0.1:${address?.port}` : address;
+    }),
+  );
+  const desktop = await start({env: {KIVO_API_URL: `http://${service}`}});
+  const page = await desktop.window();
+  const connect = (host: string | undefined) =>
+    page.evaluate(`new Promise(done => {
+      const socket = new WebSocket("ws://${host}/events");
+      socket.onopen = () => done("open");
+      socket.onerror = () => done("refused");
+    })`);
+  expect([await connect(service), await connect(stranger)]).toEqual(["open", "refused"]);
+});
