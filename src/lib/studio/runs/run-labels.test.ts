@@ -1,0 +1,106 @@
+import {afterEach, beforeEach, expect, test, vi} from "vitest";
+import {createRunLabels} from "./run-labels.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function openLabels() {
+  const labels = createRunLabels();
+  const listener = vi.fn();
+  labels.subscribe(listener);
+  /** How often the readers were told since the last look. */
+  const told = () => {
+    const {length} = listener.mock.calls;
+    listener.mockClear();
+    return length;
+  };
+  return {...labels, told};
+}
+const TEN_MINUTES = 600_000;
+
+test("the later stage stands, and the last one stays readable when it is cleared", () => {
+  const {applyStageEvent, runStage, lastRunStage, told} = openLabels();
+  const say = (stage: unknown, at: number, etaMs?: number) =>
+    applyStageEvent({messageId: "m", stage, at, etaMs});
+  say("workspace-preparing", 7, 2_000);
+  say("thinking", 5);
+  for (const word of ["Thinking", "", `a${"-".repeat(40)}`, 1, undefined]) say(word, 9);
+  expect(told()).toBe(1);
+  const stage = {stage: "workspace-preparing", at: 7, etaMs: 2_000};
+  expect(runStage("m")).toEqual(stage);
+
+  vi.advanceTimersByTime(TEN_MINUTES / 2);
+  say("workspace-preparing", 8, 2_000);
+  expect([runStage("m"), told()]).toEqual([stage, 0]);
+  vi.advanceTimersByTime(TEN_MINUTES / 2);
+  expect([runStage("m"), lastRunStage("m")]).toEqual([undefined, undefined]);
+
+  say("thinking", 9);
+  say(null, 9);
+  expect([runStage("m"), lastRunStage("m")]).toEqual([undefined, {stage: "thinking", at: 9}]);
+  applyStageEvent({messageId: "", stage: "thinking", at: 1});
+  applyStageEvent({messageId: "m", stage: "thinking", at: Number.NaN});
+  applyStageEvent([]);
+  expect(runStage("")).toBeUndefined();
+});
+
+test("activity labels are short, tidy and ordered", () => {
+  const {applyActivityEvent, activityLabel, told} = openLabels();
+  const say = (label: unknown, at: number) => applyActivityEvent({messageId: "m", label, at});
+  say(null, 1);
+  say("a".repeat(61), 1);
+  say(" \n ", 1);
+  expect(told()).toBe(0);
+  say("  Reading \n the  plan ", 5);
+  say("Reading the plan", 5);
+  say("Older", 4);
+  say(null, 4);
+  expect([activityLabel("m"), told()]).toEqual(["Reading the plan", 1]);
+  say("Testing", 5);
+  expect(activityLabel("m")).toBe("Testing");
+  say(null, 5);
+  expect([activityLabel("m"), told()]).toEqual([undefined, 2]);
+});
+
+test("256 replies are remembered; the one changed least recently goes first", () => {
+  const {applyStageEvent, runStage, lastRunStage} = openLabels();
+  for (let index = 0; index < 256; index++)
+    applyStageEvent({messageId: `m${index}`, stage: "thinking", at: 1});
+  applyStageEvent({messageId: "m0", stage: "writing", at: 2});
+  applyStageEvent({messageId: "new", stage: "thinking", at: 1});
+  expect([runStage("m0"), runStage("m1"), lastRunStage("m1")]).toMatchObject([
+    {stage: "writing"},
+    undefined,
+    undefined,
+  ]);
+});
+
+test("a snapshot ends what its room no longer runs, and leaves other rooms alone", () => {
+  const {syncActivityLabels, syncRunStages, activityLabel, runStage, lastRunStage, told} = openLabels();
+  const run = (messageId: string, words: object = {}) => ({messageId, threadId: "t", ...words});
+  const working = {activity: {label: "Working", at: 1}, stage: {stage: "thinking", at: 1}};
+  const all = ["ended", "waiting", "elsewhere"].map(id => run(id, working));
+  syncActivityLabels(all);
+  syncRunStages(all);
+  expect(told()).toBe(2);
+
+  const messages = [{id: "ended"}, {id: "waiting"}];
+  const entries = [run("waiting"), run("staged", working)];
+  syncActivityLabels(entries, messages);
+  syncRunStages(entries, messages);
+  expect(told()).toBe(2);
+  const seen = ["ended", "waiting", "elsewhere", "staged"].map(id => [
+    activityLabel(id),
+    runStage(id)?.stage,
+    lastRunStage(id)?.stage,
+  ]);
+  expect(seen).toEqual([
+    [undefined, undefined, undefined],
+    ["Working", undefined, "thinking"],
+    ["Working", "thinking", "thinking"],
+    ["Working", "thinking", "thinking"],
+  ]);
+  syncActivityLabels(entries, messages);
+  syncRunStages(entries, messages);
+  expect(told()).toBe(0);
+});

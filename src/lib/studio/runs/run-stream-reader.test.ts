@@ -1,0 +1,195 @@
+import {afterEach, beforeEach, expect, test, vi} from "vitest";
+import type {RunStreamFrame} from "./room-merge.ts";
+import {readRunStreamFrames} from "./run-stream-frames.ts";
+import {type RunStreamOptions, subscribeRunStreams} from "./run-stream-reader.ts";
+import {testMessage, testOrder} from "./test-room.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const frame = (sequence: number, change: object = {}) => ({
+  message: testMessage({content: "One"}),
+  order: testOrder(sequence),
+  roomRevision: 1,
+  ...change,
+});
+const block = (data: unknown) => `data: ${JSON.stringify(data)}\n\n`;
+
+async function read(text: string, chunkSize = text.length): Promise<RunStreamFrame[]> {
+  const bytes = new TextEncoder().encode(text);
+  const body = new ReadableStream<Uint8Array>({
+    start(controller) {
+      for (let at = 0; at < bytes.length; at += chunkSize)
+        controller.enqueue(bytes.slice(at, at + chunkSize));
+      controller.close();
+    },
+  });
+  const frames: RunStreamFrame[] = [];
+  for await (const received of readRunStreamFrames(body, "m")) frames.push(received);
+  return frames;
+}
+
+test("frames are rebuilt from what the ones before them said, whatever the pieces they come in", async () => {
+  const tools = [{name: "Read"}];
+  const stream =
+    ": hello\n\n" +
+    block(frame(1, {message: testMessage({content: "Grüße ", tools})})) +
+    "event: ping\n\n" +
+    block(frame(2, {append: {offset: 6, text: "an "}, toolsUnchanged: true})) +
+    block(frame(3, {append: {offset: 9, text: "alle"}, activeRun: {messageId: "m", threadId: "t"}}));
+  const whole = await read(stream);
+  expect(whole.map(({message}) => [message.content, message.tools])).toEqual([
+    ["Grüße ", tools],
+    ["Grüße an ", tools],
+    ["Grüße an alle", undefined],
+  ]);
+  expect(await read(stream, 1)).toEqual(whole);
+});
+
+test.each([
+  ["begins with a change", frame(1, {append: {offset: 0, text: "x"}})],
+  ["leaves out its first tools", frame(1, {toolsUnchanged: true})],
+  ["misses a character", frame(2, {append: {offset: 4, text: "x"}})],
+  ["is of another run", frame(2, {message: testMessage({id: "other"})})],
+  ["has no order", frame(2, {order: undefined})],
+  ["has no revision", frame(2, {roomRevision: -1})],
+])("a stream that %s ends there", async (name, broken) => {
+  const start = name.startsWith("begins") || name.startsWith("leaves") ? "" : block(frame(1));
+  const frames = await read(start + block(broken) + block(frame(3)));
+  expect(frames).toHaveLength(start ? 1 : 0);
+});
+
+/** The service's list, made when it is asked for. */
+const listOf = (runIds: readonly string[], lifeMs: number) => () =>
+  Response.json({
+    enabled: true,
+    streams: runIds.map(runId => ({runId, capability: `cap ${runId}`, expiresAt: Date.now() + lifeMs})),
+  });
+
+/** A service that lists runs and streams them as the test says. */
+function openService(firstList: () => Response, options: RunStreamOptions = {}) {
+  let list = firstList;
+  const lists: number[] = [];
+  const opened: {
+    readonly runId: string;
+    readonly signal: AbortSignal;
+    readonly headers: Headers;
+    send(text: string): void;
+    end(): void;
+  }[] = [];
+  const frames: [string, string | null][] = [];
+  const started = Date.now();
+  const stop = subscribeRunStreams(
+    "https://lumora.test",
+    "r",
+    "token",
+    (runId, received) => frames.push([runId, received?.message.content ?? null]),
+    {
+      fetch: async (address, {headers, signal} = {}) => {
+        const path = new URL(String(address)).pathname;
+        if (path === "/api/rooms/r/run-streams") {
+          lists.push(Date.now() - started);
+          return list();
+        }
+        const {readable, writable} = new TransformStream<Uint8Array, Uint8Array>();
+        const writer = writable.getWriter();
+        signal?.addEventListener("abort", () => writer.abort(signal.reason).catch(() => undefined));
+        opened.push({
+          runId: path.split("/")[3] ?? "",
+          signal: signal ?? new AbortController().signal,
+          headers: new Headers(headers),
+          send: text => void writer.write(new TextEncoder().encode(text)).catch(() => undefined),
+          end: () => void writer.close().catch(() => undefined),
+        });
+        return new Response(readable);
+      },
+      timeLimit: () => new AbortController().signal,
+      ...options,
+    },
+  );
+  return {
+    lists,
+    opened,
+    frames,
+    stop,
+    answerLists: (answer: () => Response) => {
+      list = answer;
+    },
+    pass: (ms: number) => vi.advanceTimersByTimeAsync(ms),
+  };
+}
+
+test("a run is followed while it is listed, and withdrawn after", async () => {
+  const {answerLists, pass, opened, frames, lists, stop} = openService(listOf([], 0));
+  await pass(0);
+  answerLists(listOf(["m"], 600_000));
+  await pass(2_000);
+  expect(opened[0]?.headers.get("x-tobble-generation-capability")).toBe("cap m");
+  expect(opened[0]?.headers.get("authorization")).toBe("Bearer token");
+  opened[0]?.send(block(frame(1)));
+  await pass(2_000);
+  answerLists(listOf([], 0));
+  await pass(2_000);
+  expect(frames).toEqual([
+    ["m", "One"],
+    ["m", null],
+  ]);
+  expect([opened.length, opened[0]?.signal.aborted, lists]).toEqual([1, true, [0, 2_000, 4_000, 6_000]]);
+  answerLists(listOf(["m"], 600_000));
+  await pass(2_000);
+  stop();
+  await pass(60_000);
+  expect([frames.length, lists.length, opened[1]?.signal.aborted]).toEqual([2, 5, true]);
+});
+
+test("a stream is opened again before its grant ends", async () => {
+  const {pass, opened, lists} = openService(listOf(["m"], 60_000), {interval: () => 1_000_000});
+  await pass(50_049);
+  expect([opened.length, lists]).toEqual([1, [0]]);
+  await pass(1);
+  expect(lists).toEqual([0, 50_050]);
+  expect(opened.map(({signal}) => signal.aborted)).toEqual([true, false]);
+});
+
+test("a stream that keeps ending is tried ever more seldom, until it tells something", async () => {
+  const {pass, opened, lists} = openService(listOf(["m"], 10_000_000), {interval: () => 1_000_000});
+  await pass(0);
+  const waits: number[] = [];
+  for (let ending = 0; ending < 7; ending++) {
+    if (ending === 6) opened.at(-1)?.send(block(frame(1)));
+    await pass(0);
+    opened.at(-1)?.end();
+    const before = lists.length;
+    let waited = 0;
+    for (; lists.length === before; waited += 1_000) await pass(1_000);
+    waits.push(waited);
+  }
+  expect(waits).toEqual([2_000, 4_000, 8_000, 16_000, 20_000, 20_000, 2_000]);
+});
+
+test("a room without streams is left alone, and a refused account sees none", async () => {
+  let wake = () => {};
+  const service = openService(listOf(["m"], 600_000), {
+    interval: () => 300,
+    subscribe: listener => {
+      wake = listener;
+      return () => undefined;
+    },
+  });
+  await service.pass(1);
+  service.opened[0]?.send(block(frame(1)));
+  await service.pass(1_000);
+  expect(service.lists).toHaveLength(1);
+  service.answerLists(() => new Response(null, {status: 403}));
+  wake();
+  await service.pass(1);
+  expect(service.frames.at(-1)).toEqual(["m", null]);
+  service.answerLists(() => new Response(null, {status: 500}));
+  await service.pass(2_000);
+  service.answerLists(() => Response.json({enabled: false, streams: []}));
+  await service.pass(2_000);
+  const {length} = service.lists;
+  wake();
+  await service.pass(60_000);
+  expect(service.lists).toHaveLength(length);
+});
