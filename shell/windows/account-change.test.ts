@@ -67,6 +67,17 @@ test("prepared windows wait for the change, which does not ask them again", asyn
   expect([other.destroyed, windows.accountHeld()]).toEqual([true, false]);
 });
 
+test("of two windows that change the account at once, the first goes on and takes the other along", async () => {
+  using three = await openThree();
+  const {windows, initiator, other} = three;
+  const both = [initiator, other].map(window => windows.prepareAccountChange(window.webContents));
+  expect(await Promise.all(both)).toEqual([{ok: true}, {ok: false}]);
+  expect(initiator.webContents.phases()).toEqual([]);
+  await expect(windows.changeAccount(other.webContents, () => true)).rejects.toThrow(OTHER_WINDOW_EDITS);
+  await windows.changeAccount(initiator.webContents, () => true);
+  expect(windows.all().map(({window}) => window)).toEqual([initiator]);
+});
+
 test.each([
   ["is called off", three => three.windows.cancelAccountChange(three.initiator.webContents)],
   ["takes longer than a minute", three => three.app.clock.advance(60_000)],

@@ -68,6 +68,8 @@ export function createAccountChanges({
     operation: RunningOperation<"account">,
     initiator: WindowRecord | undefined,
   ): Promise<boolean> {
+    // It has wound down for another window's change itself, and closes or reloads with that.
+    if (initiator && participating(initiator)) return false;
     const others = () => list.staying().filter(record => record !== initiator);
     if (!(await protocol.guard(operation, others))) {
       protocol.callOff(operation.participants);
