@@ -1,9 +1,10 @@
 import type {UpdateMenuState} from "../updates/update-status.ts";
 import {PRODUCT_NAME} from "./configuration.ts";
-import type {DesktopRuntime, MenuItemConstructorOptions} from "./desktop-runtime.ts";
+import type {MenuItemConstructorOptions} from "./desktop-runtime.ts";
 
 export interface ApplicationMenuOptions {
-  readonly Menu: Pick<DesktopRuntime["Menu"], "buildFromTemplate" | "setApplicationMenu">;
+  /** Builds a menu and makes it the application's. */
+  readonly showTemplate: (template: MenuItemConstructorOptions[]) => void;
   readonly platform?: string;
   /** The interface comes from a development server, so its tools are at hand. */
   readonly isDevelopment: boolean;
@@ -19,7 +20,7 @@ export interface ApplicationMenuOptions {
 
 /** The runtime cannot change a label once a menu is built, so the whole menu is built anew for a new state. */
 export function createApplicationMenu({
-  Menu,
+  showTemplate,
   platform = process.platform,
   isDevelopment,
   accountWindowItems,
@@ -104,7 +105,7 @@ export function createApplicationMenu({
       const text = JSON.stringify(state);
       if (text === shown) return;
       shown = text;
-      Menu.setApplicationMenu(Menu.buildFromTemplate(template(state)));
+      showTemplate(template(state));
     },
   };
 }

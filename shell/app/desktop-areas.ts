@@ -3,7 +3,15 @@ import {join} from "node:path";
 import type {DesktopAccountTransition} from "../account/account-transition.ts";
 import type {AccountWindowProfile} from "../account/account-window-profile.ts";
 import type {BridgeHandlers, Broadcast, TrustedSender} from "../bridge/channels.ts";
-import type {BrowserWindow, DesktopRuntime, WebContents} from "./desktop-runtime.ts";
+import type {
+  App,
+  BrowserWindow,
+  Dialog,
+  Net,
+  PowerSaveBlocker,
+  Shell,
+  WebContents,
+} from "./desktop-runtime.ts";
 import type {
   ConnectedFolder,
   DesktopServices,
@@ -32,7 +40,13 @@ export interface DesktopAreas {
 
 export interface DesktopAreasOptions {
   readonly services: DesktopServices;
-  readonly runtime: Pick<DesktopRuntime, "app" | "dialog" | "net" | "powerSaveBlocker" | "shell">;
+  readonly runtime: {
+    readonly app: Pick<App, "isPackaged" | "getAppPath" | "getVersion">;
+    readonly dialog: Pick<Dialog, "showOpenDialog">;
+    readonly net: Pick<Net, "isOnline">;
+    readonly powerSaveBlocker: Pick<PowerSaveBlocker, "start" | "stop">;
+    readonly shell: Pick<Shell, "openExternal" | "showItemInFolder">;
+  };
   readonly profile: AccountWindowProfile;
   readonly serviceUrl: string;
   readonly handlers: BridgeHandlers;

@@ -8,7 +8,7 @@ import {createUpdateDialog} from "../updates/update-dialog.ts";
 import {createUpdateStatus} from "../updates/update-status.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
 import {serveInterface} from "../windows/interface-scheme.ts";
-import type {createWindowWiring} from "../windows/window-wiring.ts";
+import type {WindowWiring} from "../windows/window-wiring.ts";
 import {createApplicationMenu} from "./application-menu.ts";
 import {PRODUCT_NAME, type ShellConfiguration} from "./configuration.ts";
 import {demoPlayersMenu} from "./demo-players-menu.ts";
@@ -26,7 +26,7 @@ export interface ShellParts {
   readonly profile: AccountWindowProfile;
   readonly trusted: TrustedSender;
   readonly windows: AppWindows;
-  readonly wiring: ReturnType<typeof createWindowWiring>;
+  readonly wiring: WindowWiring;
   readonly leadWindow: () => BrowserWindow | null;
   readonly links: LinkDelivery;
   readonly accountWindows: AccountWindows;
@@ -104,7 +104,7 @@ async function startUpdating({
     },
   });
   const menu = createApplicationMenu({
-    Menu,
+    showTemplate: template => Menu.setApplicationMenu(Menu.buildFromTemplate(template)),
     isDevelopment: configuration.developmentUrl !== null,
     accountWindowItems: accountWindows.menuItems,
     demoPlayers: demoPlayersMenu(used =>

@@ -1,15 +1,19 @@
 import type {AccountWindows} from "../account/account-windows.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
-import type {DesktopAreas} from "./desktop-areas.ts";
 import type {App, Dialog} from "./desktop-runtime.ts";
 import type {DesktopWork} from "./desktop-work.ts";
+import type {ProjectMemory} from "./project-memory.ts";
+import type {TobbleWiring} from "./tobble-wiring.ts";
 
 export interface QuitOptions {
   readonly app: Pick<App, "quit" | "isReady">;
   readonly dialog: Pick<Dialog, "showErrorBox">;
   readonly windows: Pick<AppWindows, "quit" | "abortCommittedQuit" | "all">;
   readonly accountWindows: Pick<AccountWindows, "acceptWindows">;
-  readonly areas: Pick<DesktopAreas, "memory" | "tobble">;
+  readonly areas: {
+    readonly memory?: Pick<ProjectMemory, "reopen">;
+    readonly tobble?: Pick<TobbleWiring, "catchUpTobble">;
+  };
   readonly stopAccountWork: DesktopWork["stopAccountWork"];
   readonly restoreWindows: () => Promise<unknown>;
 }

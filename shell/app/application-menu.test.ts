@@ -1,0 +1,76 @@
+import {expect, test} from "vitest";
+import type {UpdateMenuState} from "../updates/update-status.ts";
+import {createApplicationMenu} from "./application-menu.ts";
+import {demoPlayersMenu} from "./demo-players-menu.ts";
+import type {MenuItemConstructorOptions} from "./desktop-runtime.ts";
+
+const idle: UpdateMenuState = {
+  checkLabel: "Check for updates…",
+  checkEnabled: true,
+  installVisible: false,
+  applyVisible: false,
+};
+
+type Item = MenuItemConstructorOptions;
+
+const itemsOf = (item: Item | undefined) => (Array.isArray(item?.submenu) ? item.submenu : []);
+const nameOf = ({label, role, type}: Item) => label ?? role ?? type;
+
+/** The menu as its last template describes it. */
+function setUp(platform: string, isDevelopment = false) {
+  const templates: Item[][] = [];
+  const nothing = async () => {};
+  const menu = createApplicationMenu({
+    showTemplate: template => templates.push(template),
+    platform,
+    isDevelopment,
+    accountWindowItems: () => [{label: "New Window for Another Account"}],
+    demoPlayers: demoPlayersMenu(() => null),
+    actions: {
+      checkForUpdates: nothing,
+      showUpdateStatus: nothing,
+      installNativeUpdate: nothing,
+      applyRendererUpdate: nothing,
+    },
+  });
+  const submenu = (label: string) => itemsOf(templates.at(-1)?.find(item => item.label === label));
+  return {menu, templates, submenu};
+}
+
+test("each platform finds the update items where it expects them", () => {
+  const updates = ["Check for updates…", "Update status…", "Restart to update", "Update now"];
+  const mac = setUp("darwin");
+  mac.menu.show(idle);
+  expect(mac.templates[0]?.map(nameOf)).toEqual(["Lumora", "Edit", "View", "Window"]);
+  expect(mac.submenu("Lumora").map(nameOf).slice(0, 6)).toEqual(["About Lumora", ...updates, "separator"]);
+
+  const linux = setUp("linux", true);
+  linux.menu.show(idle);
+  expect(linux.templates[0]?.map(nameOf)).toEqual(["Edit", "View", "Window", "Help"]);
+  expect(linux.submenu("Help").map(nameOf)).toEqual(updates);
+  expect(linux.submenu("View").map(nameOf).slice(0, 2)).toEqual(["reload", "toggleDevTools"]);
+  expect(mac.submenu("View").map(nameOf).slice(0, 2)).toEqual(["reload", "separator"]);
+  expect(linux.submenu("Window").map(nameOf)).toEqual([
+    "New Window for Another Account",
+    "Demo players",
+    "separator",
+    "minimize",
+    "zoom",
+    "close",
+  ]);
+});
+
+test("the menu is built anew only when the updates show something else", () => {
+  const {menu, templates, submenu} = setUp("linux");
+  menu.show(idle);
+  menu.show({...idle});
+  menu.show({...idle, checkLabel: "Downloading update… 1%", checkEnabled: false, installVisible: true});
+  expect(templates).toHaveLength(2);
+  const items = submenu("Help");
+  expect(items.find(({id}) => id === "updates-check")).toMatchObject({
+    label: "Downloading update… 1%",
+    enabled: false,
+  });
+  expect(items.find(({id}) => id === "updates-install")?.visible).toBe(true);
+  expect(items.find(({id}) => id === "renderer-apply")?.visible).toBe(false);
+});

@@ -1,0 +1,109 @@
+import {expect, onTestFinished, test, vi} from "vitest";
+import {openFakeWindows, settled} from "../windows/fake-windows.ts";
+import {createQuit} from "./quit.ts";
+
+/** The program with two windows. Asking it to quit is answered as the runtime would: ended, or held back. */
+async function setUp() {
+  const app = openFakeWindows();
+  onTestFinished(app[Symbol.dispose]);
+  const {windows, open, opened} = app;
+  const memory = {reopen: vi.fn(() => true)};
+  const tobble = {catchUpTobble: vi.fn(async () => {})};
+  const state = {ended: false};
+  const calls = {
+    stopAccountWork: vi.fn(async () => {}),
+    showErrorBox: vi.fn(),
+    acceptWindows: vi.fn(),
+  };
+  const askToQuit = () => {
+    let held = false;
+    quit.beforeQuit({
+      preventDefault() {
+        held = true;
+      },
+    });
+    state.ended = !held;
+  };
+  const quit = createQuit({
+    app: {quit: askToQuit, isReady: () => true},
+    dialog: calls,
+    windows,
+    accountWindows: calls,
+    areas: {memory, tobble},
+    stopAccountWork: calls.stopAccountWork,
+    restoreWindows: windows.restore,
+  });
+  const [first, second] = [await open("a"), await open("b")];
+  return {windows, opened, first, second, quit, askToQuit, state, calls, memory, tobble};
+}
+
+test("the program ends once every window is ready and the desktop work has stopped", async () => {
+  const {quit, askToQuit, state, calls, second} = await setUp();
+  second.webContents.busy = true;
+  askToQuit();
+  askToQuit();
+  await settled();
+  expect([state.ended, quit.isRequested(), calls.stopAccountWork.mock.calls.length]).toEqual([
+    false,
+    true,
+    0,
+  ]);
+  second.webContents.reply("ready");
+  await settled();
+  expect([state.ended, calls.stopAccountWork.mock.calls.length]).toEqual([true, 1]);
+});
+
+test("a window that keeps its edits keeps the program, until the next quit", async () => {
+  const {quit, askToQuit, state, second} = await setUp();
+  second.webContents.edits = "kept";
+  askToQuit();
+  await settled();
+  expect([state.ended, quit.isRequested(), second.visible]).toEqual([false, false, true]);
+  second.webContents.edits = "none";
+  askToQuit();
+  await settled();
+  expect(state.ended).toBe(true);
+});
+
+test("when the desktop work does not stop, everything that the quit closed comes back", async () => {
+  const {windows, first, second, quit, askToQuit, state, calls, memory, tobble} = await setUp();
+  calls.stopAccountWork.mockRejectedValueOnce(new Error("An account window is still stopping."));
+  askToQuit();
+  await settled();
+  expect([state.ended, quit.isRequested(), windows.isQuitting()]).toEqual([false, false, false]);
+  expect([first.visible, second.visible, first.urls, second.urls]).toEqual([
+    true,
+    true,
+    ["a", "a"],
+    ["b", "b"],
+  ]);
+  expect(calls.acceptWindows).toHaveBeenCalled();
+  expect(memory.reopen).toHaveBeenCalled();
+  expect(tobble.catchUpTobble).toHaveBeenCalled();
+  expect(calls.showErrorBox).toHaveBeenCalledWith(
+    "Desktop operations are still stopping",
+    "Lumora could not confirm that desktop operations stopped. Try again before quitting or installing an update.",
+  );
+
+  second.webContents.edits = "kept";
+  askToQuit();
+  await settled();
+  expect(state.ended).toBe(false);
+  second.webContents.edits = "none";
+  askToQuit();
+  await settled();
+  expect(state.ended).toBe(true);
+});
+
+test("a failed quit after the last window closed opens that window again", async () => {
+  const {windows, first, second, opened, askToQuit, calls} = await setUp();
+  for (const window of [first, second]) {
+    window.close();
+    await settled();
+  }
+  expect(windows.all()).toEqual([]);
+  calls.stopAccountWork.mockRejectedValueOnce(new Error("An account window is still stopping."));
+  askToQuit();
+  await settled();
+  expect(opened.slice(2).map(({urls}) => urls)).toEqual([["b"]]);
+});

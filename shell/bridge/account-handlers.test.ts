@@ -1,0 +1,91 @@
+import {mkdtempSync} from "node:fs";
+import {tmpdir} from "node:os";
+import {join} from "node:path";
+import {expect, onTestFinished, test, vi} from "vitest";
+import {createDesktopAccountTransition} from "../account/account-transition.ts";
+import {createMagicLinkClient} from "../account/magic-link-client.ts";
+import {createTestSafeStorage} from "../account/test-safe-storage.ts";
+import {createTokenVault} from "../account/token-vault.ts";
+import {openFakeWindows, settled} from "../windows/fake-windows.ts";
+import {registerAccountHandlers} from "./account-handlers.ts";
+import {createFakeBridge} from "./fake-bridge.ts";
+
+/** Two windows of one account, with the real vault, transition and window registry behind them. */
+async function setUp() {
+  const app = openFakeWindows();
+  onTestFinished(app[Symbol.dispose]);
+  const vaultOptions = {
+    safeStorage: createTestSafeStorage(),
+    directory: mkdtempSync(join(tmpdir(), "lumora-account-")),
+    serviceUrl: "https://a.example",
+  };
+  const vault = createTokenVault(vaultOptions);
+  vault.set("first-account");
+  const cleanup = vi.fn(async () => {});
+  const refreshOwnerState = vi.fn();
+  const {handlers, ask} = createFakeBridge();
+  registerAccountHandlers({
+    bridge: handlers,
+    windows: app.windows,
+    vault,
+    transition: createDesktopAccountTransition({getOwner: vault.get, cleanup}),
+    magicLink: createMagicLinkClient({...vaultOptions, accountVault: vault}),
+    refreshOwnerState,
+  });
+  const other = await app.open("a");
+  const window = await app.open("b");
+  const request = (...[channel, ...args]: [Parameters<typeof ask>[1], ...unknown[]]) =>
+    ask(window.webContents, channel, args);
+  return {app, vault, cleanup, refreshOwnerState, other, window, request, ask};
+}
+
+test("another account closes the other windows once their work and the desktop's has stopped", async () => {
+  const {vault, cleanup, refreshOwnerState, other, window, request} = await setUp();
+  cleanup.mockImplementation(async () => {
+    expect(other.webContents.phases()).toEqual(["account guard", "account finish"]);
+    expect(vault.get()).toBe("first-account");
+  });
+  expect(await request("kivo:account:set", "second-account")).toEqual({persistent: true});
+  expect([vault.get(), other.destroyed, window.destroyed]).toEqual(["second-account", true, false]);
+  expect(refreshOwnerState).toHaveBeenCalledTimes(1);
+});
+
+test("the same account again closes nothing, and frees windows that were held for a change", async () => {
+  const {other, request} = await setUp();
+  expect(await request("kivo:account:prepare-change")).toEqual({ok: true});
+  expect(await request("kivo:account:set", "first-account")).toEqual({persistent: true});
+  await settled();
+  expect([other.destroyed, other.urls]).toEqual([false, ["a", "a"]]);
+});
+
+test("a change that fails keeps the account, and the other windows load their projects again", async () => {
+  const {vault, cleanup, other, request} = await setUp();
+  await expect(request("kivo:account:set", "no token")).rejects.toThrow("Invalid account session");
+  cleanup.mockRejectedValueOnce(new Error("Desktop operation cleanup could not be confirmed."));
+  await expect(request("kivo:account:set", null)).rejects.toThrow("cleanup could not be confirmed");
+  await settled();
+  expect([vault.get(), other.urls]).toEqual(["first-account", ["a", "a", "a"]]);
+
+  other.webContents.edits = "kept";
+  await expect(request("kivo:account:set", null)).rejects.toThrow(
+    "Finish or discard your unsaved edits in the other window first.",
+  );
+  expect(await request("kivo:account:prepare-change")).toEqual({ok: false});
+  expect([vault.get(), other.destroyed]).toEqual(["first-account", false]);
+});
+
+test("only the very token that expired is cleared", async () => {
+  const {vault, other, window, request} = await setUp();
+  for (const token of ["older-account", "", "x".repeat(16_385), undefined])
+    expect(await request("kivo:account:expire", token)).toBe(false);
+  expect([vault.get(), other.destroyed]).toEqual(["first-account", false]);
+  expect(await request("kivo:account:expire", "first-account")).toBe(true);
+  expect([vault.get(), other.destroyed, window.destroyed]).toEqual([null, true, false]);
+});
+
+test("nobody changes the account while the program quits", async () => {
+  const {app, request} = await setUp();
+  await app.windows.quit();
+  await expect(request("kivo:account:set", null)).rejects.toThrow("Lumora is quitting.");
+  expect(await request("kivo:account:prepare-change")).toEqual({ok: false});
+});

@@ -1,0 +1,93 @@
+import {expect, onTestFinished, test, vi} from "vitest";
+import {openFakeWindows} from "../windows/fake-windows.ts";
+import {createLinkDelivery} from "./link-delivery.ts";
+
+const invite = "abcdefghij0123456789";
+const signIn = `orbelle://auth?request=${"r".repeat(43)}&code=${"c".repeat(43)}`;
+const pending = {
+  requestId: "r".repeat(43),
+  email: "ada@example.com",
+  requestedAt: 0,
+  expiresAt: "",
+  persistent: true,
+  ready: true,
+};
+
+async function setUp(startArguments: string[] = []) {
+  const app = openFakeWindows();
+  onTestFinished(app[Symbol.dispose]);
+  const window = await app.open("a");
+  const send = vi.spyOn(window.webContents, "send");
+  const state = {ready: true, accepts: true};
+  const vault = {get: vi.fn((): string | null => null), set: vi.fn(() => ({persistent: true}))};
+  const routeMagicLink = vi.fn(async () => false);
+  const restoreWindows = vi.fn(async () => {});
+  const links = createLinkDelivery({
+    startArguments,
+    isReady: () => state.ready,
+    windows: app.windows,
+    restoreWindows,
+    inviteVault: vault,
+    magicLink: {accept: () => state.accepts, metadata: () => pending},
+    routeMagicLink,
+  });
+  return {links, window, send, state, vault, routeMagicLink, restoreWindows};
+}
+
+test("links from the command line wait until the windows stand", async () => {
+  const {links, state, send, vault, routeMagicLink} = await setUp([
+    `orbelle://join/${invite}`,
+    signIn,
+    signIn,
+  ]);
+  state.ready = false;
+  expect(links.pendingInvite()).toBe(invite);
+  links.deliverUrl(signIn);
+  expect(routeMagicLink).not.toHaveBeenCalled();
+
+  state.ready = true;
+  links.settleInvite();
+  expect(vault.set).toHaveBeenCalledWith(invite);
+  send.mockClear();
+  await links.deliverQueued();
+  await links.deliverQueued();
+  expect(send.mock.calls).toEqual(Array(3).fill(["kivo:magic-link", pending.requestId]));
+  links.clearInvite();
+  expect([links.pendingInvite(), vault.set.mock.lastCall]).toEqual([null, [null]]);
+});
+
+test("an invitation from an earlier run stays pending", async () => {
+  const {links, vault} = await setUp();
+  vault.get.mockReturnValue(invite);
+  links.settleInvite();
+  expect(links.pendingInvite()).toBe(invite);
+});
+
+test("a running program hands links to the window that leads", async () => {
+  const {links, window, state, send, vault, routeMagicLink} = await setUp();
+  window.visible = false;
+  links.deliverUrl("orbelle://open");
+  expect(window.visible).toBe(true);
+  links.deliverUrl("--flag");
+  links.deliverUrl(`orbelle://join/${invite}`);
+  expect(vault.set).toHaveBeenCalledWith(invite);
+
+  routeMagicLink.mockRejectedValueOnce(new Error("a child closed"));
+  state.accepts = false;
+  links.deliverUrl(signIn);
+  await vi.waitFor(() => expect(send).toHaveBeenLastCalledWith("kivo:magic-link", ""));
+
+  send.mockClear();
+  routeMagicLink.mockResolvedValueOnce(true);
+  links.deliverUrl(signIn);
+  await vi.waitFor(() => expect(routeMagicLink).toHaveBeenCalledTimes(2));
+  expect(send).not.toHaveBeenCalled();
+});
+
+test("without a window, a link brings the recorded ones back", async () => {
+  const {links, window, restoreWindows} = await setUp();
+  window.close();
+  await vi.waitFor(() => expect(window.destroyed).toBe(true));
+  links.deliverUrl("orbelle://open");
+  expect(restoreWindows).toHaveBeenCalledTimes(1);
+});

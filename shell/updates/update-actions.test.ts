@@ -1,0 +1,218 @@
+import {expect, onTestFinished, test, vi} from "vitest";
+import type {InterfaceUpdateState, NativeUpdateState} from "../../shared/bridge/updates.ts";
+import type {MessageBoxOptions} from "../app/desktop-runtime.ts";
+import type {ActiveInterfaceRoot, InterfaceUpdater, NativeUpdater} from "../app/desktop-services.ts";
+import {openFakeWindows, settled} from "../windows/fake-windows.ts";
+import {createUpdateActions} from "./update-actions.ts";
+import {createUpdateDialog} from "./update-dialog.ts";
+
+const root = (version: string): ActiveInterfaceRoot => ({version, dir: `/${version}`, files: new Set()});
+
+/** Two windows, and updaters of which a test sets the states. */
+async function setUp({isAccountWindowChild = false} = {}) {
+  const app = openFakeWindows();
+  onTestFinished(app[Symbol.dispose]);
+  const first = await app.open("a");
+  const second = await app.open("b");
+  const nativeState: NativeUpdateState = {
+    status: "idle",
+    version: "1.2.0",
+    channel: "beta",
+    message: "Native message",
+  };
+  const interfaceState: InterfaceUpdateState = {
+    status: "staged",
+    version: null,
+    appVersion: "1.2.0",
+    message: "Interface message",
+  };
+  const states = {native: nativeState, interface: interfaceState};
+  const active: {root: ActiveInterfaceRoot | null} = {root: null};
+  const common = {start: async () => {}, stop: vi.fn()};
+  const native = {
+    ...common,
+    check: async () => states.native,
+    getState: () => states.native,
+    install: vi.fn(async () => true),
+  } satisfies NativeUpdater;
+  const updater = {
+    ...common,
+    stop: vi.fn(),
+    check: async () => states.interface,
+    getState: () => states.interface,
+    initialize: async () => {},
+    activeRoot: () => active.root,
+    armHealthWindow: () => () => {},
+    markFailed: async () => {},
+    apply: vi.fn(async () => {
+      active.root = root("1.3.0");
+      return true;
+    }),
+    useBuiltIn: vi.fn(async () => {
+      active.root = null;
+      return true;
+    }),
+  } satisfies InterfaceUpdater;
+  const updaters = {native, interface: updater};
+  const work = {stopDesktopWork: vi.fn(async () => {}), stopAccountWork: vi.fn(async () => {})};
+  const accountWindows = {closeChildren: vi.fn(async () => {})};
+  const quit = {
+    commit: vi.fn(),
+    takeBack: vi.fn((options?: {reload?: boolean}) => void app.windows.abortCommittedQuit(options)),
+  };
+  const actions = createUpdateActions({
+    updaters,
+    windows: app.windows,
+    accountWindows,
+    isAccountWindowChild,
+    work,
+    quit,
+  });
+  return {
+    ...app,
+    first,
+    second,
+    states,
+    active,
+    native,
+    updater,
+    updaters,
+    work,
+    accountWindows,
+    quit,
+    actions,
+  };
+}
+
+test("an install commits the quit and leaves the windows to the installer", async () => {
+  const {actions, states, windows, first, native, updater, work, quit} = await setUp();
+  expect(await actions.installNativeUpdate()).toBe(false);
+  states.native = {...states.native, status: "ready"};
+  native.install.mockImplementation(async () => {
+    expect(windows.isQuitting()).toBe(true);
+    return true;
+  });
+  expect(await actions.installNativeUpdate()).toBe(true);
+  expect(work.stopAccountWork).toHaveBeenCalledWith({install: true});
+  expect(quit.commit).toHaveBeenCalled();
+  expect(updater.stop).toHaveBeenCalled();
+  expect([windows.isQuitting(), first.urls]).toEqual([true, ["a"]]);
+});
+
+test("an install that does not start, or cannot, brings every window back on its project", async () => {
+  const {actions, states, windows, first, second, native, updater, work, quit} = await setUp();
+  states.native = {...states.native, status: "ready"};
+  native.install.mockResolvedValueOnce(false);
+  expect(await actions.installNativeUpdate()).toBe(false);
+  work.stopAccountWork.mockRejectedValueOnce(new Error("still stopping"));
+  await expect(actions.installNativeUpdate()).rejects.toThrow("still stopping");
+  await settled();
+  expect([windows.isQuitting(), first.urls, second.urls]).toEqual([false, ["a", "a", "a"], ["b", "b", "b"]]);
+  expect(quit.takeBack).toHaveBeenCalledTimes(2);
+  expect(updater.stop).not.toHaveBeenCalled();
+
+  second.webContents.edits = "kept";
+  await expect(actions.installNativeUpdate()).rejects.toThrow("Finish or discard your unsaved edits");
+  expect(native.install).toHaveBeenCalledTimes(1);
+});
+
+test("only the main window's process installs", async () => {
+  const {actions, states, native} = await setUp({isAccountWindowChild: true});
+  states.native = {...states.native, status: "ready"};
+  await expect(actions.installNativeUpdate()).rejects.toThrow("Install the desktop update from your main");
+  expect(native.install).not.toHaveBeenCalled();
+});
+
+test("all windows change their interface together", async () => {
+  const {actions, first, second, states, updater, work} = await setUp();
+  expect(await actions.useBuiltInRenderer()).toBe(false);
+  expect(await actions.applyRendererUpdate()).toBe(true);
+  expect(actions.pinnedRoot()?.version).toBe("1.3.0");
+  expect(await actions.useBuiltInRenderer()).toBe(true);
+  expect(actions.pinnedRoot()).toBeNull();
+  await settled();
+  expect([first.urls, second.urls]).toEqual([
+    ["a", "a", "a"],
+    ["b", "b", "b"],
+  ]);
+
+  work.stopDesktopWork.mockRejectedValueOnce(new Error("Desktop operation cleanup could not be confirmed."));
+  await expect(actions.applyRendererUpdate()).rejects.toThrow("cleanup could not be confirmed");
+  states.native = {...states.native, status: "ready"};
+  expect(await actions.applyRendererUpdate()).toBe(false);
+  expect(updater.apply).toHaveBeenCalledTimes(1);
+});
+
+test("the windows never stay on files that a failed change removed", async () => {
+  const {actions, active, updater} = await setUp();
+  await actions.applyRendererUpdate();
+  updater.useBuiltIn.mockImplementation(async () => {
+    active.root = null;
+    throw new Error("the disk is full");
+  });
+  await expect(actions.useBuiltInRenderer()).rejects.toThrow("the disk is full");
+  expect(actions.pinnedRoot()).toBeNull();
+});
+
+test("a quarantined interface is left at once, without asking anybody", async () => {
+  const {actions, active, first, second, work} = await setUp();
+  await actions.applyRendererUpdate();
+  active.root = root("1.2.5");
+  second.webContents.edits = "kept";
+  work.stopDesktopWork.mockRejectedValueOnce(new Error("still stopping"));
+  await actions.revertRendererAfterQuarantine();
+  await settled();
+  expect(actions.pinnedRoot()?.version).toBe("1.2.5");
+  expect([first.urls.length, second.urls.length]).toEqual([3, 3]);
+});
+
+test("the status dialog tells the versions and offers what can be done", async () => {
+  const {actions, states, updaters} = await setUp();
+  const shown: MessageBoxOptions[] = [];
+  const answers = [0, 1, 1];
+  const dialog = createUpdateDialog({
+    updaters,
+    actions,
+    ask: async message => {
+      shown.push(message);
+      return answers.shift() ?? 0;
+    },
+  });
+  await Promise.all([dialog.showUpdateStatus(), dialog.showUpdateStatus()]);
+  expect(shown).toEqual([
+    {
+      type: "info",
+      title: "Lumora updates",
+      message: "Interface message",
+      detail: [
+        "Installed version: 1.2.0",
+        "Interface: 1.2.0 (built-in)",
+        "Reloading the interface temporarily disconnects the desktop. Hosted runs continue. Your account, invitations and saved projects stay in place.",
+        "Update channel: Beta",
+      ].join("\n"),
+      buttons: ["OK", "Reload now"],
+      defaultId: 0,
+      cancelId: 0,
+      noLink: true,
+    },
+  ]);
+  await dialog.showUpdateStatus();
+  expect(actions.pinnedRoot()?.version).toBe("1.3.0");
+
+  states.native = {...states.native, status: "ready"};
+  states.interface = {...states.interface, status: "error"};
+  await dialog.showUpdateStatus();
+  expect(shown[2]).toMatchObject({
+    type: "warning",
+    message: "Native message",
+    buttons: ["OK", "Restart and install", "Use built-in interface"],
+  });
+  expect(shown[2]?.detail?.split("\n")).toEqual([
+    "Installed version: 1.2.0",
+    "Interface: 1.3.0 (update)",
+    "Interface message",
+    "Restarting installs the update and temporarily disconnects the desktop. Hosted runs continue. Your account, invitations and saved projects stay in place.",
+    "Reloading the interface temporarily disconnects the desktop. Hosted runs continue. Your account, invitations and saved projects stay in place.",
+    "Update channel: Beta",
+  ]);
+});
