@@ -1,0 +1,38 @@
+import {EMBLEM_SPRITE_IDS} from "../../../src/lib/people/emblems/emblem-data.ts";
+import {standingTobble} from "../tobble/mascot.ts";
+import {STURDY_PLANT_DRAWINGS} from "./desert-plants.ts";
+import {FLOWER_DRAWINGS} from "./flowers.ts";
+import {FOUND_DRAWINGS} from "./ground-things.ts";
+import {FRAME_DRAWING, GROUND_DRAWINGS} from "./grounds.ts";
+import {LOST_DRAWINGS} from "./lost-things.ts";
+import {PLANT_DRAWINGS} from "./plants.ts";
+import {SWIMMER_DRAWINGS} from "./swimmers.ts";
+
+const byName: Readonly<Record<string, string>> = {
+  frame: FRAME_DRAWING,
+  tobble: standingTobble(),
+  ...GROUND_DRAWINGS,
+  ...FOUND_DRAWINGS,
+  ...LOST_DRAWINGS,
+  ...PLANT_DRAWINGS,
+  ...STURDY_PLANT_DRAWINGS,
+  ...FLOWER_DRAWINGS,
+  ...SWIMMER_DRAWINGS,
+};
+
+export type Sprite = {
+  id: string;
+  drawing: string;
+  /** The drawing's own units, and the pixels it is kept at: about twice what the largest emblem shows. */
+  units: readonly [number, number];
+  pixels: readonly [number, number];
+};
+
+export const SPRITES: readonly Sprite[] = EMBLEM_SPRITE_IDS.map(id => {
+  const [, kind, name = id] = /^(still|swing|swim)-(.+)$/.exec(id) ?? [];
+  const drawing = byName[name];
+  if (!drawing) throw new Error(`Nothing is drawn for ${id}.`);
+  if (kind === "swim") return {id, drawing, units: [100, 100], pixels: [144, 144]};
+  if (kind) return {id, drawing, units: [80, 150], pixels: [160, 300]};
+  return {id, drawing, units: [350, 400], pixels: [350, 400]};
+});

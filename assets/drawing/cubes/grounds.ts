@@ -1,0 +1,129 @@
+import {roundedHexagonPath} from "../../../src/lib/people/emblems/emblem-glass.ts";
+import {INK, lit, shaded} from "../colors.ts";
+import {createPen} from "../pen.ts";
+import {curve, ellipse, type Point} from "../shapes.ts";
+
+/** The grounds and the frame cover the whole stage. */
+const pen = createPen(2.4);
+
+/** The inner side of the glass: a little room is left to its outline, which grows as the emblem shrinks. */
+const INSIDE = roundedHexagonPath(0.945, 13);
+
+const LEFT: Point = [11, 268];
+const RIGHT: Point = [339, 268];
+const BACK: Point = [175, 172];
+const FRONT: Point = [175, 364];
+
+const between = (from: Point, to: Point, share: number, lift = 0): Point => [
+  from[0] + (to[0] - from[0]) * share,
+  from[1] + (to[1] - from[1]) * share - lift,
+];
+
+/** A soft edge from corner to corner that rises and falls like heaped sand. */
+const edge = (from: Point, to: Point, ...lifts: number[]): Point[] =>
+  lifts.map((lift, index) => between(from, to, (index + 1) / (lifts.length + 1), lift));
+
+type Soil = {top: string; side: string; grains: string};
+
+/** Places on the floor, spread as if strewn. */
+const STREWN: readonly Point[] = [
+  [96, 262],
+  [130, 226],
+  [158, 300],
+  [204, 214],
+  [232, 276],
+  [270, 250],
+  [120, 296],
+  [186, 250],
+  [214, 320],
+  [150, 336],
+  [66, 268],
+  [290, 278],
+  [176, 196],
+];
+
+function ground({top, side, grains}: Soil, details: string): string {
+  const back = [LEFT, ...edge(LEFT, BACK, 5, -2, 4), BACK, ...edge(BACK, RIGHT, 4, -3, 5), RIGHT];
+  const front = [RIGHT, ...edge(RIGHT, FRONT, -3, 5, -2, 4), FRONT, ...edge(FRONT, LEFT, 4, -3, 5, -2), LEFT];
+  const rim = curve(front);
+  const surface = `${curve(back)}${rim.replace(/^M[^C]*/, "")}Z`;
+  return (
+    `<clipPath id="inside"><path d="${INSIDE}"/></clipPath><g clip-path="url(#inside)">` +
+    // The two walls behind, one of them away from the light, and the edge where they meet.
+    pen.patch("M175 0L350 100L350 270L175 172Z", INK, 0.07) +
+    `<g opacity="0.5">${pen.line("M175 4L175 172", "#ffffff", 1.4)}</g>` +
+    // The soil seen through the front panes.
+    pen.patch("M0 262L175 358L175 400L0 400Z", side) +
+    pen.patch("M350 262L175 358L175 400L350 400Z", shaded(side, 0.24)) +
+    pen.line("M4 282L175 381L346 282", shaded(side, 0.32), 0.9) +
+    pen.patch(surface, top) +
+    STREWN.map(([x, y], index) =>
+      pen.patch(ellipse(x, y, index % 3 ? 3 : 4.4, index % 3 ? 1.8 : 2.6), grains),
+    ).join("") +
+    details +
+    pen.line(rim, lit(top, 0.7), 1.3) +
+    "</g>"
+  );
+}
+
+const ripple = (color: string, ...places: readonly Point[]) =>
+  places.map(([x, y]) => pen.line(`M${x - 15} ${y}q7.5 -5 15 0t15 0`, color, 1)).join("");
+
+const tuft = (x: number, y: number, color: string) =>
+  pen.line(`M${x} ${y}l-5 -9M${x} ${y}l0 -12M${x} ${y}l5 -9`, color, 1.3);
+
+const RIPPLES: readonly Point[] = [
+  [110, 244],
+  [240, 232],
+  [186, 284],
+  [98, 284],
+  [262, 296],
+  [170, 222],
+];
+
+export const GROUND_DRAWINGS: Readonly<Record<string, string>> = {
+  "ground-beige-sand": ground(
+    {top: "#efd2a4", side: "#d9ae78", grains: "#d9b27f"},
+    ripple("#dcb684", ...RIPPLES),
+  ),
+  "ground-white-sand": ground(
+    {top: "#fff6ea", side: "#eddccc", grains: "#e8d3c2"},
+    ripple("#ecd9c8", ...RIPPLES),
+  ),
+  "ground-yellow-sand": ground(
+    {top: "#ffe07a", side: "#f2b740", grains: "#f0b944"},
+    ripple("#f5c552", ...RIPPLES),
+  ),
+  "ground-grass": ground(
+    {top: "#9ddb63", side: "#a9744a", grains: "#7fc24d"},
+    (
+      [
+        [92, 252],
+        [136, 286],
+        [216, 236],
+        [250, 300],
+        [182, 326],
+        [284, 262],
+        [166, 214],
+      ] as const
+    )
+      .map(([x, y]) => tuft(x, y, "#5ba845"))
+      .join("") +
+      (
+        [
+          [116, 266],
+          [232, 262],
+          [196, 296],
+        ] as const
+      )
+        .map(([x, y]) => pen.patch(ellipse(x, y, 4, 3), "#fffbe0"))
+        .join(""),
+  ),
+};
+
+/** The near edges of the cube and the light on its panes, for views large enough to carry them. */
+export const FRAME_DRAWING =
+  pen.patch("M34 138L66 157L66 250L34 231Z", "#ffffff", 0.3) +
+  pen.patch("M76 163L86 169L86 262L76 256Z", "#ffffff", 0.3) +
+  `<g opacity="0.3">${pen.line("M13 109L175 203L337 109M175 203L175 386", INK, 0.8)}</g>` +
+  `<g opacity="0.85">${pen.line("M17 107L175 199L333 107M178 207L178 383", "#ffffff", 0.9)}</g>`;

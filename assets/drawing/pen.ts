@@ -1,0 +1,77 @@
+import {INK, lit, shaded} from "./colors.ts";
+
+export type FormOptions = {
+  /** Drawn on the form and cut off at its outline: patches, stripes, a sheen. */
+  inside?: string;
+  /** How far the shade reaches in from the lower right, in line widths; 0 for none. */
+  depth?: number;
+  shade?: string;
+  /** Without its outline a form reads as a part of the one below it. */
+  bare?: boolean;
+};
+
+export type Pen = {
+  readonly width: number;
+  /** A filled shape with the light on its upper left, its shade on the lower right, and an ink outline. */
+  form(path: string, color: string, options?: FormOptions): string;
+  /** A line in ink, or in the colour given; width in line widths. */
+  line(path: string, color?: string, width?: number): string;
+  /** An outlined tube of one thickness, in line widths: tentacles, stems, straps. Several paths grow together. */
+  tube(paths: string | readonly string[], color: string, width: number): string;
+  /** A flat patch without an outline. */
+  patch(path: string, color: string, opacity?: number): string;
+};
+
+/** All pictures are drawn with this pen, so that they share one hand, one light and one line weight. */
+export function createPen(width: number): Pen {
+  const line: Pen["line"] = (path, color = INK, lines = 1) =>
+    `<path d="${path}" fill="none" stroke="${color}" stroke-width="${round(width * lines)}" stroke-linecap="round" stroke-linejoin="round"/>`;
+  const patch: Pen["patch"] = (path, color, opacity = 1) =>
+    `<path d="${path}" fill="${color}"${opacity < 1 ? ` opacity="${opacity}"` : ""}/>`;
+  return {
+    width,
+    line,
+    patch,
+    tube(paths, color, lines) {
+      const together = typeof paths === "string" ? paths : paths.join("");
+      return line(together, INK, lines + 2) + line(together, color, lines);
+    },
+    form(path, color, {inside = "", depth = 1.4, shade = shaded(color), bare = false} = {}) {
+      const clip = `c${hash(path)}`;
+      const shift = `${round(-0.7 * depth * width)} ${round(-depth * width)}`;
+      const body =
+        depth > 0
+          ? `${patch(path, shade)}<path d="${path}" transform="translate(${shift})" fill="${color}"/>`
+          : patch(path, color);
+      return `<clipPath id="${clip}"><path d="${path}"/></clipPath><g clip-path="url(#${clip})">${body}${inside}</g>${bare ? "" : line(path)}`;
+    },
+  };
+}
+
+/** A soft glint along a path, on the side of the light. */
+export function glint(pen: Pen, path: string, color = "#ffffff", width = 0.9): string {
+  return `<g opacity="0.75">${pen.line(path, lit(color, 0.9), width)}</g>`;
+}
+
+export function moved(
+  drawing: string,
+  x: number,
+  y: number,
+  {turn = 0, scale = 1, mirror = false} = {},
+): string {
+  return `<g transform="translate(${round(x)} ${round(y)}) rotate(${round(turn)}) scale(${round(mirror ? -scale : scale)} ${round(scale)})">${drawing}</g>`;
+}
+
+export function picture(width: number, height: number, drawing: string): string {
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}" width="${width}" height="${height}">${drawing}</svg>`;
+}
+
+const round = (value: number) => Math.round(value * 1000) / 1000;
+
+/** Equal outlines may share a clip, so an id that follows from the outline keeps drawings repeatable. */
+function hash(text: string): string {
+  let value = 0x811c9dc5;
+  for (let index = 0; index < text.length; index++)
+    value = Math.imul(value ^ text.charCodeAt(index), 0x01000193) >>> 0;
+  return value.toString(36);
+}

@@ -1,0 +1,187 @@
+import {INK, lit, ORANGE, PAPER, shaded} from "../colors.ts";
+import {createPen} from "../pen.ts";
+import {blob, box, curve, ellipse, polygon, starPoints} from "../shapes.ts";
+
+/** Smaller things take a finer line, or they would be all outline. */
+const pen = createPen(3.5);
+
+/** What a tobble holds up, drawn around the tip of its wing, (0, 0). They reach at most 36 up, 14 down and 16 aside. */
+export type Held = (color: string, trim: string) => string;
+
+const WOOD = "#c98a4b";
+
+const pencil: Held = () =>
+  `<g transform="rotate(14)">${pen.form(box(-5, 8, 10, 7, 3), "#ff8fa8", {depth: 0})}${pen.form(box(-5, -20, 10, 29, 0.5), "#ffb52e", {depth: 0, inside: pen.patch("M-2 -22L2 -22L2 12L-2 12Z", "#ffdb6e")})}${pen.form("M-5 -20L0 -32L5 -20Z", "#ffe6c2", {depth: 0, inside: pen.patch("M-3 -25L0 -34L3 -25Z", INK)})}</g>`;
+
+const balloon: Held = color =>
+  pen.line(
+    curve([
+      [0, 4],
+      [2, -4],
+      [-1, -12],
+    ]),
+    INK,
+    0.6,
+  ) +
+  pen.form("M0 -12C-16 -18 -15 -40 0 -40C15 -40 16 -18 0 -12Z", color, {depth: 1}) +
+  pen.patch(ellipse(-5, -31, 2.4, 3.6), "#ffffff", 0.85);
+
+const iceCream: Held = color =>
+  pen.form("M-9 -9L9 -9L0 13Z", "#e9a95b", {
+    depth: 0.6,
+    inside: pen.line("M-9 -3L4 12M9 -3L-4 12", "#b97430", 0.45),
+  }) +
+  pen.form("M-12 -9C-14 -28 14 -28 12 -9C10 -5 7 -9 4 -7C1 -4 -3 -5 -5 -8C-8 -5 -11 -6 -12 -9Z", color, {
+    depth: 0.9,
+  }) +
+  pen.form(ellipse(3, -25, 4), "#e5324b", {depth: 0});
+
+const mug: Held = color =>
+  pen.tube("M9 -9C20 -12 20 6 9 4", color, 0.8) +
+  pen.form("M-12 -14L10 -14L9 9Q-1 13 -11 9Z", color, {depth: 0.9}) +
+  pen.form(ellipse(-1, -14, 11, 3.6), "#7a4630", {depth: 0}) +
+  pen.line("M-5 -22q-3 -4 0 -8M3 -22q-3 -4 0 -8", "#ffffff", 0.7);
+
+const book: Held = color =>
+  `<g transform="rotate(8)">${pen.form(box(-13, -19, 26, 30, 3), color, {depth: 0.8, inside: pen.patch(box(-13, -22, 6, 40), shaded(color, 0.25)) + pen.patch(box(-2, -12, 10, 7, 1), PAPER)})}${pen.line("M12 -15L12 8", PAPER, 0.5)}</g>`;
+
+const brush: Held = color =>
+  `<g transform="rotate(16)">${pen.form(box(-3, -14, 6, 29, 2.5), WOOD, {depth: 0})}${pen.form(box(-4.5, -19, 9, 7, 1), "#c3cfe2", {depth: 0})}${pen.form("M-5 -19C-9 -27 -3 -31 0 -38C4 -31 9 -27 5 -19Z", color, {depth: 0.6})}</g>`;
+
+const magnifier: Held = () =>
+  pen.tube("M0 12L4 -5", WOOD, 1) +
+  pen.form(ellipse(6, -19, 13.5), "#c5ecff", {depth: 0}) +
+  pen.line(ellipse(6, -19, 13.5), "#5f4865", 1) +
+  pen.line(
+    curve([
+      [-2, -20],
+      [1, -26],
+      [7, -28],
+    ]),
+    "#ffffff",
+    0.8,
+  );
+
+const wrench: Held = () =>
+  pen.form(
+    "M-4 13L-4 -14C-12 -18 -12 -28 -7 -32L-4 -24L4 -24L7 -32C12 -28 12 -18 4 -14L4 13Q0 17 -4 13Z",
+    "#a9b7cf",
+    {depth: 0.7},
+  );
+
+const flower: Held = color =>
+  pen.tube("M0 13Q2 -2 0 -15", "#5cbf62", 0.7) +
+  pen.form("M1 4C4 -4 11 -5 15 -3C13 4 7 6 1 4Z", "#5cbf62", {depth: 0}) +
+  pen.form(polygon(starPoints(0, -24, 13.5, 9, 6), 4), color, {depth: 0.6}) +
+  pen.form(ellipse(0, -24, 4.6), "#ffe98a", {depth: 0});
+
+/** A fish carried home in a bag of water. */
+const fishBag: Held = () =>
+  pen.form(
+    "M-4 -24L4 -24C6 -18 15 -14 15 -2C15 9 8 13 0 13C-8 13 -15 9 -15 -2C-15 -14 -6 -18 -4 -24Z",
+    "#c8f0ff",
+    {depth: 0, inside: pen.patch("M-20 -5Q0 -9 20 -5L20 20L-20 20Z", "#8fdcff")},
+  ) +
+  pen.line("M-5 -20L5 -20", "#f2504b", 1) +
+  pen.form(
+    blob([
+      [9, 2],
+      [2, -3],
+      [-4, 0],
+      [-10, -3],
+      [-10, 6],
+      [-4, 3],
+      [2, 7],
+    ]),
+    ORANGE,
+    {depth: 0},
+  ) +
+  pen.patch(ellipse(4.5, 1, 1.3), INK);
+
+const lollipop: Held = (color, trim) =>
+  pen.line("M0 13L0 -8", INK, 1.5) +
+  pen.line("M0 13L0 -8", "#ffffff", 0.6) +
+  pen.form(ellipse(0, -20, 13.5), color, {
+    depth: 0,
+    inside: pen.line("M0 -20C4 -24 9 -18 4 -13C-4 -9 -11 -18 -6 -26C0 -33 13 -28 13 -18", trim, 0.9),
+  });
+
+const wand: Held = () =>
+  `<g transform="rotate(12)">${pen.tube("M0 13L0 -14", "#5f4865", 0.8)}${pen.form(polygon(starPoints(0, -22, 15, 7.5, 5), 3), "#ffd53d", {depth: 0.7})}</g>`;
+
+const umbrella: Held = (color, trim) =>
+  pen.line("M0 -18L0 8C0 14 -8 14 -8 8", INK, 1.1) +
+  pen.form("M-18 -17C-17 -41 17 -41 18 -17Q14 -21 9 -17Q4 -21 0 -17Q-4 -21 -9 -17Q-14 -21 -18 -17Z", color, {
+    depth: 0.8,
+    inside: pen.patch("M-9 -16C-9 -28 -5 -36 0 -38C5 -36 9 -28 9 -16Q4 -21 0 -17Q-4 -21 -9 -16Z", trim),
+  });
+
+const ukulele: Held = color =>
+  `<g transform="rotate(24)">${pen.form(box(-3, -36, 6, 26, 1), "#8a5230", {depth: 0})}${pen.form(
+    blob([
+      [0, -14],
+      [9, -11],
+      [8, -4],
+      [12, 5],
+      [6, 14],
+      [-6, 14],
+      [-12, 5],
+      [-8, -4],
+      [-9, -11],
+    ]),
+    color,
+    {depth: 0.8},
+  )}${pen.patch(ellipse(0, 0, 3.6), INK)}${pen.line("M-5 8L5 8", INK, 0.8)}</g>`;
+
+const flag: Held = (color, trim) =>
+  pen.line("M0 13L0 -36", INK, 1.2) +
+  pen.form("M1 -35Q10 -39 19 -34L19 -16Q10 -21 1 -17Z", color, {
+    depth: 0.6,
+    inside: pen.patch(polygon(starPoints(10, -27, 5.5, 2.6, 5)), trim),
+  });
+
+const lantern: Held = () =>
+  pen.line("M-7 -17C-7 -28 7 -28 7 -17", INK, 0.9) +
+  pen.form(box(-10, -17, 20, 26, 5), "#fff1a3", {
+    depth: 0,
+    inside: pen.patch("M0 4C-7 1 -4 -6 0 -12C4 -6 7 1 0 4Z", ORANGE),
+  }) +
+  pen.form(box(-12, -18, 24, 6, 2), "#5f4865", {depth: 0}) +
+  pen.form(box(-12, 5, 24, 6, 2), "#5f4865", {depth: 0});
+
+const donut: Held = color =>
+  pen.form(ellipse(0, -7, 16), "#e3a765", {depth: 0.8}) +
+  pen.form(polygon(starPoints(0, -8, 14.5, 12, 8), 3), color, {depth: 0}) +
+  pen.form(ellipse(0, -7, 4.6), "#fff8ea", {depth: 0}) +
+  pen.line("M-9 -10l2 -2M-3 -17l3 1M8 -13l1 3M7 -2l-2 2M-7 1l3 1", "#ffffff", 0.7);
+
+const paperPlane: Held = () =>
+  pen.form("M-15 -12L20 -33L6 3L-2 -7Z", "#ffffff", {depth: 0}) +
+  pen.form("M-2 -7L20 -33L-4 6Z", lit("#8081ff", 0.55), {depth: 0});
+
+const pizza: Held = () =>
+  `<g transform="rotate(-8)">${pen.form("M-15 -23L15 -23L1 12Z", "#ffd45e", {depth: 0.6, inside: pen.patch(ellipse(-5, -14, 4), "#e5453c") + pen.patch(ellipse(6, -12, 4), "#e5453c") + pen.patch(ellipse(0, -2, 3.4), "#e5453c")})}${pen.form(box(-17, -28, 34, 8, 4), "#d98d45", {depth: 0.5})}</g>`;
+
+/** The first holds nothing. */
+export const HELD: readonly (Held | undefined)[] = [
+  undefined,
+  pencil,
+  balloon,
+  iceCream,
+  mug,
+  book,
+  brush,
+  magnifier,
+  wrench,
+  flower,
+  fishBag,
+  lollipop,
+  wand,
+  umbrella,
+  ukulele,
+  flag,
+  lantern,
+  donut,
+  paperPlane,
+  pizza,
+];

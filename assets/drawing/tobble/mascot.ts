@@ -1,0 +1,30 @@
+import {INK} from "../colors.ts";
+import {moved} from "../pen.ts";
+import {ellipse} from "../shapes.ts";
+import {BUILDS, lightBelly, pen, YELLOW_COAT} from "./body.ts";
+import {laughingBill, plainEyes} from "./face.ts";
+import {bare} from "./hats.ts";
+import {tobbleFigure} from "./tobble.ts";
+
+const SCALE = 0.72;
+
+/** The creature that lives in emblems: on 80 × 150 units, its feet on the point (40, 127), waving. */
+export function standingTobble(): string {
+  const figure = tobbleFigure({
+    hat: bare,
+    build: BUILDS.round,
+    coat: YELLOW_COAT,
+    pattern: lightBelly,
+    eyes: plainEyes,
+    bill: laughingBill,
+    held: () => "",
+    glasses: () => "",
+    outfit: () => "",
+    color: YELLOW_COAT.color,
+    trim: YELLOW_COAT.color,
+  });
+  return (
+    pen.patch(ellipse(41, 129, 27, 5), INK, 0.2) +
+    moved(figure, 40 - 64 * SCALE, 128 - 114 * SCALE, {scale: SCALE})
+  );
+}

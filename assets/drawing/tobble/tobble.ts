@@ -1,0 +1,117 @@
+import {createEmblemRandom, type EmblemRandom} from "../../../src/lib/people/emblems/emblem-random.ts";
+import {distance, INK} from "../colors.ts";
+import {moved, picture} from "../pen.ts";
+import {ellipse} from "../shapes.ts";
+import {
+  BUILDS,
+  type Build,
+  blush,
+  body,
+  bodyPath,
+  COATS,
+  type Coat,
+  feet,
+  PATTERNS,
+  pen,
+  wing,
+} from "./body.ts";
+import {BILLS, EYES, FACE_LEVEL, GLASSES} from "./face.ts";
+import {bare, HATS, type Hat} from "./hats.ts";
+import {HELD, type Held} from "./held.ts";
+import {OUTFITS, type Outfit} from "./outfits.ts";
+import {SETTINGS, type Setting} from "./settings.ts";
+
+export const TOBBLE_COUNT = 10_000;
+export const TOBBLE_SIZE = 128;
+
+/** What a tobble looks like wherever it stands. */
+export type Looks = {
+  hat: Hat;
+  held: Held | undefined;
+  build: Build;
+  coat: Coat;
+  pattern: (typeof PATTERNS)[number];
+  eyes: (typeof EYES)[number];
+  glasses: (typeof GLASSES)[number];
+  bill: (typeof BILLS)[number];
+  outfit: Outfit;
+  color: string;
+  trim: string;
+};
+
+/** Everything that tells one tobble from another. */
+export type Character = Looks & {setting: Setting};
+
+const CLOTH = ["#f2504b", "#4f78d8", "#2bb8a6", "#ff7b99", "#9a63e0", "#4fae58", "#ff8a3d", "#7a55c7"];
+const TRIMS = ["#ffffff", "#ffe233", "#ff9db3", "#81d8ff"];
+
+/** A step without a common factor with the count: neighbours differ, and every number has its own combination. */
+const STEP = 7919;
+
+/**
+ * The character of a number from 1. Hat, place and what is held are told apart even when small, and their
+ * combinations are as many as there are tobbles: each occurs once. The rest is drawn from the number.
+ */
+export function characterOf(number: number): Character {
+  const combination = ((number - 1) * STEP) % TOBBLE_COUNT;
+  const random = createEmblemRandom(`tobble:${number}`);
+  const setting = nth(SETTINGS, Math.floor(combination / HATS.length) % SETTINGS.length);
+  const color = random.pick(CLOTH.filter(cloth => distance(cloth, setting.color) > 110));
+  return {
+    hat: nth(HATS, combination % HATS.length),
+    setting,
+    held: HELD[Math.floor(combination / (HATS.length * SETTINGS.length))],
+    build: random.pick(Object.values(BUILDS)),
+    coat: random.pick(COATS),
+    pattern: random.pick(PATTERNS),
+    eyes: random.pick(EYES),
+    glasses: wears(random, 0.4) ? random.pick(GLASSES) : nth(GLASSES, 0),
+    bill: random.pick(BILLS),
+    outfit: random.pick(OUTFITS),
+    color,
+    trim: random.pick(TRIMS.filter(trim => distance(trim, color) > 110)),
+  };
+}
+
+const wears = (random: EmblemRandom, share: number) => random.next() < share;
+
+function nth<Item>(list: readonly Item[], index: number): Item {
+  const item = list[index];
+  if (item === undefined) throw new RangeError(`There is no number ${index} in a list of ${list.length}.`);
+  return item;
+}
+
+/** The creature alone, on the line y = 112. */
+export function tobbleFigure(character: Looks): string {
+  const {hat, held, build, coat, color, trim} = character;
+  const hatScale = build.head / 38;
+  const hatColor = hat === bare ? coat.color : color;
+  const onHead = (drawing: string) => moved(drawing, 64, build.top, {scale: hatScale});
+  const onFace = (drawing: string) => moved(drawing, 0, build.top + 29 - FACE_LEVEL);
+  const glasses = character.glasses(color);
+  return (
+    (hat.behind ? onHead(hat.behind(hatColor, trim)) : "") +
+    feet() +
+    body(build, coat, character.pattern(coat, build)) +
+    character.outfit(build, build.top + 54, color, trim) +
+    wing(build, coat, -1, false) +
+    onFace(blush(74) + character.eyes()) +
+    (glasses &&
+      `<clipPath id="head"><path d="${bodyPath(build)}"/></clipPath><g clip-path="url(#head)">${onFace(glasses)}</g>`) +
+    onFace(character.bill()) +
+    onHead(hat.before(hatColor, trim)) +
+    (held ? moved(held(color, trim), 64 + build.belly + 12, 82, {scale: 1.08}) : "") +
+    wing(build, coat, 1, Boolean(held))
+  );
+}
+
+export function tobblePicture(character: Character): string {
+  const x = character.held ? -5 : 64 * 0.06;
+  return picture(
+    TOBBLE_SIZE,
+    TOBBLE_SIZE,
+    character.setting.draw() +
+      pen.patch(ellipse(character.held ? 55 : 64, 114, 40, 6), INK, 0.22) +
+      `<g transform="translate(${x} 9) scale(0.94)">${tobbleFigure(character)}</g>`,
+  );
+}
