@@ -12,6 +12,9 @@ const ERROR_CODES: Readonly<Record<string, number>> = {
   ERR_INTERNET_DISCONNECTED: -106,
 };
 
+/** Every page begins with an empty document, which nobody loaded. */
+const EMPTY = "about:blank";
+
 interface Load {
   readonly address: string;
   resolve(): void;
@@ -104,7 +107,7 @@ export function createNavigation(target: PageTarget, emitter: EventEmitter) {
       });
       session.on("Page.frameNavigated", ({frame}) => {
         if (!target.isMainFrame(frame.id)) return;
-        documentId = frame.unreachableUrl ? "" : frame.loaderId;
+        documentId = frame.unreachableUrl || frame.url === EMPTY ? "" : frame.loaderId;
         if (documentId) emitter.emit("did-navigate", preventable(), toShell(frame.url), 200, "OK");
       });
       session.on("Page.navigatedWithinDocument", ({frameId, url}) => {
