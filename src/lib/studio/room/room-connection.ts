@@ -213,7 +213,11 @@ export function createRoomConnection(
       address: withRepositoryVersion(collaborationUrl),
       onPending: () =>
         update({documentConnected: false, syncing: true, connectionError: EDITOR_RECONNECTING}),
-      onConnected: documentConnected => update({documentConnected}),
+      onConnected: documentConnected => {
+        // The event socket clears this text only when it connects itself, which it may not have to.
+        const isBack = documentConnected && state.connectionError === EDITOR_RECONNECTING;
+        update({documentConnected, ...(isBack && {connectionError: ""})});
+      },
       onSynced: isSynced => update({syncing: !isSynced}),
       onFiles: files => update({files}),
       onPresence: states => {
@@ -273,6 +277,7 @@ export function createRoomConnection(
     });
 
     return () => {
+      if (!isOpen) return;
       isOpen = false;
       stopStreams();
       socket.stopReconnecting();

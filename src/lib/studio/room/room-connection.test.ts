@@ -1,0 +1,153 @@
+import {expect, onTestFinished, test, vi} from "vitest";
+import * as Y from "yjs";
+import {collaboration} from "../../../../standins/service/collaboration.ts";
+import {rooms} from "../../../../standins/service/rooms.ts";
+import {runs} from "../../../../standins/service/runs.ts";
+import {startTestService} from "../../../../standins/service/test-client.ts";
+import {createServiceClient} from "../../service/service-client.ts";
+import {type Schedule, scheduleOnce} from "./access-gated-reconnect.ts";
+import {createRoomConnection} from "./room-connection.ts";
+
+/** The long waits of a reconnect pass at once here; frames keep their length. */
+const hurried: Schedule = (callback, ms) => scheduleOnce(callback, Math.min(ms, 20));
+
+async function openProject(schedule: Schedule = hurried) {
+  const {service, request} = await startTestService();
+  const ada = service.signIn("ada@lumora.test", "Ada");
+  const {body: created} = await request("POST", "/rooms", ada.token, {name: "Studio", template: "blank"});
+  const client = createServiceClient({serverUrl: service.address(), currentToken: () => ada.token});
+  const checkAccount = vi.fn(async () => "valid" as const);
+  let wake = () => {};
+  const join = (session = created) => {
+    const connection = createRoomConnection(session, {
+      serverUrl: service.address(),
+      collaborationUrl: service.collaborationAddress(),
+      request: client.api,
+      checkAccount,
+      onWake: listener => {
+        wake = listener;
+        return () => undefined;
+      },
+      schedule,
+    });
+    const close = connection.open();
+    onTestFinished(close);
+    return {...connection, close};
+  };
+  return {service, request, ada, created, join, checkAccount, wake: () => wake(), client};
+}
+
+test("an open project tells of its messages, its files and its people, also after the service was away", async () => {
+  const {service, request, ada, created, join, checkAccount} = await openProject();
+  const project = join();
+  expect(project.get()).toMatchObject({room: {name: "Studio"}, connected: false, syncing: true, files: {}});
+  await expect
+    .poll(() => project.get())
+    .toMatchObject({
+      connected: true,
+      documentConnected: true,
+      syncing: false,
+      connectionError: "",
+      members: [{name: "Ada"}],
+      presence: [{user: {name: "Ada"}}],
+      privateProject: expect.any(Boolean),
+    });
+
+  await request("POST", `/rooms/${created.room.id}/files`, ada.token, {path: "a.txt", content: "One"});
+  await expect.poll(() => project.get().files).toEqual({"a.txt": "One"});
+  project.get().doc?.getMap("files").set("not a text", 1);
+  project.get().doc?.getMap("files").set("b.txt", new Y.Text("Two"));
+  await expect.poll(() => project.get().files).toEqual({"a.txt": "One", "b.txt": "Two"});
+
+  await service.stop();
+  await expect
+    .poll(() => project.get())
+    .toMatchObject({connected: false, documentConnected: false, syncing: true});
+  expect(checkAccount).toHaveBeenCalled();
+  await service.start();
+  await expect
+    .poll(() => project.get(), {timeout: 10_000})
+    .toMatchObject({connected: true, documentConnected: true, syncing: false});
+
+  project.setMember({...created.member, name: "Ada L."});
+  const last = project.get();
+  project.close();
+  await request("PATCH", `/rooms/${created.room.id}`, ada.token, {name: "Renamed"});
+  await expect.poll(() => project.get()).toBe(last);
+});
+
+test("a reply is followed to its end, on the run's own stream and on the socket", async () => {
+  const {service, created, join, client} = await openProject();
+  const path = `/rooms/${created.room.id}`;
+  const threadId = created.room.threads[0].id;
+  const send = (route: string, body: object) =>
+    client.api(`${path}/${route}`, {
+      method: "POST",
+      body: {clientId: crypto.randomUUID(), threadId, ...body},
+    });
+  runs(service.core).hold();
+  await send("messages", {
+    content: "Write a long text",
+    modelId: "anthropic/claude-sonnet-4.5",
+    askAgent: true,
+  });
+
+  const project = join();
+  const reply = () => project.get().room.messages.findLast(({role}) => role === "assistant");
+  const streamPath = () => `/api/runs/${reply()?.id}/stream`;
+  await expect.poll(() => service.requests.some(request => request.path === streamPath())).toBe(true);
+  // The service takes this body only when it is sealed for the very run.
+  await send("steer", {content: "Make it short", steerRunId: reply()?.id});
+  runs(service.core).release();
+  await expect.poll(reply).toMatchObject({status: "complete"});
+  expect(project.get().room).toMatchObject({activeRuns: []});
+  const kept = await client.api(path);
+  expect(kept).toMatchObject({
+    messages: expect.arrayContaining([expect.objectContaining({content: reply()?.content})]),
+  });
+});
+
+test("an account that lost the project is told so, and nothing tries again", async () => {
+  const schedule = vi.fn(hurried);
+  const {service, request, created, join, wake} = await openProject(schedule);
+  const bo = service.signIn("bo@lumora.test", "Bo");
+  const {body: joined} = await request("POST", "/join", bo.token, {inviteCode: created.inviteCode});
+  const project = join(joined);
+  await expect.poll(() => project.get()).toMatchObject({connected: true, documentConnected: true});
+  for (const room of rooms(service.core).all()) rooms(service.core).remove(room, bo.user.id);
+  await expect
+    .poll(() => project.get())
+    .toMatchObject({
+      connected: false,
+      documentConnected: false,
+      connectionError: "You no longer have access to this project. Return to your projects to continue.",
+    });
+  schedule.mockClear();
+  wake();
+  expect(schedule).not.toHaveBeenCalled();
+});
+
+test("a collaboration server that never answers is left and tried again", async () => {
+  const {service, join} = await openProject((callback, ms) => scheduleOnce(callback, Math.min(ms, 200)));
+  service.answerCollaboration(false);
+  const project = join();
+  await expect
+    .poll(() => project.get())
+    .toMatchObject({connected: true, connectionError: "The shared editor is reconnecting."});
+  service.answerCollaboration(true);
+  await expect.poll(() => project.get()).toMatchObject({documentConnected: true, syncing: false});
+});
+
+test("a document that the server alone closes comes back without a trace", async () => {
+  const {service, join} = await openProject();
+  const project = join();
+  const back = {connected: true, documentConnected: true, syncing: false, connectionError: ""};
+  await expect.poll(() => project.get()).toMatchObject(back);
+  const errors: string[] = [];
+  project.subscribe(() => errors.push(project.get().connectionError));
+  for (const room of rooms(service.core).all())
+    for (const connection of (await collaboration(service.core).documentOf(room)).getConnections())
+      connection.close();
+  await expect.poll(() => errors).toContain("The shared editor is reconnecting.");
+  await expect.poll(() => project.get()).toMatchObject(back);
+});
