@@ -20,13 +20,12 @@ export function VisuallyHidden({children}: {children: ReactNode}) {
 export type ButtonProps = ComponentProps<"button"> & {
   /** `primary` for the one thing a screen is for; `danger` for what cannot be undone. */
   kind?: "primary" | "plain" | "danger";
-  icon?: ReactNode;
   /** What the button is doing right now, as in "Saving…". It is disabled and keeps its size meanwhile. */
   busy?: string | false;
 };
 
-export function Button(props: ButtonProps) {
-  const {kind = "plain", icon, busy = false, className, disabled, children, ...rest} = props;
+/** Icons of 16 px stand before or after its text. */
+export function Button({kind = "plain", busy = false, className, disabled, children, ...rest}: ButtonProps) {
   return (
     <button
       type="button"
@@ -35,14 +34,11 @@ export function Button(props: ButtonProps) {
       aria-busy={busy !== false}
       {...rest}
     >
-      <span className="button-face">
-        {icon}
-        <span>{children}</span>
-      </span>
+      <span className="button-face">{children}</span>
       {busy !== false && (
         <span className="button-face">
           <Spinner />
-          <span>{busy}</span>
+          {busy}
         </span>
       )}
     </button>
@@ -222,7 +218,8 @@ export function CopyButton({text, children = "Copy"}: {text: string; children?: 
       () => setOutcome("failed"),
     );
   return (
-    <Button icon={outcome === "copied" ? <Check size={16} /> : <Copy size={16} />} onClick={copyText}>
+    <Button onClick={copyText}>
+      {outcome === "copied" ? <Check size={16} /> : <Copy size={16} />}
       <span aria-live="polite">
         {outcome === "copied" ? "Copied" : outcome === "failed" ? "Couldn’t copy" : children}
       </span>

@@ -106,11 +106,11 @@ export function FavoriteAvatarTray({
       )}
       <Button
         ref={toggle}
-        icon={<Heart size={16} fill={isFavorite ? "currentColor" : "none"} />}
         aria-pressed={isFavorite}
         disabled={disabled || (full && !isFavorite)}
         onClick={() => change(selected, !isFavorite)}
       >
+        <Heart size={16} fill={isFavorite ? "currentColor" : "none"} />
         {isFavorite ? "Remove selected favorite" : "Favorite selected tobble"}
       </Button>
       <p role="status">
