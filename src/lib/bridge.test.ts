@@ -1,0 +1,43 @@
+import {expect, test, vi} from "vitest";
+import {isAccountWindowState} from "./app/windows/account-window-state.ts";
+import {bridgeErrorText, isObjectValue} from "./bridge.ts";
+import {hasHistoryArchiveBridge, isProjectUploadBusy} from "./lobby/local-import/import-bridge.ts";
+
+test("a refusal of the shell reads without the transport's words", () => {
+  const read = (message: string) => bridgeErrorText(new Error(message));
+  expect(read("Error invoking remote method 'kivo:window:new': Error: Close a window first.")).toBe(
+    "Close a window first.",
+  );
+  expect(read("Error invoking remote method 'kivo:window:new': Close a window first.")).toBe(
+    "Close a window first.",
+  );
+  expect([read(""), bridgeErrorText("text")]).toEqual(Array(2).fill("That didn’t work. Please try again."));
+});
+
+test("what the shell offers and tells is looked at before it is used", async () => {
+  expect([isObjectValue([]), isObjectValue(null)]).toEqual([true, false]);
+  const state = {windowId: "main", isPrimaryWindow: true, developmentMode: false, canUseTestAccounts: true};
+  expect([state, {...state, developmentMode: "true"}, null].map(isAccountWindowState)).toEqual([
+    true,
+    false,
+    false,
+  ]);
+
+  const call = vi.fn();
+  const archive = {listProjectHistoryArchive: call, readProjectHistoryArchive: call, discoverProjects: call};
+  expect([archive, {...archive, discoverProjects: 1}, null, call].map(hasHistoryArchiveBridge)).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ]);
+  const busy = (answer: () => Promise<boolean>) => isProjectUploadBusy({projectUploadsBusy: answer});
+  expect(
+    await Promise.all([
+      busy(async () => true),
+      busy(() => Promise.reject(new Error())),
+      isProjectUploadBusy({}),
+      isProjectUploadBusy(null),
+    ]),
+  ).toEqual([true, false, false, false]);
+});

@@ -1,0 +1,36 @@
+import {expect, onTestFinished, test} from "vitest";
+import {focusableElements, isElementVisible, nextFocusableAfter} from "./focus.ts";
+
+function show(html: string): HTMLElement {
+  const container = document.createElement("main");
+  container.innerHTML = html;
+  document.body.append(container);
+  onTestFinished(() => container.remove());
+  return container;
+}
+
+test("Tab reaches what is on screen and in use", () => {
+  const container = show(`
+    <button id="a">A</button>
+    <input id="disabled" disabled />
+    <fieldset disabled><input id="in-disabled" /></fieldset>
+    <a id="no-address">x</a><a id="link" href="#x">x</a>
+    <div id="area" tabindex="0">x</div><button id="skipped" tabindex="-1">x</button>
+    <div hidden><button>x</button></div><div inert><button>x</button></div>
+    <div style="display: none"><button>x</button></div>
+    <section id="panel"><button id="inner">x</button></section>
+    <textarea id="last"></textarea>`);
+  const ids = (elements: readonly HTMLElement[]) => elements.map(({id}) => id);
+  expect(ids(focusableElements(container))).toEqual(["a", "link", "area", "inner", "last"]);
+
+  const [area, panel] = ["#area", "#panel"].map(query => container.querySelector<HTMLElement>(query));
+  if (!area || !panel) throw new Error("The page is not as written.");
+  expect(nextFocusableAfter(area, container)?.id).toBe("inner");
+  expect(nextFocusableAfter(area, container, panel)?.id).toBe("last");
+  expect(nextFocusableAfter(panel, container)?.id).toBe("last");
+});
+
+test("an element that takes room but is not drawn is not visible", () => {
+  const container = show('<p>A</p><p style="visibility: hidden">B</p><p style="display: none">C</p>');
+  expect([...container.children].map(isElementVisible)).toEqual([true, false, false]);
+});

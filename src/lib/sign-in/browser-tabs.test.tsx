@@ -1,0 +1,88 @@
+import {afterEach, expect, onTestFinished, test, vi} from "vitest";
+import {ACCOUNT_TOKEN_KEY, createAccountToken} from "../account/account-token.ts";
+import {confirmedSession} from "../account/session-check.ts";
+import {SESSION_EXPIRED_EVENT} from "../account/session-expired.ts";
+import {createBrowserSignIn} from "./browser-sign-in.ts";
+import type {PageAddress} from "./sign-in-callback.ts";
+
+const ADA = {id: "ada", name: "Ada", email: "ada@lumora.test", emailVerified: true};
+const REQUEST_ID = "r".repeat(43);
+const LINK = `#auth-request=${REQUEST_ID}&code=${"c".repeat(43)}`;
+
+afterEach(() => localStorage.clear());
+
+/** Another document of the same origin, whose storage this page shares as another tab would. */
+function openOtherDocument(): Window {
+  const frame = document.createElement("iframe");
+  document.body.append(frame);
+  onTestFinished(() => frame.remove());
+  if (!frame.contentWindow) throw new Error("The frame has no window.");
+  return frame.contentWindow;
+}
+
+test("a page follows the storage of its browser", async () => {
+  const other = openOtherDocument();
+  const onExpired = vi.fn();
+  window.addEventListener(SESSION_EXPIRED_EVENT, onExpired);
+  onTestFinished(() => window.removeEventListener(SESSION_EXPIRED_EVENT, onExpired));
+  const account = createAccountToken();
+  expect(await account.loadAccountToken()).toBeNull();
+
+  other.localStorage.setItem(ACCOUNT_TOKEN_KEY, "token-a");
+  await expect.poll(account.getAccountToken).toBe("token-a");
+  other.sessionStorage.setItem(ACCOUNT_TOKEN_KEY, "of one tab");
+  other.localStorage.setItem(ACCOUNT_TOKEN_KEY, "token-b");
+  other.localStorage.clear();
+  await expect.poll(account.getAccountToken).toBeNull();
+  expect(onExpired).toHaveBeenCalledOnce();
+});
+
+test("one tab of a browser uses a link, wherever it was opened, and both end signed in", async () => {
+  const exchange = vi.fn(async () => ({status: "complete", token: "token", user: ADA}));
+  /** A tab with the browser's own storage, locks and channels. */
+  const openTab = (hash = "") => {
+    const address: PageAddress = {
+      fragment: () => hash,
+      dropFragment: () => {
+        hash = "";
+      },
+      onFragmentChange: () => () => undefined,
+    };
+    const tab = createBrowserSignIn({
+      address,
+      request: async path =>
+        path.endsWith("/exchange") ? exchange() : {requestId: REQUEST_ID, expiresAt: Date.now() + 60_000},
+      confirm: async token => confirmedSession(token, ADA),
+      wait: () => new Promise(resolve => setTimeout(resolve, 5)),
+    });
+    tab.holdSignInCallback();
+    return tab;
+  };
+
+  const asking = openTab();
+  await asking.requestSignInLink(ADA.email);
+  const announced = Promise.withResolvers<string>();
+  onTestFinished(asking.onSignInLink(announced.resolve));
+
+  // A private window of the browser holds nothing of the request.
+  const pending = {...localStorage};
+  localStorage.clear();
+  const results: unknown[] = [];
+  const opened = openTab(LINK).consumeSignInCallback(result => results.push(result));
+  for (const [key, value] of Object.entries(pending)) localStorage.setItem(key, String(value));
+  expect(await opened).toEqual({received: true, matched: false, relayed: true});
+  expect(await announced.promise).toBe(REQUEST_ID);
+
+  const release = Promise.withResolvers<void>();
+  exchange.mockImplementationOnce(async () => {
+    await release.promise;
+    return {status: "complete", token: "token", user: ADA};
+  });
+  const finished = [asking.finishSignInLink(), openTab().finishSignInLink()];
+  await expect.poll(() => exchange.mock.calls.length).toBe(1);
+  release.resolve();
+  const sessions = await Promise.all(finished);
+  expect(sessions).toEqual(Array(2).fill(expect.objectContaining({status: "complete", token: "token"})));
+  expect(exchange).toHaveBeenCalledOnce();
+  await expect.poll(() => results).toEqual([{ok: true}]);
+});
