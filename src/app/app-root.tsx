@@ -1,0 +1,200 @@
+import {lazy, type ReactNode, Suspense, useLayoutEffect, useState, useSyncExternalStore} from "react";
+import {AccountDialog} from "../account/account-dialog.tsx";
+import {Button} from "../kit/controls.tsx";
+import {Modal} from "../kit/modal.tsx";
+import {useVisualViewportVariables} from "../kit/use-visual-viewport-variables.ts";
+import {readRecentProjects} from "../lib/app/projects/recent-projects.ts";
+import {useWindowClaims, useWindowClaimsLoaded} from "../lib/app/windows/use-window-claims.ts";
+import {usePersonalCustomizationDocument} from "../people/use-personal-customization-document.ts";
+import {ProfileSetup} from "../sign-in/profile-setup.tsx";
+import {SignInGate} from "../sign-in/sign-in-gate.tsx";
+import {NO_AREAS, type RootAreas} from "./areas.ts";
+import {invitationKind} from "./pending-invitation.ts";
+import {ProjectScreen} from "./project-screen.tsx";
+import {useProjectShortcuts} from "./project-shortcuts.ts";
+import {useAttentionAnnouncement, useRailTracking, useRoomSignals} from "./rail-inputs.ts";
+import {createRoot} from "./root.ts";
+import {
+  useAccountCheck,
+  useConversationCopyStart,
+  useInertPage,
+  usePrepareAnswers,
+  useProjectList,
+  useStart,
+  useWindowTitle,
+} from "./root-effects.ts";
+import {LoadingScreen, ReconnectScreen} from "./start-screens.tsx";
+import {TitleBar} from "./title-bar.tsx";
+import {Toasts} from "./toasts.tsx";
+import "./app-root.css";
+
+const Lobby = lazy(() => import("../lobby/lobby.tsx"));
+
+const WIND_DOWN_NOTES: Partial<Record<string, string>> = {reload: "Updating…", account: "Switching account…"};
+
+/** One window: the account, the one screen that it shows, and what lies above every screen. */
+export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
+  const [root] = useState(() => createRoot(areas));
+  const {store, invitation, navigation, account: flow} = root;
+  const state = useSyncExternalStore(store.subscribe, store.get);
+  const {account, session, windDown, loading, reconnectError} = state;
+  const [projectIds, setProjectIds] = useState<ReadonlySet<string> | null>(null);
+
+  const accountId = account?.user.id;
+  const isNamed = Boolean(account?.user.name.trim());
+  const currentId = session?.room.id ?? null;
+  const isHeld = state.guardHeld || windDown?.ready === true;
+  const inviteKind = invitationKind(state.invite);
+  const projectInvite = inviteKind === "project" ? state.invite : "";
+
+  useStart(root);
+  usePrepareAnswers(root);
+  useInertPage(isHeld);
+  useAccountCheck(account?.token);
+  useWindowTitle(state);
+  useProjectList(root, accountId, isNamed);
+  useVisualViewportVariables();
+  usePersonalCustomizationDocument(accountId);
+
+  const windows = useWindowClaims();
+  const rail = areas.useProjectRail({
+    accountId,
+    token: isNamed ? account?.token : undefined,
+    currentId,
+    recent: readRecentProjects,
+    windows,
+    windowsLoaded: useWindowClaimsLoaded(),
+  });
+  useLayoutEffect(() => {
+    root.rail.current = rail;
+  }, [root, rail]);
+  const railView = {rail, windows, currentId};
+  const recentOrder = useRailTracking(store, state, rail);
+  const announcement = useAttentionAnnouncement(rail);
+  useRoomSignals(railView);
+  const highlightedId = useProjectShortcuts({
+    enabled: isNamed && !isHeld,
+    projects: rail.items,
+    recentOrder,
+    currentId,
+    onSwitch: navigation.switchProject,
+  });
+  const copy = areas.useConversationCopy(account, projectIds);
+  useConversationCopyStart(root, state, copy);
+
+  const openAccount = () => store.set({accountDialogOpen: true});
+  const closeAccount = () => store.set({accountDialogOpen: false});
+  const joinLater = (joined: NonNullable<typeof session>) =>
+    void navigation.openSession(joined, null, "deferred");
+
+  const screen = (): ReactNode => {
+    if (loading) return <LoadingScreen />;
+    if (reconnectError)
+      return <ReconnectScreen error={reconnectError} onRetry={flow.restore} onSignIn={flow.signInInstead} />;
+    if (!account)
+      return (
+        <SignInGate
+          invite={inviteKind === "party" ? "" : state.invite}
+          notice={state.signInNotice}
+          onAuthenticated={flow.completeSignIn}
+          onDismissInvite={invitation.dismiss}
+        />
+      );
+    if (!isNamed)
+      return <ProfileSetup account={account} invite={projectInvite} onComplete={flow.completeSignIn} />;
+    if (windDown?.released) return <main aria-label="Lumora" />;
+    if (session)
+      return (
+        <ProjectScreen
+          key={JSON.stringify([accountId, session.room.id, session.member.id])}
+          areas={areas}
+          root={root}
+          state={state}
+          account={account}
+          session={session}
+          railView={railView}
+          highlightedId={highlightedId}
+          copy={copy}
+          onAccount={openAccount}
+        />
+      );
+    return (
+      <Lobby
+        key={accountId}
+        account={account}
+        invite={projectInvite}
+        setInvite={invitation.set}
+        onJoin={joined => void navigation.openSession(joined)}
+        onRecentRooms={setProjectIds}
+        onAccount={openAccount}
+      />
+    );
+  };
+
+  const hasPanels = account && isNamed && !loading && !reconnectError;
+  const windDownNote = windDown?.ready && WIND_DOWN_NOTES[windDown.reason];
+  return (
+    <>
+      <TitleBar />
+      <Suspense fallback={<LoadingScreen />}>{screen()}</Suspense>
+      {hasPanels && (
+        <areas.HumanChatPanel
+          key={`chat:${accountId}`}
+          account={account}
+          project={session}
+          onJoinProject={joinLater}
+        />
+      )}
+      {hasPanels && (
+        <areas.PartyPanel
+          key={`party:${accountId}`}
+          account={account}
+          project={session}
+          invitation={inviteKind === "party" ? state.invite : ""}
+          onInvitationHandled={() => invitation.set("")}
+          onJoinProject={joinLater}
+        />
+      )}
+      {account && !loading && inviteKind === "access" && (
+        <NewMemberInvitation onDismiss={invitation.dismiss} />
+      )}
+      {account && state.accountDialogOpen && (
+        <AccountDialog
+          account={account}
+          project={
+            session && {
+              id: session.room.id,
+              name: session.room.name,
+              canManage: session.member.role === "owner",
+            }
+          }
+          onClose={closeAccount}
+          onUpdate={flow.refreshAccount}
+          onSignOut={flow.signOut}
+        />
+      )}
+      <Toasts toast={state.toast} onDismiss={() => store.set({toast: null})} />
+      <div className="visually-hidden" role="status">
+        {announcement}
+      </div>
+      {windDownNote && <p className="wind-down-note">{windDownNote}</p>}
+    </>
+  );
+}
+
+/** An invitation for somebody else: this account is a member already. */
+function NewMemberInvitation({onDismiss}: {readonly onDismiss: () => void}) {
+  return (
+    <Modal title="You’re already in Lumora" onClose={onDismiss}>
+      <p>
+        This invitation is for a new member. Your account is ready to use. Ask your friend for a party
+        invitation to connect.
+      </p>
+      <div className="modal-actions">
+        <Button kind="primary" onClick={onDismiss}>
+          Continue with my account
+        </Button>
+      </div>
+    </Modal>
+  );
+}

@@ -1,0 +1,145 @@
+import type {ComponentType} from "react";
+import type {WindowsState} from "../../shared/bridge/windows.ts";
+import type {AccountSession, RoomSummary, SessionBundle} from "../../shared/service/records.ts";
+import type {ImportNotice} from "./root-state.ts";
+
+/** What an open project asks of its user from afar. */
+export type RailMark = "needs-you" | "failed" | "working" | "finished";
+
+export interface RailProject {
+  readonly id: string;
+  readonly name: string;
+  readonly lastOpenedAt: number;
+}
+
+/** The account's open projects on this device. */
+export interface ProjectRailController {
+  readonly items: readonly RailProject[];
+  readonly marks: ReadonlyMap<string, RailMark | null>;
+  readonly attention: readonly RailProject[];
+  /** The rail of this account has been read. */
+  readonly ready: boolean;
+  /** The runs and questions of the account's own projects, while the service tells them. */
+  readonly ownProjects?: readonly {
+    readonly id: string;
+    readonly activeRuns: number;
+    readonly waitingQuestions: number;
+  }[];
+  readonly add: (project: {readonly id: string; readonly name: string}) => void;
+  readonly remove: (projectId: string) => void;
+  readonly move: (projectId: string, index: number) => void;
+  /** Notes that the user sees the project now, or has just opened it. */
+  readonly view: (projectId: string, opened?: boolean) => void;
+  readonly refreshNames: (projects: readonly RoomSummary[]) => void;
+  readonly seed: (projects: readonly RoomSummary[]) => void;
+}
+
+export interface ProjectRailInputs {
+  readonly accountId?: string;
+  /** Given once the account has a name. */
+  readonly token?: string;
+  readonly currentId: string | null;
+  readonly recent: () => readonly RoomSummary[];
+  readonly windows: WindowsState;
+  readonly windowsLoaded: boolean;
+}
+
+/** One project as the rail draws it. */
+export interface ProjectRailEntry {
+  readonly id: string;
+  readonly name: string;
+  readonly mark: RailMark | null;
+  readonly current: boolean;
+  readonly loading: boolean;
+  readonly highlighted: boolean;
+  readonly shortcut?: string;
+  /** Another window shows it. */
+  readonly elsewhere: boolean;
+}
+
+export interface ProjectRailProps {
+  readonly items: readonly ProjectRailEntry[];
+  readonly switcherShortcut?: string;
+  readonly autoFocusCurrent: boolean;
+  readonly onSelect: (projectId: string, fromKeyboard: boolean) => void;
+  readonly onRemove: (projectId: string) => void;
+  readonly onMove: (projectId: string, index: number) => void;
+  readonly onSwitcher: () => void;
+  readonly onOpenInWindow?: (projectId: string) => void;
+}
+
+interface SidePanelProps {
+  readonly account: AccountSession;
+  readonly project: SessionBundle | null;
+  readonly onJoinProject: (session: SessionBundle) => void;
+}
+
+export interface PartyPanelProps extends SidePanelProps {
+  /** A party invitation's code, or "". */
+  readonly invitation: string;
+  readonly onInvitationHandled: () => void;
+}
+
+/** The copying of a checkout's local conversations into its project. */
+export interface ConversationCopy {
+  readonly start: (copy: {readonly roomId: string; readonly checkoutPath: string}) => void;
+  readonly isCopying: (projectId: string) => boolean;
+  readonly isCopied: (projectId: string) => boolean;
+  /** The checkout whose conversations a former import has not finished copying. */
+  readonly unfinishedCheckout: (projectId: string) => string | null;
+}
+
+export interface ImportBannerProps {
+  readonly roomId: string;
+  readonly notice: ImportNotice;
+  readonly onDismiss: () => void;
+}
+
+/** What other areas bring to the root screen, each at its own place there. */
+export interface RootAreas {
+  readonly useProjectRail: (inputs: ProjectRailInputs) => ProjectRailController;
+  readonly ProjectRail: ComponentType<ProjectRailProps>;
+  readonly HumanChatPanel: ComponentType<SidePanelProps>;
+  readonly PartyPanel: ComponentType<PartyPanelProps>;
+  readonly ImportBanner: ComponentType<ImportBannerProps>;
+  /** `projectIds` are the account's projects, or null until the service has told them. */
+  readonly useConversationCopy: (
+    account: AccountSession | null,
+    projectIds: ReadonlySet<string> | null,
+  ) => ConversationCopy;
+  /** Ends what lives for the account beside its project: the party connection and files not yet sent. */
+  readonly dropAccountWork: () => void;
+}
+
+const ignore = () => undefined;
+
+export const EMPTY_RAIL: ProjectRailController = {
+  items: [],
+  marks: new Map(),
+  attention: [],
+  ready: false,
+  add: ignore,
+  remove: ignore,
+  move: ignore,
+  view: ignore,
+  refreshNames: ignore,
+  seed: ignore,
+};
+
+const NO_COPY: ConversationCopy = {
+  start: ignore,
+  isCopying: () => false,
+  isCopied: () => false,
+  unfinishedCheckout: () => null,
+};
+
+/** A root screen by itself: one project at a time, and nobody beside it. */
+export const NO_AREAS: RootAreas = {
+  useProjectRail: () => EMPTY_RAIL,
+  ProjectRail: () => null,
+  HumanChatPanel: () => null,
+  PartyPanel: () => null,
+  ImportBanner: () => null,
+  useConversationCopy: () => NO_COPY,
+  dropAccountWork: ignore,
+};

@@ -1,0 +1,216 @@
+import {AppWindow, ChevronDown} from "lucide-react";
+import {type KeyboardEvent, useEffect, useEffectEvent, useRef, useState} from "react";
+import {fieldOf, textOf} from "../../shared/service/fields.ts";
+import {Button, ErrorLine, Spinner} from "../kit/controls.tsx";
+import {type AccountWindowState, isAccountWindowState} from "../lib/app/windows/account-window-state.ts";
+import {bridge, bridgeErrorText} from "../lib/bridge.ts";
+import "./developer-window-controls.css";
+
+const TEST_SLOTS = [1, 2] as const;
+
+type TestSlot = (typeof TEST_SLOTS)[number];
+type WindowAction = "window" | "mode" | TestSlot;
+
+/** Further windows for other accounts, and test accounts in development mode. */
+export function DeveloperWindowControls() {
+  const shell = bridge();
+  const isOffered =
+    shell?.getAccountWindowState && shell.createAccountWindow && shell.setWindowDevelopmentMode;
+  return isOffered ? <WindowOptions /> : null;
+}
+
+function useWindowOptions(onDone: () => void) {
+  const [state, setState] = useState<AccountWindowState | null>(null);
+  const [action, setAction] = useState<WindowAction | null>(null);
+  const [error, setError] = useState("");
+  const [attempt, setAttempt] = useState(0);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt reads the state again
+  useEffect(() => {
+    let isSettled = false;
+    const stopPushes = bridge()?.onAccountWindowState?.(pushed => {
+      if (!isAccountWindowState(pushed)) return;
+      isSettled = true;
+      setState(pushed);
+    });
+    const read = async () => {
+      try {
+        const answer = await bridge()?.getAccountWindowState?.();
+        if (isSettled) return;
+        if (!isAccountWindowState(answer)) throw new Error("Window controls are unavailable. Try again.");
+        setState(answer);
+        setError("");
+      } catch (failure) {
+        if (!isSettled) setError(bridgeErrorText(failure));
+      }
+    };
+    void read();
+    return () => {
+      isSettled = true;
+      stopPushes?.();
+    };
+  }, [attempt]);
+
+  const perform = async (next: WindowAction) => {
+    const shell = bridge();
+    if (next === "window") {
+      if (!textOf(await shell?.createAccountWindow?.(), "windowId"))
+        throw new Error("The new window could not be opened.");
+      onDone();
+    } else if (next === "mode") {
+      const answer = await shell?.setWindowDevelopmentMode?.(!state?.developmentMode);
+      if (!isAccountWindowState(answer)) throw new Error("Developer mode could not be updated.");
+      setState(answer);
+    } else {
+      if (typeof fieldOf(await shell?.signInDevelopmentAccount?.(next), "openedWindow") !== "boolean")
+        throw new Error("The test account could not be opened.");
+      onDone();
+    }
+  };
+
+  return {
+    state,
+    action,
+    error,
+    retry(): void {
+      setError("");
+      setAttempt(attempt + 1);
+    },
+    async run(next: WindowAction): Promise<void> {
+      if (action !== null) return;
+      setAction(next);
+      setError("");
+      try {
+        await perform(next);
+      } catch (failure) {
+        setError(bridgeErrorText(failure));
+      }
+      setAction(null);
+    },
+  };
+}
+
+function WindowOptions() {
+  const [isOpen, setOpen] = useState(false);
+  const container = useRef<HTMLDivElement>(null);
+  const trigger = useRef<HTMLButtonElement>(null);
+  const {state, action, error, retry, run} = useWindowOptions(() => setOpen(false));
+  const isDevelopment = state?.developmentMode === true;
+  const title = isDevelopment ? "Window options · Developer mode is on" : "Window options";
+
+  const closeOnEscape = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    if (event.key !== "Escape") return;
+    event.preventDefault();
+    event.stopPropagation();
+    setOpen(false);
+    trigger.current?.focus();
+  });
+  useEffect(() => {
+    if (!isOpen) return;
+    const first = ".developer-window-panel :is(button, input):enabled";
+    container.current?.querySelector<HTMLElement>(first)?.focus();
+    const closeWhenLeft = ({target}: Event) => {
+      if (target instanceof Node && !container.current?.contains(target)) setOpen(false);
+    };
+    const stop = new AbortController();
+    document.addEventListener("pointerdown", closeWhenLeft, {signal: stop.signal});
+    document.addEventListener("focusin", closeWhenLeft, {signal: stop.signal});
+    document.addEventListener("keydown", event => closeOnEscape(event), {capture: true, signal: stop.signal});
+    return () => stop.abort();
+  }, [isOpen]);
+
+  const openByKey = (event: KeyboardEvent) => {
+    if (event.key !== "ArrowDown") return;
+    event.preventDefault();
+    setOpen(true);
+  };
+
+  return (
+    <div ref={container} className="developer-window-controls">
+      <button
+        ref={trigger}
+        type="button"
+        className={isDevelopment ? "developer-window-trigger is-development" : "developer-window-trigger"}
+        aria-label="Window options"
+        aria-haspopup="dialog"
+        aria-expanded={isOpen}
+        title={title}
+        onClick={() => setOpen(!isOpen)}
+        onKeyDown={openByKey}
+      >
+        {isDevelopment && <span className="developer-window-indicator">Dev</span>}
+        <ChevronDown size={15} />
+      </button>
+      {isOpen && (
+        <div
+          role="dialog"
+          aria-label="Window options"
+          aria-busy={action !== null}
+          className="developer-window-panel"
+        >
+          <button
+            type="button"
+            className="developer-window-action"
+            disabled={action !== null}
+            onClick={() => run("window")}
+          >
+            {action === "window" ? <Spinner /> : <AppWindow size={16} />}
+            New window
+          </button>
+          <label className="developer-window-mode">
+            <input
+              type="checkbox"
+              checked={isDevelopment}
+              disabled={!state || action !== null}
+              onChange={() => run("mode")}
+            />
+            Enable dev mode
+            {action === "mode" && <Spinner />}
+          </label>
+          {state?.developmentMode && <TestAccounts state={state} action={action} onRun={run} />}
+          {error && (
+            <div className="developer-window-error">
+              <ErrorLine onRetry={state ? undefined : retry}>{error}</ErrorLine>
+            </div>
+          )}
+        </div>
+      )}
+    </div>
+  );
+}
+
+interface TestAccountsProps {
+  readonly state: AccountWindowState;
+  readonly action: WindowAction | null;
+  readonly onRun: (slot: TestSlot) => void;
+}
+
+function TestAccounts({state, action, onRun}: TestAccountsProps) {
+  const canOpen = bridge()?.signInDevelopmentAccount !== undefined;
+  const note = !canOpen
+    ? "Update the app to use test accounts."
+    : !state.canUseTestAccounts && "Sign in to your regular account in the main window to use test accounts.";
+  return (
+    <section className="developer-window-testing">
+      <h2>Developer mode</h2>
+      <p>
+        {state.isPrimaryWindow
+          ? "Test accounts open in separate windows. Sign in to your regular account here first."
+          : "Choose a test account for this window."}
+      </p>
+      <div className="developer-window-test-accounts">
+        {TEST_SLOTS.map(slot => (
+          <Button
+            key={slot}
+            disabled={action !== null || !canOpen || !state.canUseTestAccounts}
+            busy={action === slot && `Test Tobble ${slot}`}
+            onClick={() => onRun(slot)}
+          >
+            Test Tobble {slot}
+          </Button>
+        ))}
+      </div>
+      {note && <p className="developer-window-note">{note}</p>}
+    </section>
+  );
+}

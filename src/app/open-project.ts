@@ -1,0 +1,56 @@
+import {textOf} from "../../shared/service/fields.ts";
+import {isSessionBundle, readRoomSummaries, type SessionBundle} from "../../shared/service/records.ts";
+import {serverUrl} from "../lib/service/addresses.ts";
+import {ApiError} from "../lib/service/api-error.ts";
+import {API_ACCEPT_HEADER, api} from "../lib/service/service-client.ts";
+
+const LINKED_OPEN_LIMIT_MS = 20_000;
+const NOT_OPENED = "The linked project could not be opened.";
+
+const openPath = (projectId: string) => `/rooms/${encodeURIComponent(projectId)}/open`;
+
+/** Takes the service's answer to opening, creating or joining a project. */
+export function readSession(answer: unknown): SessionBundle {
+  if (isSessionBundle(answer)) return answer;
+  throw new Error("The service answered in an unexpected way. Please try again.");
+}
+
+export interface OpenProjectOptions {
+  readonly token?: string;
+  readonly signal?: AbortSignal;
+}
+
+export async function openProject(
+  projectId: string,
+  options: OpenProjectOptions = {},
+): Promise<SessionBundle> {
+  return readSession(await api(openPath(projectId), {method: "POST", body: {}, ...options}));
+}
+
+/**
+ * Opens the project of a link to one of its knowledge pages, or answers none: a link never makes the account a
+ * member. The request goes past the service client, for which a refusal would mean that the session has ended.
+ */
+export async function openLinkedProject(
+  projectId: string,
+  token: string,
+  stillValid: () => boolean,
+): Promise<SessionBundle | undefined> {
+  const projects = readRoomSummaries(await api("/rooms", {token}));
+  if (!stillValid() || !projects.some(project => project.id === projectId)) return undefined;
+  const response = await fetch(`${serverUrl}/api${openPath(projectId)}`, {
+    method: "POST",
+    headers: {
+      Accept: API_ACCEPT_HEADER,
+      "Content-Type": "application/json",
+      Authorization: `Bearer ${token}`,
+    },
+    credentials: "omit",
+    body: "{}",
+    signal: AbortSignal.timeout(LINKED_OPEN_LIMIT_MS),
+  });
+  if (!stillValid() || [401, 403, 404].includes(response.status)) return undefined;
+  const answer: unknown = await response.json();
+  if (!response.ok) throw new ApiError(textOf(answer, "error") ?? NOT_OPENED, response.status);
+  return stillValid() ? readSession(answer) : undefined;
+}

@@ -1,0 +1,173 @@
+import {readRoomSummaries, type SessionBundle} from "../../shared/service/records.ts";
+import {getAccountToken} from "../lib/account/account-token.ts";
+import {leaveWithGuards} from "../lib/app/leaving/leave-guards.ts";
+import {createProjectSwitcher} from "../lib/app/projects/project-switcher.ts";
+import {
+  mergeProjects,
+  RECENT_PROJECTS_PREFERENCE,
+  readRecentProjects,
+  recordRecentProject,
+} from "../lib/app/projects/recent-projects.ts";
+import {windowClaims} from "../lib/app/windows/window-claims.ts";
+import {parseInvite} from "../lib/lobby/invitations/invitation-codes.ts";
+import {isAccessRefusal} from "../lib/service/api-error.ts";
+import {api} from "../lib/service/service-client.ts";
+import {persist} from "../lib/storage/preferences.ts";
+import {removeKnowledgeLink, syncWindowUrl} from "../lib/window-address.ts";
+import type {ProjectRailController} from "./areas.ts";
+import {openProject} from "./open-project.ts";
+import {clearAddress, invitationKind, type PendingInvitation} from "./pending-invitation.ts";
+import {ACTIVE_ROOM, type ImportNotice, type Moment, type RootStore} from "./root-state.ts";
+
+export interface ProjectNavigationOptions {
+  readonly root: RootStore;
+  readonly invitation: PendingInvitation;
+  readonly rail: () => ProjectRailController;
+}
+
+/** How the window comes into a project and out of it while an account is signed in. */
+export function createProjectNavigation({root, invitation, rail}: ProjectNavigationOptions) {
+  const openProjectId = () => root.get().session?.room.id ?? null;
+  /** The checkout that an import has just turned into a project. */
+  let importedCheckout: {readonly roomId: string; readonly checkoutPath: string | null} | null = null;
+  let switchToken: string | null = null;
+  let isSwitchFromRail = false;
+
+  const nameOf = (projectId: string) =>
+    [...rail().items, ...readRecentProjects()].find(({id}) => id === projectId)?.name || "this project";
+
+  const switcher = createProjectSwitcher({
+    open: (projectId, signal) => openProject(projectId, {signal}),
+    navigate: leaveWithGuards,
+    stillValid: () => getAccountToken() === switchToken,
+    loading: openingProjectId => root.set({openingProjectId}),
+    shownElsewhere: projectId => windowClaims.heldElsewhere(projectId) !== undefined,
+    show: windowClaims.showIfHeld,
+    claim: windowClaims.claim,
+    current: openProjectId,
+    commit(session) {
+      root.beginNavigation();
+      recordRecentProject(session);
+      persist(ACTIVE_ROOM, session.room.id);
+      root.set({session, importNotice: null, deferredProject: null, railFocused: isSwitchFromRail});
+      removeKnowledgeLink();
+      syncWindowUrl(session.room.id);
+    },
+    failed(projectId, error) {
+      const name = nameOf(projectId);
+      if (!isAccessRefusal(error)) return root.showToast(`Couldn’t open ${name}. Try again.`);
+      rail().remove(projectId);
+      root.showToast(`You no longer have access to ${name}.`);
+    },
+  });
+
+  const closeProject = () => {
+    root.beginNavigation();
+    root.set({session: null, importNotice: null, deferredProject: null});
+    syncWindowUrl(null);
+    void windowClaims.claim(null);
+  };
+
+  /** Shows a project that the service has just opened. A `deferred` one stays off the rail until it is used. */
+  const openSession = async (
+    session: SessionBundle,
+    importNotice: ImportNotice | null = null,
+    mode: "now" | "deferred" = "now",
+  ): Promise<void> => {
+    const {id, name} = session.room;
+    switcher.cancel();
+    if (id !== openProjectId() && windowClaims.heldElsewhere(id)) {
+      invitation.set("");
+      windowClaims.showIfHeld(id);
+      return;
+    }
+    const token = getAccountToken();
+    const isValid = () => getAccountToken() === token;
+    await leaveWithGuards(async () => {
+      if (!(await windowClaims.claim(id))) return;
+      if (!isValid()) return void windowClaims.claim(openProjectId());
+      root.beginNavigation();
+      recordRecentProject(session);
+      persist(ACTIVE_ROOM, id);
+      const isDeferred = mode === "deferred" && !rail().items.some(item => item.id === id);
+      root.set({session, importNotice, deferredProject: isDeferred ? {id, name} : null});
+      invitation.set("");
+      clearAddress();
+      syncWindowUrl(id);
+    }, isValid);
+  };
+
+  return {
+    openSession,
+    cancelSwitch: switcher.cancel,
+
+    async switchProject(projectId: string, fromRailKeyboard = false): Promise<void> {
+      if (projectId === openProjectId()) return switcher.cancel();
+      switchToken = getAccountToken();
+      isSwitchFromRail = fromRailKeyboard;
+      await switcher.switchTo(projectId);
+    },
+
+    /** Back to the project list. */
+    async leaveProject(): Promise<void> {
+      switcher.cancel();
+      await leaveWithGuards(() => {
+        closeProject();
+        persist(ACTIVE_ROOM, null);
+        removeKnowledgeLink();
+      });
+    },
+
+    /** An invitation that the shell was opened with. One into a project is looked at in the project list. */
+    async receiveInvitation(text: string): Promise<void> {
+      const code = parseInvite(text);
+      if (invitationKind(code) === "party") return invitation.set(code);
+      await leaveWithGuards(() => {
+        closeProject();
+        invitation.set(code);
+      });
+    },
+
+    /** Opens what a local import has made, unless the user has gone elsewhere since the import began. */
+    async joinImportedProject(
+      session: SessionBundle,
+      notice: ImportNotice | null,
+      guard: Moment,
+      {checkoutPath = null}: {readonly checkoutPath?: string | null} = {},
+    ): Promise<boolean> {
+      if (!root.isCurrent(guard)) return false;
+      importedCheckout = {roomId: session.room.id, checkoutPath};
+      await openSession(session, notice);
+      return true;
+    },
+
+    /** Answers once, for the project that an import has made. */
+    takeImportedCheckout(projectId: string): string | null {
+      const taken = importedCheckout;
+      importedCheckout = null;
+      return taken?.roomId === projectId ? taken.checkoutPath : null;
+    },
+
+    async openInWindow(projectId: string): Promise<void> {
+      if (projectId !== openProjectId()) await windowClaims.open(projectId);
+    },
+
+    /** Takes the account's projects from the service; without an answer the known ones stay. */
+    async refreshProjects(): Promise<void> {
+      const token = getAccountToken();
+      if (!token) return;
+      try {
+        const projects = readRoomSummaries(await api("/rooms", {token}));
+        if (getAccountToken() !== token) return;
+        root.set({projects: mergeProjects(projects, readRecentProjects())});
+        persist(RECENT_PROJECTS_PREFERENCE, projects);
+        rail().seed(projects);
+        rail().refreshNames(projects);
+      } catch {
+        // The list that is shown stays as it was.
+      }
+    },
+  };
+}
+
+export type ProjectNavigation = ReturnType<typeof createProjectNavigation>;

@@ -1,0 +1,88 @@
+import {lazy, useEffect} from "react";
+import type {AccountSession, SessionBundle} from "../../shared/service/records.ts";
+import {windowClaims} from "../lib/app/windows/window-claims.ts";
+import {native} from "../lib/bridge.ts";
+import type {ConversationCopy, RootAreas} from "./areas.ts";
+import {openSwitcher} from "./project-shortcuts.ts";
+import {type RailView, railEntries, switcherProjects} from "./rail-inputs.ts";
+import type {Root} from "./root.ts";
+import type {RootState} from "./root-state.ts";
+
+const Studio = lazy(() => import("../studio/studio.tsx"));
+
+const SWITCHER_SHORTCUT = "⌘⇧O";
+
+export interface ProjectScreenProps {
+  readonly areas: RootAreas;
+  readonly root: Root;
+  readonly state: RootState;
+  readonly account: AccountSession;
+  readonly session: SessionBundle;
+  readonly railView: RailView;
+  readonly highlightedId: string | null;
+  readonly copy: ConversationCopy;
+  readonly onAccount: () => void;
+}
+
+/** The open project, with the ways to the account's others. */
+export function ProjectScreen(props: ProjectScreenProps) {
+  const {areas, root, state, account, session, railView, highlightedId, copy, onAccount} = props;
+  const {store, navigation} = root;
+  const {rail} = railView;
+  const projectId = session.room.id;
+  const {importNotice} = state;
+
+  // The rail takes the focus once, in the first drawing of the project that was chosen on it.
+  useEffect(() => {
+    if (store.get().railFocused) store.set({railFocused: false});
+  }, [store]);
+
+  const onOpenInWindow = windowClaims.supported()
+    ? (id: string) => void navigation.openInWindow(id)
+    : undefined;
+  const hasRail = rail.items.length >= 2;
+  return (
+    <Studio
+      accountId={account.user.id}
+      session={session}
+      onLeave={() => void navigation.leaveProject()}
+      onAccount={onAccount}
+      banner={
+        importNotice && (
+          <areas.ImportBanner
+            roomId={projectId}
+            notice={importNotice}
+            onDismiss={() => store.set({importNotice: null})}
+          />
+        )
+      }
+      conversationsCopying={copy.isCopying(projectId)}
+      conversationsCopied={copy.isCopied(projectId)}
+      rail={
+        hasRail && (
+          <areas.ProjectRail
+            items={railEntries(railView, state, highlightedId)}
+            switcherShortcut={native ? SWITCHER_SHORTCUT : undefined}
+            autoFocusCurrent={state.railFocused}
+            onSelect={(id, fromKeyboard) => void navigation.switchProject(id, fromKeyboard)}
+            onRemove={rail.remove}
+            onMove={rail.move}
+            onSwitcher={openSwitcher}
+            onOpenInWindow={onOpenInWindow}
+          />
+        )
+      }
+      railFocused={hasRail && state.railFocused}
+      attention={rail.attention.length}
+      onMessageSent={() => {
+        if (store.get().deferredProject?.id === projectId) store.set({deferredProject: null});
+      }}
+      switcher={{
+        projects: switcherProjects(railView, state.projects),
+        onOpen: id => void navigation.switchProject(id),
+        onRefresh: () => void navigation.refreshProjects(),
+        onOpenInWindow,
+      }}
+    />
+  );
+}

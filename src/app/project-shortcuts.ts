@@ -1,0 +1,85 @@
+import {type RefObject, useEffect, useEffectEvent, useState} from "react";
+import {
+  isModalOpen,
+  projectCycleOrder,
+  projectShortcutFromKey,
+  railProjectForDigit,
+} from "../lib/app/projects/project-shortcuts.ts";
+import {createRecentCycle} from "../lib/app/projects/recent-cycle.ts";
+import {windowClaims} from "../lib/app/windows/window-claims.ts";
+import {bridge, native} from "../lib/bridge.ts";
+import type {RailProject} from "./areas.ts";
+import {isRailVisible} from "./rail-inputs.ts";
+
+/** Asks the screen that is shown to offer its projects. */
+export const OPEN_SWITCHER_EVENT = "open-project-switcher";
+
+export const openSwitcher = () => window.dispatchEvent(new Event(OPEN_SWITCHER_EVENT));
+
+const isMac = () => bridge()?.platform === "darwin" || /Mac|iPhone|iPad/.test(navigator.platform);
+
+export interface ProjectShortcutsOptions {
+  readonly enabled: boolean;
+  readonly projects: readonly RailProject[];
+  readonly recentOrder: RefObject<readonly string[]>;
+  readonly currentId: string | null;
+  readonly onSwitch: (projectId: string) => void;
+}
+
+/** The keys that move between projects. Answers the project that a held Ctrl+Tab points at. */
+export function useProjectShortcuts(options: ProjectShortcutsOptions): string | null {
+  const {enabled, projects, recentOrder, currentId, onSwitch} = options;
+  const [cycle] = useState(createRecentCycle);
+  const [highlightedId, setHighlighted] = useState<string | null>(null);
+
+  const cancel = () => {
+    cycle.cancel();
+    setHighlighted(null);
+  };
+
+  const goRound = (direction: 1 | -1) => {
+    const order = projectCycleOrder(projects, recentOrder.current, currentId, windowClaims.heldElsewhere);
+    const hasChoice = order.some(id => id !== currentId);
+    if (!cycle.active && !hasChoice && windowClaims.active()) return void windowClaims.focusRecent();
+    const chosen = cycle.press(direction, order, currentId, isRailVisible());
+    setHighlighted(cycle.highlighted);
+    if (chosen) onSwitch(chosen);
+  };
+
+  const keyDown = useEffectEvent((event: KeyboardEvent) => {
+    const shortcut = projectShortcutFromKey(event, {desktop: native, mac: isMac(), modalOpen: isModalOpen()});
+    const isCancel = !shortcut && event.key === "Escape" && cycle.active;
+    if (!shortcut && !isCancel) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (!shortcut) cancel();
+    else if (shortcut.kind === "cycle") goRound(shortcut.direction);
+    else if (shortcut.kind === "switcher") openSwitcher();
+    else {
+      const chosen = railProjectForDigit(projects, shortcut.digit);
+      if (chosen) onSwitch(chosen);
+    }
+  });
+
+  const keyUp = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== "Control") return;
+    const chosen = cycle.release();
+    setHighlighted(null);
+    if (chosen) onSwitch(chosen);
+  });
+
+  const cancelCycle = useEffectEvent(cancel);
+
+  useEffect(() => {
+    if (!enabled) return;
+    const stop = new AbortController();
+    const inCapture = {capture: true, signal: stop.signal};
+    window.addEventListener("keydown", event => keyDown(event), inCapture);
+    window.addEventListener("keyup", event => keyUp(event), inCapture);
+    window.addEventListener("blur", () => cancelCycle(), {signal: stop.signal});
+    document.addEventListener("visibilitychange", () => cancelCycle(), {signal: stop.signal});
+    return () => stop.abort();
+  }, [enabled]);
+
+  return highlightedId;
+}

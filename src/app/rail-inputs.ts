@@ -1,0 +1,139 @@
+import {useEffect, useEffectEvent, useRef, useState} from "react";
+import type {WindowsState} from "../../shared/bridge/windows.ts";
+import type {RoomSummary} from "../../shared/service/records.ts";
+import {railShortcutLabel} from "../lib/app/projects/project-shortcuts.ts";
+import {signalRoom} from "../lib/app/windows/background-polling.ts";
+import {native} from "../lib/bridge.ts";
+import {isElementVisible} from "../lib/focus.ts";
+import type {ProjectRailController, ProjectRailEntry, RailMark} from "./areas.ts";
+import type {RootState, RootStore} from "./root-state.ts";
+
+const RECENT_ORDER_MAX = 32;
+const DEFERRED_MS = 60_000;
+const UNTITLED = "Untitled project";
+
+export function isRailVisible(): boolean {
+  const rail = document.querySelector(".project-rail");
+  return rail !== null && isElementVisible(rail);
+}
+
+const isElsewhere = (projectId: string, currentId: string | null, windows: WindowsState) =>
+  projectId !== currentId && windows.claims.some(claim => claim.projectId === projectId);
+
+export interface RailView {
+  readonly rail: ProjectRailController;
+  readonly windows: WindowsState;
+  readonly currentId: string | null;
+}
+
+/** The rail's projects as it draws them. */
+export function railEntries(
+  {rail, windows, currentId}: RailView,
+  {openingProjectId}: RootState,
+  highlightedId: string | null,
+): readonly ProjectRailEntry[] {
+  return rail.items.map(({id, name}, index) => ({
+    id,
+    name,
+    mark: rail.marks.get(id) ?? null,
+    current: id === currentId,
+    loading: id === openingProjectId,
+    highlighted: id === highlightedId,
+    ...(native && {shortcut: railShortcutLabel(index, rail.items.length)}),
+    elsewhere: isElsewhere(id, currentId, windows),
+  }));
+}
+
+/** One project that the open project's screen offers to go to. */
+export interface SwitcherProject {
+  readonly id: string;
+  readonly name: string;
+  readonly mark: RailMark | null;
+  readonly current: boolean;
+  readonly elsewhere: boolean;
+}
+
+/** The rail's projects, then the account's others. */
+export function switcherProjects(
+  {rail, windows, currentId}: RailView,
+  projects: readonly RoomSummary[],
+): readonly SwitcherProject[] {
+  const byId = new Map([...projects, ...rail.items].map(({id, name}) => [id, name]));
+  const ids = new Set([...rail.items, ...projects].map(({id}) => id));
+  return [...ids].map(id => ({
+    id,
+    name: byId.get(id) || UNTITLED,
+    mark: rail.marks.get(id) ?? null,
+    current: id === currentId,
+    elsewhere: isElsewhere(id, currentId, windows),
+  }));
+}
+
+/** Keeps the rail told of what the user opens and sees. Answers this window's projects, the latest first. */
+export function useRailTracking(root: RootStore, state: RootState, rail: ProjectRailController) {
+  const recentOrder = useRef<readonly string[]>([]);
+  const {session, deferredProject} = state;
+  const accountId = state.account?.user.id;
+  const projectId = session?.room.id;
+  const projectName = session?.room.name ?? "";
+  const isTracked = rail.ready && accountId !== undefined;
+
+  const view = useEffectEvent((id: string, opened: boolean) => rail.view(id, opened));
+  useEffect(() => {
+    if (!isTracked || !projectId) return;
+    const others = recentOrder.current.filter(id => id !== projectId);
+    recentOrder.current = [projectId, ...others].slice(0, RECENT_ORDER_MAX);
+    view(projectId, true);
+    return () => view(projectId, false);
+  }, [isTracked, projectId]);
+
+  const add = useEffectEvent((id: string) => rail.add({id, name: projectName}));
+  const isDeferred = deferredProject !== null && deferredProject.id === projectId;
+  useEffect(() => {
+    if (!isTracked || !projectId || isDeferred) return;
+    add(projectId);
+    view(projectId, true);
+  }, [isTracked, projectId, isDeferred]);
+
+  useEffect(() => {
+    if (!deferredProject) return;
+    const timer = setTimeout(() => root.set({deferredProject: null}), DEFERRED_MS);
+    return () => clearTimeout(timer);
+  }, [root, deferredProject]);
+
+  return recentOrder;
+}
+
+/** What to read out when another project needs the user and no rail shows it. */
+export function useAttentionAnnouncement({attention}: ProjectRailController): string {
+  const [announcement, setAnnouncement] = useState("");
+  const known = useRef(attention);
+  useEffect(() => {
+    const added = attention.find(({id}) => !known.current.some(project => project.id === id));
+    known.current = attention;
+    if (added && !isRailVisible()) setAnnouncement(`Another project needs you: ${added.name || UNTITLED}`);
+  }, [attention]);
+  return announcement;
+}
+
+/** Wakes the open project's pollers, which look seldom while another window of the program exists. */
+export function useRoomSignals({rail, windows, currentId}: RailView): void {
+  const own = rail.ownProjects?.find(project => project.id === currentId);
+  const activity = own && `${own.activeRuns}:${own.waitingQuestions}`;
+  const hasOthers = windows.count > 0;
+
+  const signal = useEffectEvent((kind: "activity" | "focus") => {
+    if (hasOthers && currentId) signalRoom(currentId, kind);
+  });
+  const known = useRef({currentId, activity});
+  useEffect(() => {
+    const former = known.current;
+    known.current = {currentId, activity};
+    if (former.currentId === currentId && former.activity !== activity) signal("activity");
+  }, [currentId, activity]);
+  useEffect(() => {
+    const onFocus = () => signal("focus");
+    window.addEventListener("focus", onFocus);
+    return () => window.removeEventListener("focus", onFocus);
+  }, []);
+}

@@ -1,0 +1,138 @@
+import {useEffect, useEffectEvent, useLayoutEffect} from "react";
+import {flushSync} from "react-dom";
+import {checkAccountToken} from "../lib/account/session-check.ts";
+import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
+import {waitForInFlightWork} from "../lib/app/leaving/in-flight-work.ts";
+import {onLeaveGuardPrompt, runLeaveGuards, runLeaveTasks} from "../lib/app/leaving/leave-guards.ts";
+import {createPrepareHandler} from "../lib/app/leaving/prepare-handler.ts";
+import {flushSharedEdits} from "../lib/app/leaving/shared-edits.ts";
+import {
+  mergeProjects,
+  RECENT_PROJECTS_PREFERENCE,
+  readRecentProjects,
+} from "../lib/app/projects/recent-projects.ts";
+import {bridge, native} from "../lib/bridge.ts";
+import {clearSignInCallback} from "../lib/sign-in/sign-in.ts";
+import {windowTitle} from "../lib/window-address.ts";
+import type {ConversationCopy} from "./areas.ts";
+import {initialInvitation} from "./pending-invitation.ts";
+import type {Root} from "./root.ts";
+import type {RootState} from "./root-state.ts";
+
+const ACCOUNT_CHECK_MS = 60_000;
+
+/** Restores the account, and listens for what ends or interrupts its stay. */
+export function useStart({store, account, navigation}: Root): void {
+  useEffect(() => {
+    store.set({invite: initialInvitation()});
+    const stop = new AbortController();
+    window.addEventListener(SESSION_EXPIRED_EVENT, account.expire, {signal: stop.signal});
+    const stopInvitations = bridge()?.onInvite?.(code => void navigation.receiveInvitation(code));
+    void account.restore();
+    return () => {
+      stop.abort();
+      stopInvitations?.();
+      account.stop();
+    };
+  }, [store, account, navigation]);
+}
+
+/** Answers the shell when it wants to close, reload or re-bind this window. */
+export function usePrepareAnswers({store, navigation, rail}: Root): void {
+  useEffect(() => {
+    const {onPrepare, prepareReply} = bridge() ?? {};
+    if (!onPrepare || !prepareReply) return;
+    const handler = createPrepareHandler({
+      reply: prepareReply,
+      async guard() {
+        let isAllowed = false;
+        await runLeaveGuards(() => {
+          isAllowed = true;
+        });
+        return isAllowed;
+      },
+      flushEdits: flushSharedEdits,
+      onPrompt: onLeaveGuardPrompt,
+      cancelSwitch: navigation.cancelSwitch,
+      currentProject: () => store.get().session?.room.id ?? null,
+      leaveHooks: runLeaveTasks,
+      settle: waitForInFlightWork,
+      railLeave: projectId => rail.current.view(projectId),
+      // The shell may hide the window as soon as it has the answer that follows.
+      setWindDown: windDown => flushSync(() => store.set({windDown})),
+      setGuardHold: guardHeld => flushSync(() => store.set({guardHeld})),
+    });
+    const stop = onPrepare(request => void handler.handle(request));
+    void prepareReply("", "subscribed").catch(() => undefined);
+    return stop;
+  }, [store, navigation, rail]);
+}
+
+/** Takes all input from the page: dialogs and pickers stand beside the root element, not in it. */
+export function useInertPage(isInert: boolean): void {
+  useLayoutEffect(() => {
+    const elements = [document.getElementById("root"), document.body];
+    for (const element of elements) element?.toggleAttribute("inert", isInert);
+  }, [isInert]);
+}
+
+/** Looks every minute, and when the user comes back, whether the account's session still stands. */
+export function useAccountCheck(token: string | undefined): void {
+  useEffect(() => {
+    if (!token) return;
+    const check = () => void checkAccountToken(token);
+    const timer = setInterval(check, ACCOUNT_CHECK_MS);
+    window.addEventListener("focus", check);
+    window.addEventListener("hashchange", clearSignInCallback);
+    return () => {
+      clearInterval(timer);
+      window.removeEventListener("focus", check);
+      window.removeEventListener("hashchange", clearSignInCallback);
+    };
+  }, [token]);
+}
+
+export function useWindowTitle({session, account}: RootState): void {
+  const accountName = bridge()?.isAccountWindowChild ? account?.user.name : null;
+  const title = windowTitle(session?.room.name ?? null, accountName);
+  useEffect(() => {
+    if (native) document.title = title;
+  }, [title]);
+}
+
+/** Keeps the account's project list: from this device at once, then from the service and other windows. */
+export function useProjectList(
+  {store, navigation}: Root,
+  accountId: string | undefined,
+  isNamed: boolean,
+): void {
+  useEffect(() => {
+    store.set({projects: isNamed ? readRecentProjects() : []});
+    if (!accountId || !isNamed) return;
+    void navigation.refreshProjects();
+    const key = `orbelle:user:${accountId}:${RECENT_PROJECTS_PREFERENCE}`;
+    const follow = (event: StorageEvent) => {
+      if (event.key === null || event.key === key)
+        store.set({projects: mergeProjects(readRecentProjects(), store.get().projects)});
+    };
+    window.addEventListener("storage", follow);
+    return () => window.removeEventListener("storage", follow);
+  }, [store, navigation, accountId, isNamed]);
+}
+
+/** Brings a checkout's local conversations into the project that was made of it. */
+export function useConversationCopyStart(
+  {navigation}: Root,
+  {account, session}: RootState,
+  copy: ConversationCopy,
+): void {
+  const projectId = account && session?.room.id;
+  const start = useEffectEvent((roomId: string) => {
+    const checkoutPath = navigation.takeImportedCheckout(roomId) ?? copy.unfinishedCheckout(roomId);
+    if (checkoutPath) copy.start({roomId, checkoutPath});
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another account or token starts anew
+  useEffect(() => {
+    if (projectId) start(projectId);
+  }, [projectId, account?.user.id, account?.token]);
+}

@@ -1,0 +1,20 @@
+import {getAccountToken} from "../lib/account/account-token.ts";
+import {createAccountFlow} from "./account-flow.ts";
+import {EMPTY_RAIL, type RootAreas} from "./areas.ts";
+import {createPendingInvitation} from "./pending-invitation.ts";
+import {createProjectNavigation} from "./project-navigation.ts";
+import {createRootStore} from "./root-state.ts";
+
+/** What one window's root screen holds besides its drawing. */
+export function createRoot({dropAccountWork}: Pick<RootAreas, "dropAccountWork">) {
+  const store = createRootStore(getAccountToken);
+  const invitation = createPendingInvitation(store);
+  /** The rail as last drawn. */
+  const rail = {current: EMPTY_RAIL};
+  const navigation = createProjectNavigation({root: store, invitation, rail: () => rail.current});
+  const {cancelSwitch} = navigation;
+  const account = createAccountFlow({root: store, invitation, cancelSwitch, dropAccountWork});
+  return {store, invitation, rail, navigation, account};
+}
+
+export type Root = ReturnType<typeof createRoot>;

@@ -1,0 +1,72 @@
+import {ArrowRight, BadgeCheck} from "lucide-react";
+import {type FormEvent, useState} from "react";
+import type {AccountSession} from "../../shared/service/records.ts";
+import {Button, ErrorLine, Field} from "../kit/controls.tsx";
+import {StartScreen} from "../kit/start-screen.tsx";
+import {accountErrorText, authApi} from "../lib/service/service-client.ts";
+import {WelcomeCube} from "../people/emblems/emblem-variants.tsx";
+
+const NAME_MAX = 40;
+
+export interface ProfileSetupProps {
+  readonly account: AccountSession;
+  /** The project invitation that waits for this account, or "". */
+  readonly invite: string;
+  readonly onComplete: (account: AccountSession) => Promise<void>;
+}
+
+/** Asks a new account for the name that its friends will see. */
+export function ProfileSetup({account, invite, onComplete}: ProfileSetupProps) {
+  const {user} = account;
+  const [name, setName] = useState("");
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState("");
+  const chosenName = name.trim();
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!chosenName) return;
+    setSaving(true);
+    setError("");
+    try {
+      await authApi("/update-user", {name: chosenName});
+      await onComplete({...account, user: {...user, name: chosenName}});
+    } catch (failure) {
+      setError(accountErrorText(failure));
+    }
+    setSaving(false);
+  };
+
+  return (
+    <StartScreen>
+      <WelcomeCube seed={`account:${user.id}`} className="auth-tobble auth-cube" />
+      <div className="start-heading">
+        <h1>Set your name</h1>
+        <p>Friends will see this name beside your messages and cursor.</p>
+      </div>
+      <p className="verified-email">
+        <BadgeCheck size={16} aria-hidden="true" />
+        {user.email}
+      </p>
+      <form className="start-form" onSubmit={save}>
+        <Field
+          label="Your name"
+          autoComplete="name"
+          placeholder="Your name"
+          maxLength={NAME_MAX}
+          required
+          autoFocus
+          disabled={isSaving}
+          value={name}
+          onValue={setName}
+        />
+        {error && <ErrorLine>{error}</ErrorLine>}
+        <Button type="submit" kind="primary" disabled={!chosenName} busy={isSaving && "Saving your name…"}>
+          {invite ? "Continue to your invitation" : "Continue to projects"}
+          <ArrowRight size={16} />
+        </Button>
+      </form>
+      <p className="start-note">You can change your name in account settings.</p>
+    </StartScreen>
+  );
+}

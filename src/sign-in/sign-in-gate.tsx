@@ -1,0 +1,33 @@
+import type {AccountSession} from "../../shared/service/records.ts";
+import {OpeningScreen} from "../kit/start-screen.tsx";
+import {SignInScreen} from "./sign-in-screen.tsx";
+import {useSignIn} from "./use-sign-in.ts";
+
+export interface SignInGateProps {
+  /** A signup access code, a project invitation code, or "". */
+  readonly invite: string;
+  readonly notice: string;
+  readonly onAuthenticated: (account: AccountSession) => Promise<void>;
+  readonly onDismissInvite: () => void;
+}
+
+/** What a window shows until an account is confirmed. */
+export function SignInGate({invite, notice, onAuthenticated, onDismissInvite}: SignInGateProps) {
+  const signIn = useSignIn({invite, onAuthenticated});
+  if (signIn.loading) return <OpeningScreen label="Preparing your sign-in" />;
+  return (
+    <SignInScreen
+      invite={invite}
+      notice={notice}
+      relay={signIn.relay}
+      onDismissRelay={signIn.dismissRelay}
+      pending={signIn.pending}
+      completing={signIn.completing}
+      completionError={signIn.completionError}
+      onRequestLink={signIn.requestLink}
+      onChangeEmail={signIn.changeEmail}
+      onRetryCompletion={signIn.retry}
+      onDismissInvite={onDismissInvite}
+    />
+  );
+}

@@ -1,0 +1,214 @@
+import {type FormEvent, useEffect, useRef, useState} from "react";
+import type {MagicLinkMetadata} from "../../shared/bridge/account.ts";
+import {Button, ErrorLine, Field, StatusLine, TextButton} from "../kit/controls.tsx";
+import {StartScreen, WELCOME_SEED} from "../kit/start-screen.tsx";
+import {useNow} from "../kit/use-now.ts";
+import {isCoarsePointer} from "../lib/focus.ts";
+import {isAccessCode} from "../lib/lobby/invitations/invitation-codes.ts";
+import {accountErrorText} from "../lib/service/service-client.ts";
+import {WelcomeCube} from "../people/emblems/emblem-variants.tsx";
+import {AccessInvitationPreview} from "./access-invitation-preview.tsx";
+import {deliveryText, OPEN_LINK_TEXT, resentText, screenText} from "./sign-in-texts.tsx";
+import {useEmailDelivery, useInvitedProject, useSignupMode} from "./use-service-news.ts";
+import type {RelayState} from "./use-sign-in.ts";
+import "./sign-in.css";
+
+const RESEND_AFTER_MS = 30_000;
+const EMAIL_MAX = 254;
+
+export interface SignInScreenProps {
+  readonly invite: string;
+  readonly notice: string;
+  readonly relay: RelayState | null;
+  readonly onDismissRelay: () => void;
+  readonly pending: MagicLinkMetadata | null;
+  readonly completing: boolean;
+  readonly completionError: string;
+  readonly onRequestLink: (email: string) => Promise<void>;
+  readonly onChangeEmail: () => Promise<void>;
+  readonly onRetryCompletion: () => void;
+  readonly onDismissInvite: () => void;
+}
+
+/** Asks for an address, waits for its link, and says at each step what happens next. */
+export function SignInScreen(props: SignInScreenProps) {
+  const {invite, relay, pending, completing, completionError} = props;
+  const [email, setEmail] = useState("");
+  const [work, setWork] = useState<"requesting" | "changing" | null>(null);
+  const [error, setError] = useState("");
+  const [success, setSuccess] = useState("");
+  const [isInvitationValid, setInvitationValid] = useState(false);
+
+  const delivery = useEmailDelivery();
+  const signupMode = useSignupMode();
+  const isAccess = isAccessCode(invite);
+  const projectCode = isAccess ? "" : invite;
+  const projectName = useInvitedProject(projectCode);
+  const now = useNow(pending !== null);
+  const isExpired = pending !== null && Date.parse(pending.expiresAt) <= now;
+
+  const heading = useRef<HTMLHeadingElement>(null);
+  const requestId = pending?.requestId;
+  useEffect(() => {
+    if (requestId || completionError) heading.current?.focus({preventScroll: true});
+  }, [requestId, completionError]);
+
+  const isDisabled =
+    work !== null || completing || delivery === "unavailable" || (isAccess && !pending && !isInvitationValid);
+
+  const send = async () => {
+    setWork("requesting");
+    setError("");
+    setSuccess("");
+    try {
+      await props.onRequestLink(pending?.email ?? email.trim());
+      if (pending) setSuccess(resentText(delivery));
+    } catch (failure) {
+      setError(accountErrorText(failure));
+    }
+    setWork(null);
+  };
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    void send();
+  };
+  const changeEmail = async () => {
+    setWork("changing");
+    setError("");
+    setSuccess("");
+    await props.onChangeEmail();
+    setWork(null);
+  };
+
+  const text = screenText({relay, completing, isExpired, pending, isAccess, signupMode});
+  const shownError = error || completionError;
+  return (
+    <StartScreen banner={projectCode && <ProjectInvitation name={projectName} />}>
+      <WelcomeCube seed={WELCOME_SEED} />
+      {isAccess && <AccessInvitationPreview code={invite} onValidation={setInvitationValid} />}
+      <div className="start-heading">
+        <h1 ref={heading} tabIndex={-1}>
+          {text.heading}
+        </h1>
+        <p>{text.body}</p>
+      </div>
+      {props.notice && !pending && <StatusLine>{props.notice}</StatusLine>}
+      {delivery === "unavailable" && (
+        <StatusLine>
+          Sign-in will be available soon. Your studio host is finishing setup. This window will update
+          automatically.
+        </StatusLine>
+      )}
+      {success && <StatusLine kind="success">{success}</StatusLine>}
+
+      {relay === "waiting" && <StatusLine kind="busy">Waiting for your other tab to finish</StatusLine>}
+      {relay === "complete" && <Button onClick={props.onDismissRelay}>Sign in here too</Button>}
+      {relay !== "waiting" && relay !== "complete" && pending && (
+        <>
+          <div className="delivery-note">
+            <p>{deliveryText(delivery)}</p>
+            <p>{OPEN_LINK_TEXT}</p>
+          </div>
+          {!completing && !completionError && !isExpired && (
+            <StatusLine kind="busy">Waiting for your sign-in link</StatusLine>
+          )}
+          <div className="start-actions">
+            <ResendButton
+              pending={pending}
+              now={now}
+              isExpired={isExpired}
+              isDisabled={isDisabled}
+              isRequesting={work === "requesting"}
+              onSend={send}
+            />
+            <Button disabled={isDisabled} busy={work === "changing" && "Changing…"} onClick={changeEmail}>
+              Change email
+            </Button>
+          </div>
+        </>
+      )}
+      {relay !== "waiting" && relay !== "complete" && !pending && (
+        <form className="start-form" onSubmit={submit}>
+          <Field
+            label="Email address"
+            type="email"
+            autoComplete="email"
+            placeholder="you@example.com"
+            maxLength={EMAIL_MAX}
+            required
+            spellCheck={false}
+            autoFocus={!isCoarsePointer()}
+            disabled={isDisabled}
+            value={email}
+            onValue={setEmail}
+          />
+          <Button
+            type="submit"
+            kind="primary"
+            disabled={isDisabled}
+            busy={work === "requesting" && "Requesting your link…"}
+          >
+            Continue with email
+          </Button>
+        </form>
+      )}
+
+      {shownError && <ErrorLine>{shownError}</ErrorLine>}
+      {completionError && (
+        <Button onClick={props.onRetryCompletion}>{pending?.ready ? "Try sign-in again" : "Dismiss"}</Button>
+      )}
+      {pending?.persistent === false && <p>Keep this window open while you sign in.</p>}
+      {isAccess && !pending && (
+        <TextButton disabled={work !== null || completing} onClick={props.onDismissInvite}>
+          Already a member? Sign in without this invitation
+        </TextButton>
+      )}
+      {projectCode && (
+        <p className="start-note">After sign-in, you can join {projectName || "the project"}.</p>
+      )}
+    </StartScreen>
+  );
+}
+
+function ProjectInvitation({name}: {readonly name: string}) {
+  return (
+    <p className="project-invitation">
+      {name ? (
+        <>
+          You’re invited to <strong>{name}</strong>.
+        </>
+      ) : (
+        "Your project invitation is saved."
+      )}
+    </p>
+  );
+}
+
+interface ResendButtonProps {
+  readonly pending: MagicLinkMetadata;
+  readonly now: number;
+  readonly isExpired: boolean;
+  readonly isDisabled: boolean;
+  readonly isRequesting: boolean;
+  readonly onSend: () => void;
+}
+
+function ResendButton({pending, now, isExpired, isDisabled, isRequesting, onSend}: ResendButtonProps) {
+  const seconds = Math.max(0, Math.ceil((pending.requestedAt + RESEND_AFTER_MS - now) / 1000));
+  const label =
+    seconds > 0
+      ? `Resend link in ${seconds}s`
+      : isExpired
+        ? "Send a new sign-in link"
+        : "Resend sign-in link";
+  return (
+    <Button
+      kind={isExpired ? "primary" : "plain"}
+      disabled={isDisabled || seconds > 0}
+      busy={isRequesting && "Requesting link…"}
+      onClick={onSend}
+    >
+      {label}
+    </Button>
+  );
+}

@@ -1,0 +1,78 @@
+import {Check, Clock, Ticket} from "lucide-react";
+import {
+  INVITATION_CARD_STATUS_LABELS,
+  type InvitationStatus,
+} from "../lib/lobby/invitations/invitation-codes.ts";
+import {Avatar} from "../people/avatar.tsx";
+import {TobbleMark} from "../people/emblems/tobble-mark.tsx";
+import "./signup-invitation-card.css";
+
+/** An invitation for one new member, as its card shows it. */
+export interface CardInvitation {
+  readonly inviter: {readonly id: string; readonly name: string; readonly image?: string | null};
+  readonly note?: string | null;
+  readonly mark?: string | null;
+  /** In milliseconds; anything else shows no date. */
+  readonly expiresAt?: number | null;
+  readonly status?: InvitationStatus;
+}
+
+export interface SignupInvitationCardProps {
+  readonly invitation: CardInvitation;
+  /** The inviter looks at it before it is sent. */
+  readonly draft?: boolean;
+  readonly compact?: boolean;
+}
+
+const shortDate = new Intl.DateTimeFormat(undefined, {month: "short", day: "numeric", year: "numeric"});
+
+/** A seat saved for a friend: looks like the ticket that it is. */
+export function SignupInvitationCard({
+  invitation,
+  draft = false,
+  compact = false,
+}: SignupInvitationCardProps) {
+  const {inviter, note, mark, expiresAt} = invitation;
+  const name = inviter.name.trim() || "A friend";
+  const expiry = Number.isFinite(expiresAt) && Number(expiresAt) > 0 ? new Date(Number(expiresAt)) : null;
+  const isOver = expiry !== null && expiry.getTime() <= Date.now();
+  const status = invitation.status === "pending" && isOver ? "expired" : invitation.status;
+  return (
+    <section
+      className={compact ? "invitation-card compact" : "invitation-card"}
+      aria-label={draft ? "Your invitation preview" : `Invitation from ${name}`}
+      data-status={status ?? "pending"}
+    >
+      <header>
+        <TobbleMark small />
+        <strong>Lumora</strong>
+        <span>{draft ? "Preview" : mark ? `Invite · ${mark.toUpperCase()}` : "Your invitation"}</span>
+      </header>
+      <div className="invitation-body">
+        <Avatar member={{...inviter, name}} />
+        <p>A seat saved for you</p>
+        <h2>{name} invites you in.</h2>
+        <p>Bring your ideas. Build in good company.</p>
+        {note && <blockquote>{note}</blockquote>}
+      </div>
+      <footer>
+        <span>
+          {status === "accepted" ? (
+            <Check size={15} />
+          ) : status === "expired" ? (
+            <Clock size={15} />
+          ) : (
+            <Ticket size={15} />
+          )}
+          {status ? INVITATION_CARD_STATUS_LABELS[status] : "For one new friend"}
+        </span>
+        {expiry && (
+          <span>
+            {isOver ? "Expired" : "Expires"}{" "}
+            <time dateTime={expiry.toISOString()}>{shortDate.format(expiry)}</time>
+          </span>
+        )}
+      </footer>
+    </section>
+  );
+}

@@ -1,0 +1,45 @@
+import type {Message, Thread} from "../../shared/service/records.ts";
+import {EmptyState, Spinner} from "../kit/controls.tsx";
+import {QuietCube} from "../people/emblems/emblem-variants.tsx";
+
+const time = new Intl.DateTimeFormat(undefined, {hour: "numeric", minute: "2-digit"});
+
+export interface ConversationProps {
+  readonly thread: Thread;
+  readonly messages: readonly Message[];
+}
+
+/** What was said in one session, as plain text. */
+export function Conversation({thread, messages}: ConversationProps) {
+  const own = messages.filter(({threadId}) => threadId === thread.id);
+  return (
+    <section className="conversation" aria-label={thread.title || "New session"}>
+      {own.length ? (
+        <ol>
+          {own.map(message => (
+            <ConversationMessage key={message.id} message={message} />
+          ))}
+        </ol>
+      ) : (
+        <EmptyState emblem={<QuietCube seed={thread.id} />} title="Nothing said yet">
+          What you and your agents write in this session appears here.
+        </EmptyState>
+      )}
+    </section>
+  );
+}
+
+function ConversationMessage({message}: {readonly message: Message}) {
+  const {role, authorName, content, createdAt, status} = message;
+  const isWriting = status === "queued" || status === "streaming";
+  return (
+    <li data-message-id={message.id} data-role={role}>
+      <header>
+        <strong>{role === "assistant" ? "Agent" : authorName || "Someone"}</strong>
+        <time dateTime={createdAt}>{time.format(new Date(createdAt))}</time>
+        {isWriting && <Spinner />}
+      </header>
+      <p>{content}</p>
+    </li>
+  );
+}

@@ -1,0 +1,130 @@
+import {ArrowLeft, ChevronDown} from "lucide-react";
+import {type ReactNode, useEffect, useState} from "react";
+import type {Member, SessionBundle} from "../../shared/service/records.ts";
+import type {SwitcherProject} from "../app/rail-inputs.ts";
+import {ErrorLine, IconButton, StatusLine} from "../kit/controls.tsx";
+import {Menu} from "../kit/menu.tsx";
+import {protectSharedEdits} from "../lib/app/leaving/shared-edits.ts";
+import {type RoomConnection, useRoomConnection} from "../lib/studio/room/use-room-connection.ts";
+import {Avatar} from "../people/avatar.tsx";
+import {ProjectBadge} from "../people/emblems/emblem-variants.tsx";
+import {Conversation} from "./conversation.tsx";
+import "./studio.css";
+
+export interface StudioProps {
+  readonly accountId: string;
+  readonly session: SessionBundle;
+  readonly onLeave: () => void;
+  readonly onAccount: () => void;
+  /** A notice below the header. */
+  readonly banner?: ReactNode;
+  /** Local conversations are being copied into this project. */
+  readonly conversationsCopying?: boolean;
+  readonly conversationsCopied?: boolean;
+  readonly rail?: ReactNode;
+  readonly railFocused?: boolean;
+  /** How many other projects need the user. */
+  readonly attention?: number;
+  readonly onMessageSent: () => void;
+  readonly switcher?: {
+    readonly projects: readonly SwitcherProject[];
+    readonly onOpen: (projectId: string) => void;
+    readonly onRefresh: () => void;
+    readonly onOpenInWindow?: (projectId: string) => void;
+  };
+}
+
+/** The open project: who is here, what its sessions say, and whether the window hears of news. */
+export default function Studio({session, onLeave, onAccount, banner, rail, switcher}: StudioProps) {
+  const connection = useRoomConnection(session);
+  const {room, provider} = connection;
+  const {member} = session;
+  const members = connection.members.length ? connection.members : [member];
+  const threads = room.threads.filter(thread => !thread.archivedAt);
+  const [selectedId, setSelectedId] = useState(threads[0]?.id);
+  const thread = threads.find(({id}) => id === selectedId) ?? threads[0];
+
+  const [warning, setWarning] = useState("");
+  useEffect(() => (provider ? protectSharedEdits(provider, setWarning) : undefined), [provider]);
+
+  return (
+    <main className="studio">
+      {rail}
+      <header className="studio-header">
+        <IconButton label="Back to your projects" onClick={onLeave}>
+          <ArrowLeft size={18} />
+        </IconButton>
+        <ProjectBadge projectId={room.id} />
+        <h1>{room.name || "Untitled project"}</h1>
+        {switcher && switcher.projects.length > 1 && (
+          <Menu
+            label="Switch project"
+            menuLabel="Your projects"
+            items={switcher.projects.map(({id, name, current}) => ({
+              label: name,
+              icon: <ProjectBadge projectId={id} small />,
+              checked: current,
+              onSelect: () => switcher.onOpen(id),
+            }))}
+          >
+            <ChevronDown size={18} />
+          </Menu>
+        )}
+        <ConnectionState connection={connection} />
+        <button type="button" className="account-button" onClick={onAccount} aria-label="Your account">
+          <Avatar member={member} small />
+        </button>
+      </header>
+      {banner}
+      {warning && <ErrorLine>{warning}</ErrorLine>}
+      <div className="studio-panes">
+        <nav aria-label="Sessions">
+          <h2>Sessions</h2>
+          <ul>
+            {threads.map(({id, title}) => (
+              <li key={id}>
+                <button
+                  type="button"
+                  aria-current={id === thread?.id ? "page" : undefined}
+                  onClick={() => setSelectedId(id)}
+                >
+                  {title || "New session"}
+                </button>
+              </li>
+            ))}
+          </ul>
+          {!threads.length && <p>No active sessions.</p>}
+          <People members={members} />
+        </nav>
+        {thread && <Conversation key={thread.id} thread={thread} messages={room.messages} />}
+      </div>
+    </main>
+  );
+}
+
+function ConnectionState({connection}: {readonly connection: RoomConnection}) {
+  const {connected, documentConnected, connectionError} = connection;
+  if (connectionError) return <ErrorLine>{connectionError}</ErrorLine>;
+  if (!connected || !documentConnected) return <StatusLine kind="busy">Connecting…</StatusLine>;
+  return (
+    <p className="live" role="status">
+      Live
+    </p>
+  );
+}
+
+function People({members}: {readonly members: readonly Member[]}) {
+  return (
+    <>
+      <h2>People</h2>
+      <ul aria-label="People" className="people">
+        {members.map(member => (
+          <li key={member.id}>
+            <Avatar member={member} small />
+            <span>{member.name}</span>
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+}
