@@ -25,9 +25,7 @@ test("Tab reaches what is on screen and in use", () => {
 
   const [area, panel] = ["#area", "#panel"].map(query => container.querySelector<HTMLElement>(query));
   if (!area || !panel) throw new Error("The page is not as written.");
-  expect(nextFocusableAfter(area, container)?.id).toBe("inner");
-  expect(nextFocusableAfter(area, container, panel)?.id).toBe("last");
-  expect(nextFocusableAfter(panel, container)?.id).toBe("last");
+  expect([nextFocusableAfter(area)?.id, nextFocusableAfter(panel)?.id]).toEqual(["inner", "last"]);
 });
 
 test("an element that takes room but is not drawn is not visible", () => {

@@ -1,10 +1,5 @@
 const CONTROLS = "button, input, select, textarea, a[href], [tabindex]";
 
-interface FocusableOptions {
-  /** Elements that a search of this place skips, for instance whole panels. */
-  readonly except?: (element: HTMLElement) => boolean;
-}
-
 const hasLayout = (element: Element) => element.getClientRects().length > 0;
 
 /** The element is on screen or could be scrolled there. */
@@ -13,27 +8,19 @@ export function isElementVisible(element: Element): boolean {
 }
 
 /** The elements of a container that Tab reaches, in document order. */
-export function focusableElements(
-  container: ParentNode,
-  {except = () => false}: FocusableOptions = {},
-): HTMLElement[] {
+export function focusableElements(container: ParentNode): HTMLElement[] {
   return [...container.querySelectorAll<HTMLElement>(CONTROLS)].filter(
     element =>
       element.tabIndex >= 0 &&
       !element.matches(":disabled") &&
       !element.closest("[hidden], [inert], [aria-hidden='true']") &&
-      hasLayout(element) &&
-      !except(element),
+      hasLayout(element),
   );
 }
 
-/** The element that Tab reaches after the given one, leaving out what is inside `except`. */
-export function nextFocusableAfter(
-  element: HTMLElement,
-  container: ParentNode = element.ownerDocument,
-  except?: Element,
-): HTMLElement | undefined {
-  return focusableElements(container, {except: candidate => except?.contains(candidate) ?? false}).find(
+/** The element that Tab reaches after the given one and its contents. */
+export function nextFocusableAfter(element: HTMLElement): HTMLElement | undefined {
+  return focusableElements(element.ownerDocument).find(
     candidate =>
       element.compareDocumentPosition(candidate) & Node.DOCUMENT_POSITION_FOLLOWING &&
       !element.contains(candidate),
