@@ -1,4 +1,5 @@
 import {join} from "node:path";
+import type {DesktopRuntime} from "../../shell/app/desktop-runtime.ts";
 import {createApp} from "./app.ts";
 import {createClipboard} from "./clipboard.ts";
 import {createControls, serveControls} from "./controls.ts";
@@ -10,6 +11,7 @@ import {createIpc} from "./ipc.ts";
 import {createMenus} from "./menu.ts";
 import {createRolePlayer} from "./menu-roles.ts";
 import {createPermissions} from "./permissions.ts";
+import {playing} from "./playing.ts";
 import {createSafeStorage} from "./safe-storage.ts";
 import {readSettings} from "./settings.ts";
 import {createNetwork, createPower, createScreen, createSystemShell} from "./system.ts";
@@ -39,6 +41,8 @@ const life = createApp({
   },
   closeWindows: () => windows.closeAll(),
 });
+// What an installed program brings along lies beside its code, as in the source tree.
+Object.assign(process, {resourcesPath: life.app.getAppPath()});
 const schemes = createSchemes(life.app.isReady);
 const desk = createScreen(life.app.isReady);
 const permissions = createPermissions();
@@ -89,5 +93,18 @@ export const {powerMonitor, powerSaveBlocker} = power;
 export const {protocol} = schemes;
 export const safeStorage = createSafeStorage(settings.storePhrase, life.app.isReady);
 export const {screen} = desk;
-export const session = {defaultSession: permissions.defaultSession};
+export const session = playing<DesktopRuntime["session"]>("session", {
+  defaultSession: permissions.defaultSession,
+});
 export const {shell} = system;
+
+/** Parts that nothing has asked for yet. They are there so that their first use says so. */
+const unplayed = (part: string) => playing<object>(part, {});
+export const autoUpdater = unplayed("autoUpdater");
+export const crashReporter = unplayed("crashReporter");
+export const globalShortcut = unplayed("globalShortcut");
+export const nativeImage = unplayed("nativeImage");
+export const nativeTheme = unplayed("nativeTheme");
+export const systemPreferences = unplayed("systemPreferences");
+export const utilityProcess = unplayed("utilityProcess");
+export const webContents = unplayed("webContents");

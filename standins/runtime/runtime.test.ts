@@ -75,7 +75,7 @@ test("a page neither leaves nor opens windows, and one window has the focus", as
   ]);
   expect(await page.evaluate("location.href")).toBe("https://app.kivoapp/index.html");
 
-  await desktop.pressMenu("new");
+  await desktop.pressMenu("New Window");
   const second = await desktop.window(1);
   await printed(desktop, "window 1 blur", "window 2 focus");
   const focus = () => Promise.all([page, second].map(each => each.evaluate("document.hasFocus()")));
@@ -84,7 +84,7 @@ test("a page neither leaves nor opens windows, and one window has the focus", as
   await printed(desktop, "window 2 blur", "window 1 focus");
   expect(await focus()).toEqual([true, false]);
 
-  await desktop.pressMenu("ask");
+  await desktop.pressMenu("Ask");
   expect(await desktop.messageBoxes()).toMatchObject([{message: "Sure?"}]);
   await desktop.answerMessageBox("Yes");
   expect(await desktop.errorBoxes()).toEqual([{title: "Answer", content: "1 in window 1"}]);
@@ -141,4 +141,37 @@ test("a killed program takes its browser along and leaves neither lock nor stora
   const again = await second.window();
   expect(await again.evaluate("localStorage.kept")).toBe("yes");
   expect(await ask(again, "read", `new Uint8Array(${JSON.stringify(sealed)})`)).toBe("secret");
+});
+
+test("the desktop around the windows is the test's", async () => {
+  const desktop = await launchDesktop({program});
+  const page = await desktop.window();
+  await desktop.moveWindow(1, {x: 10, width: 700});
+  await printed(desktop, "window 1 move", "window 1 resize");
+  await page.waitForFunction("innerWidth === 700");
+  await desktop.reportHang(1, true);
+  await printed(desktop, "window 1 unresponsive");
+  await desktop.sleepAndResume();
+  await printed(desktop, "resume");
+  await desktop.answerOpenDialog(["/projects/notes"]);
+  await desktop.pressMenu("Choose");
+  await printed(desktop, `chosen ["/projects/notes"]`);
+
+  await desktop.setOnline(false);
+  await page.waitForFunction("!navigator.onLine");
+  await desktop.setWorkAreas([{x: 0, y: 0, width: 1280, height: 720}]);
+  await desktop.setClipboard({"public.file-url": "file:///notes.txt"});
+  await desktop.pressMenu("Describe");
+  await printed(desktop, `world {"online":false,"displays":[1280],"files":"file:///notes.txt"}`);
+  await expect(desktop.pressMenu("Missing")).rejects.toThrow("The application menu has no item Missing.");
+});
+
+test("the program starts itself again: for another account, and to run a script", async () => {
+  const desktop = await launchDesktop({program});
+  await desktop.pressMenu("Run Script");
+  await printed(desktop, `script says "42"`);
+  await desktop.pressMenu("Another Account");
+  const another = await desktop.accountWindow();
+  expect(await (await another.window()).title()).toBe("Fixture");
+  await printed(desktop, `another says "ready"`);
 });
