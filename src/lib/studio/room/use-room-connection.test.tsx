@@ -1,0 +1,48 @@
+import {StrictMode, useEffect} from "react";
+import {expect, test} from "vitest";
+import {render} from "vitest-browser-react";
+import type {SessionBundle} from "../../../../shared/service/records.ts";
+import {testRoom} from "../runs/test-room.ts";
+import {type RoomConnection, useRoomConnection} from "./use-room-connection.ts";
+
+const session = (id: string, memberName = "Ada"): SessionBundle => ({
+  room: testRoom({id, name: `Project ${id}`}),
+  member: {id: "ada", name: memberName, role: "owner"},
+  token: "token",
+  inviteCode: "",
+});
+
+/** What the screen was last drawn with. */
+let connection: RoomConnection | undefined;
+
+function Screen(props: {readonly session: SessionBundle}) {
+  const current = useRoomConnection(props.session);
+  useEffect(() => {
+    connection = current;
+  }, [current]);
+  return <p>{current.room.name}</p>;
+}
+
+test("a screen has one connection for each project, and none after it", async () => {
+  const show = (shown: SessionBundle) => (
+    <StrictMode>
+      <Screen session={shown} />
+    </StrictMode>
+  );
+  const screen = await render(show(session("a")));
+  const first = connection?.provider;
+  expect(first?.isAttached).toBe(true);
+  connection?.setRoom(room => ({...room, name: "Renamed"}));
+  await expect.element(screen.getByText("Renamed")).toBeVisible();
+
+  await screen.rerender(show(session("a", "Ada L.")));
+  expect(connection?.provider).toBe(first);
+  await expect.poll(() => connection?.presence).toMatchObject([{user: {name: "Ada L."}}]);
+
+  await screen.rerender(show(session("b")));
+  await expect.element(screen.getByText("Project b")).toBeVisible();
+  const second = connection?.provider;
+  expect([first?.isAttached, second?.isAttached, second === first]).toEqual([false, true, false]);
+  await screen.unmount();
+  expect(second?.isAttached).toBe(false);
+});
