@@ -1,6 +1,30 @@
 /** Outlines as SVG path data. Points are [x, y], y downwards. */
 export type Point = readonly [number, number];
 
+/** Points as they are, or written as SVG writes them: "66,32 54,16 30,6". */
+export type Points = string | readonly Point[];
+
+/** The numbers of each point of a text; a third one is for whoever asks for it, such as a width. */
+function written(text: string): (readonly [number, number, number])[] {
+  return text.split(" ").map(point => {
+    const [x = 0, y = 0, more = 0] = point.split(",").map(Number);
+    return [x, y, more];
+  });
+}
+
+export const pointsOf = (points: Points): readonly Point[] =>
+  typeof points === "string" ? written(points).map(([x, y]) => [x, y]) : points;
+
+/** One drawing for each of the points, put together. */
+export function each(
+  points: string,
+  draw: (x: number, y: number, more: number, index: number) => string,
+): string {
+  return written(points)
+    .map(([x, y, more], index) => draw(x, y, more, index))
+    .join("");
+}
+
 const number = (value: number) => String(Math.round(value * 100) / 100);
 const at = ([x, y]: Point) => `${number(x)} ${number(y)}`;
 
@@ -9,7 +33,8 @@ export function ellipse(x: number, y: number, rx: number, ry = rx): string {
 }
 
 /** A soft curve through the points, closed or open. */
-export function curve(points: readonly Point[], closed = false, tension = 1): string {
+export function curve(line: Points, closed = false, tension = 1): string {
+  const points = pointsOf(line);
   const count = points.length;
   const point = (index: number): Point => {
     const wrapped = closed ? (index + count) % count : Math.min(count - 1, Math.max(0, index));
@@ -31,10 +56,11 @@ export function curve(points: readonly Point[], closed = false, tension = 1): st
   return closed ? `${pieces.join("")}Z` : pieces.join("");
 }
 
-export const blob = (points: readonly Point[], tension = 1) => curve(points, true, tension);
+export const blob = (points: Points, tension = 1) => curve(points, true, tension);
 
 /** A polygon whose corners are rounded off. */
-export function polygon(points: readonly Point[], radius = 0): string {
+export function polygon(corners: Points, radius = 0): string {
+  const points = pointsOf(corners);
   const count = points.length;
   const pieces = points.map((corner, index) => {
     const towards = (other: Point): Point => {
@@ -61,8 +87,14 @@ export function box(x: number, y: number, width: number, height: number, radius 
   );
 }
 
+/** A line with a width at every point: "40,130,4 24,96,13". */
+export type Spine = string | readonly (readonly [number, number, number])[];
+
+export const spineOf = (line: Spine) => (typeof line === "string" ? written(line) : line);
+
 /** A band along a soft line, as wide at every point as its third number says: stems, leaves, tentacles. */
-export function ribbon(spine: readonly (readonly [number, number, number])[]): string {
+export function ribbon(line: Spine): string {
+  const spine = spineOf(line);
   const left: Point[] = [];
   const right: Point[] = [];
   spine.forEach(([x, y, width], index) => {

@@ -1,6 +1,6 @@
 import {lit, mix} from "../colors.ts";
 import {moved} from "../pen.ts";
-import {blob, curve, ellipse, polygon, starPoints} from "../shapes.ts";
+import {blob, curve, each, ellipse, polygon, starPoints} from "../shapes.ts";
 import {pen, shadow} from "./ground-things.ts";
 import {GREEN} from "./plants.ts";
 
@@ -12,25 +12,14 @@ const blossom = (x: number, y: number, color: string, size = 6) =>
   pen.patch(ellipse(x, y, size * 0.3), "#ffe233");
 
 /** Spines as short light ticks. */
-const ticks = (...points: readonly (readonly [number, number])[]) =>
-  points
-    .map(([x, y]) => pen.line(`M${x - 2} ${y - 2}L${x} ${y}L${x + 2} ${y - 2}`, "#eaffda", 0.55))
-    .join("");
+const ticks = (places: string) =>
+  each(places, (x, y) => pen.line(`M${x - 2} ${y - 2}L${x} ${y}L${x + 2} ${y - 2}`, "#eaffda", 0.55));
 
 function bunnyEars(): string {
   const pad = (x: number, y: number, width: number, height: number, turn: number) => {
-    const dots = (
-      [
-        [-0.4, -0.1],
-        [0.1, -0.45],
-        [0.42, 0.05],
-        [0, 0.1],
-        [-0.3, 0.5],
-        [0.28, 0.52],
-      ] as const
-    )
-      .map(([dx, dy]) => pen.patch(ellipse(dx * width, dy * height, 1.7), "#f2ffd9"))
-      .join("");
+    const dots = each("-0.4,-0.1 0.1,-0.45 0.42,0.05 0,0.1 -0.3,0.5 0.28,0.52", (dx, dy) =>
+      pen.patch(ellipse(dx * width, dy * height, 1.7), "#f2ffd9"),
+    );
     return moved(
       pen.form(ellipse(0, 0, width, height), CACTUS, {shade: DEEP, depth: 1.4, inside: dots}),
       x,
@@ -58,7 +47,7 @@ function saguaro(): string {
       depth: 2,
       inside: pen.line("M35 36L35 130M45 36L45 130", DEEP, 0.7),
     }) +
-    ticks([40, 52], [40, 72], [40, 92], [40, 112], [11, 82], [69, 68]) +
+    ticks("40,52 40,72 40,92 40,112 11,82 69,68") +
     blossom(40, 27, "#ff7b99", 8)
   );
 }
@@ -72,7 +61,7 @@ function miniSaguaro(): string {
       depth: 1.8,
       inside: pen.line("M34 84L34 130M44 84L44 130", DEEP, 0.7),
     }) +
-    ticks([39, 96], [39, 112], [62, 106]) +
+    ticks("39,96 39,112 62,106") +
     blossom(39, 76, "#ffb02e", 8.5)
   );
 }
@@ -95,7 +84,7 @@ function parodia(): string {
   return (
     shadow(66) +
     pen.form(body, CACTUS, {shade: DEEP, depth: 2.4, inside: ribs}) +
-    ticks([26, 94], [26, 112], [40, 100], [40, 118], [54, 94], [54, 112]) +
+    ticks("26,94 26,112 40,100 40,118 54,94 54,112") +
     blossom(26, 78, "#ffb02e", 8) +
     blossom(54, 78, "#ffb02e", 8) +
     blossom(40, 73, "#ff7b3d", 10)
@@ -109,23 +98,8 @@ function devilIvy(): string {
       pen.form("M0 -20C8 -14 18 -6 17 4C16 13 5 13 0 7C-5 13 -16 13 -17 4C-18 -6 -8 -14 0 -20Z", color, {
         shade: mix(color, DEEP, 0.5),
         inside:
-          pen.patch(
-            blob([
-              [3, -12],
-              [12, -2],
-              [9, 5],
-              [4, -2],
-            ]),
-            "#f6ec8a",
-          ) +
-          pen.patch(
-            blob([
-              [-12, 0],
-              [-6, -4],
-              [-7, 6],
-            ]),
-            "#f6ec8a",
-          ) +
+          pen.patch(blob("3,-12 12,-2 9,5 4,-2"), "#f6ec8a") +
+          pen.patch(blob("-12,0 -6,-4 -7,6"), "#f6ec8a") +
           pen.line("M0 8L0 -15", lit(color, 0.6), 0.5),
       }),
       x,
@@ -134,16 +108,7 @@ function devilIvy(): string {
     );
   return (
     shadow(62) +
-    pen.tube(
-      curve([
-        [40, 130],
-        [30, 100],
-        [44, 70],
-        [36, 40],
-      ]),
-      GREEN.deep,
-      0.9,
-    ) +
+    pen.tube(curve("40,130 30,100 44,70 36,40"), GREEN.deep, 0.9) +
     leaf(23, 112, -58, 0.95, GREEN.deep) +
     leaf(58, 110, 58, 0.95, GREEN.deep) +
     leaf(22, 80, -46, 0.95, GREEN.light) +

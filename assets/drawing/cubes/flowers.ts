@@ -1,34 +1,23 @@
 import {INK, lit, mix} from "../colors.ts";
 import {moved} from "../pen.ts";
-import {blob, curve, ellipse, type Point, ribbon} from "../shapes.ts";
+import {blob, curve, ellipse, ribbon, type Spine} from "../shapes.ts";
 import {pen, shadow} from "./ground-things.ts";
 import {type Hue, hueFamily} from "./hues.ts";
 import {GREEN} from "./plants.ts";
 
 const leafShade = "#1c7a55";
 
-const stem = (...points: Point[]) => pen.tube(curve(points), GREEN.light, 1);
-const longLeaf = (spine: readonly (readonly [number, number, number])[], color = GREEN.deep) =>
+const stem = (points: string) => pen.tube(curve(points), GREEN.light, 1);
+const longLeaf = (spine: Spine, color = GREEN.deep) =>
   pen.form(ribbon(spine), color, {shade: leafShade, depth: 1});
 
 function tulip({body, mark}: Hue): string {
   const deep = mix(body, mark, 0.35);
   return (
     shadow(44) +
-    stem([40, 130], [41, 100], [40, 66]) +
-    longLeaf([
-      [40, 131, 6],
-      [27, 108, 13],
-      [17, 78, 2],
-    ]) +
-    longLeaf(
-      [
-        [41, 131, 6],
-        [55, 112, 13],
-        [65, 88, 2],
-      ],
-      GREEN.light,
-    ) +
+    stem("40,130 41,100 40,66") +
+    longLeaf("40,131,6 27,108,13 17,78,2") +
+    longLeaf("41,131,6 55,112,13 65,88,2", GREEN.light) +
     pen.form(
       "M19 36C18 58 28 70 40 70C52 70 62 58 61 36C56 38 52 42 50 46C48 38 45 31 40 26C35 31 32 38 30 46C28 42 24 38 19 36Z",
       deep,
@@ -38,27 +27,12 @@ function tulip({body, mark}: Hue): string {
       depth: 1.5,
       shade: deep,
     }) +
-    pen.line(
-      curve([
-        [35, 42],
-        [33.5, 50],
-        [35, 58],
-      ]),
-      lit(body, 0.75),
-      0.9,
-    )
+    pen.line(curve("35,42 33.5,50 35,58"), lit(body, 0.75), 0.9)
   );
 }
 
 function orchid({body, fin, mark}: Hue): string {
-  const petal = blob([
-    [0, 1],
-    [-8, -6],
-    [-7, -17],
-    [0, -20],
-    [7, -17],
-    [8, -6],
-  ]);
+  const petal = blob("0,1 -8,-6 -7,-17 0,-20 7,-17 8,-6");
   const flower = (x: number, y: number, scale: number) =>
     moved(
       [0, 130, 230]
@@ -73,30 +47,9 @@ function orchid({body, fin, mark}: Hue): string {
     );
   return (
     shadow(46) +
-    pen.tube(
-      curve([
-        [38, 130],
-        [34, 90],
-        [40, 48],
-        [56, 26],
-        [70, 30],
-      ]),
-      GREEN.deep,
-      0.8,
-    ) +
-    longLeaf([
-      [38, 131, 7],
-      [22, 120, 14],
-      [5, 118, 3],
-    ]) +
-    longLeaf(
-      [
-        [40, 131, 7],
-        [56, 121, 14],
-        [75, 116, 3],
-      ],
-      GREEN.light,
-    ) +
+    pen.tube(curve("38,130 34,90 40,48 56,26 70,30"), GREEN.deep, 0.8) +
+    longLeaf("38,131,7 22,120,14 5,118,3") +
+    longLeaf("40,131,7 56,121,14 75,116,3", GREEN.light) +
     pen.form(ellipse(70, 33, 5, 6), fin, {depth: 0.6}) +
     flower(57, 42, 0.78) +
     flower(25, 56, 0.85) +
@@ -127,9 +80,9 @@ function cyclamen({body, fin, mark}: Hue): string {
     );
   return (
     shadow(62) +
-    stem([38, 114], [26, 96], [22, 76]) +
-    stem([44, 114], [56, 102], [60, 88]) +
-    stem([41, 114], [42, 90], [44, 58]) +
+    stem("38,114 26,96 22,76") +
+    stem("44,114 56,102 60,88") +
+    stem("41,114 42,90 44,58") +
     heart(-88, GREEN.deep) +
     heart(88, GREEN.deep) +
     heart(0, GREEN.light) +
@@ -144,15 +97,7 @@ function sunflower(): string {
   const petals = Array.from({length: 12}, (_, index) => moved(petal, 40, 46, {turn: index * 30})).join("");
   return (
     shadow(44) +
-    pen.tube(
-      curve([
-        [40, 130],
-        [42, 104],
-        [40, 70],
-      ]),
-      GREEN.deep,
-      1.4,
-    ) +
+    pen.tube(curve("40,130 42,104 40,70"), GREEN.deep, 1.4) +
     moved(pen.form("M0 0C6 -16 20 -18 30 -12C26 2 12 8 0 0Z", GREEN.light, {shade: leafShade}), 41, 108) +
     moved(pen.form("M0 0C6 -16 20 -18 30 -12C26 2 12 8 0 0Z", GREEN.deep, {shade: leafShade}), 41, 120, {
       mirror: true,

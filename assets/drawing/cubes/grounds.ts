@@ -1,7 +1,7 @@
 import {roundedHexagonPath} from "../../../src/lib/people/emblems/emblem-glass.ts";
 import {INK, lit, shaded} from "../colors.ts";
 import {createPen} from "../pen.ts";
-import {curve, ellipse, type Point} from "../shapes.ts";
+import {curve, each, ellipse, type Point} from "../shapes.ts";
 
 /** The grounds and the frame cover the whole stage. */
 const pen = createPen(2.4);
@@ -26,21 +26,8 @@ const edge = (from: Point, to: Point, ...lifts: number[]): Point[] =>
 type Soil = {top: string; side: string; grains: string};
 
 /** Places on the floor, spread as if strewn. */
-const STREWN: readonly Point[] = [
-  [96, 262],
-  [130, 226],
-  [158, 300],
-  [204, 214],
-  [232, 276],
-  [270, 250],
-  [120, 296],
-  [186, 250],
-  [214, 320],
-  [150, 336],
-  [66, 268],
-  [290, 278],
-  [176, 196],
-];
+const STREWN =
+  "96,262 130,226 158,300 204,214 232,276 270,250 120,296 186,250 214,320 150,336 66,268 290,278 176,196";
 
 function ground({top, side, grains}: Soil, details: string): string {
   const back = [LEFT, ...edge(LEFT, BACK, 5, -2, 4), BACK, ...edge(BACK, RIGHT, 4, -3, 5), RIGHT];
@@ -57,67 +44,31 @@ function ground({top, side, grains}: Soil, details: string): string {
     pen.patch("M350 262L175 358L175 400L350 400Z", shaded(side, 0.24)) +
     pen.line("M4 282L175 381L346 282", shaded(side, 0.32), 0.9) +
     pen.patch(surface, top) +
-    STREWN.map(([x, y], index) =>
+    each(STREWN, (x, y, _, index) =>
       pen.patch(ellipse(x, y, index % 3 ? 3 : 4.4, index % 3 ? 1.8 : 2.6), grains),
-    ).join("") +
+    ) +
     details +
     pen.line(rim, lit(top, 0.7), 1.3) +
     "</g>"
   );
 }
 
-const ripple = (color: string, ...places: readonly Point[]) =>
-  places.map(([x, y]) => pen.line(`M${x - 15} ${y}q7.5 -5 15 0t15 0`, color, 1)).join("");
+const ripples = (color: string) =>
+  each("110,244 240,232 186,284 98,284 262,296 170,222", (x, y) =>
+    pen.line(`M${x - 15} ${y}q7.5 -5 15 0t15 0`, color, 1),
+  );
 
 const tuft = (x: number, y: number, color: string) =>
   pen.line(`M${x} ${y}l-5 -9M${x} ${y}l0 -12M${x} ${y}l5 -9`, color, 1.3);
 
-const RIPPLES: readonly Point[] = [
-  [110, 244],
-  [240, 232],
-  [186, 284],
-  [98, 284],
-  [262, 296],
-  [170, 222],
-];
-
 export const GROUND_DRAWINGS: Readonly<Record<string, string>> = {
-  "ground-beige-sand": ground(
-    {top: "#efd2a4", side: "#d9ae78", grains: "#d9b27f"},
-    ripple("#dcb684", ...RIPPLES),
-  ),
-  "ground-white-sand": ground(
-    {top: "#fff6ea", side: "#eddccc", grains: "#e8d3c2"},
-    ripple("#ecd9c8", ...RIPPLES),
-  ),
-  "ground-yellow-sand": ground(
-    {top: "#ffe07a", side: "#f2b740", grains: "#f0b944"},
-    ripple("#f5c552", ...RIPPLES),
-  ),
+  "ground-beige-sand": ground({top: "#efd2a4", side: "#d9ae78", grains: "#d9b27f"}, ripples("#dcb684")),
+  "ground-white-sand": ground({top: "#fff6ea", side: "#eddccc", grains: "#e8d3c2"}, ripples("#ecd9c8")),
+  "ground-yellow-sand": ground({top: "#ffe07a", side: "#f2b740", grains: "#f0b944"}, ripples("#f5c552")),
   "ground-grass": ground(
     {top: "#9ddb63", side: "#a9744a", grains: "#7fc24d"},
-    (
-      [
-        [92, 252],
-        [136, 286],
-        [216, 236],
-        [250, 300],
-        [182, 326],
-        [284, 262],
-        [166, 214],
-      ] as const
-    )
-      .map(([x, y]) => tuft(x, y, "#5ba845"))
-      .join("") +
-      (
-        [
-          [116, 266],
-          [232, 262],
-          [196, 296],
-        ] as const
-      )
-        .map(([x, y]) => pen.patch(ellipse(x, y, 4, 3), "#fffbe0"))
-        .join(""),
+    each("92,252 136,286 216,236 250,300 182,326 284,262 166,214", (x, y) => tuft(x, y, "#5ba845")) +
+      each("116,266 232,262 196,296", (x, y) => pen.patch(ellipse(x, y, 4, 3), "#fffbe0")),
   ),
 };
 

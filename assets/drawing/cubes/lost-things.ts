@@ -1,6 +1,6 @@
 import {INK, lit, ORANGE, PAPER, shaded, YELLOW} from "../colors.ts";
 import {glint} from "../pen.ts";
-import {blob, box, curve, ellipse, polygon, starPoints} from "../shapes.ts";
+import {blob, box, curve, each, ellipse, polygon, starPoints} from "../shapes.ts";
 import {pen, shadow} from "./ground-things.ts";
 
 const STEEL = "#6f8fc9";
@@ -49,14 +49,7 @@ function beerCap(): string {
       depth: 0,
       inside: pen.patch(polygon(starPoints(40, 103, 13, 6, 5), 1.5), "#f5b21a"),
     }) +
-    glint(
-      pen,
-      curve([
-        [17, 96],
-        [21, 87],
-        [28, 81],
-      ]),
-    )
+    glint(pen, curve("17,96 21,87 28,81"))
   );
 }
 
@@ -74,14 +67,7 @@ function bottle(): string {
             inside: `<g transform="rotate(-14 40 98)">${pen.form(box(31, 80, 19, 36, 3), "#fff1cf", {depth: 0.6})}${pen.form(box(29.5, 93, 22, 7, 2), RED, {depth: 0})}</g>`,
           },
         ) +
-        glint(
-          pen,
-          curve([
-            [26, 84],
-            [27, 77],
-            [32, 72],
-          ]),
-        ) +
+        glint(pen, curve("26,84 27,77 32,72")) +
         glint(pen, "M26 92L26 100"),
       13,
     )
@@ -95,16 +81,7 @@ function compass(): string {
     pen.tube(ellipse(40, 62, 6), brass, 1.2) +
     pen.form(ellipse(40, 99, 31), brass, {depth: 2}) +
     pen.form(ellipse(40, 99, 22), PAPER, {depth: 0}) +
-    (
-      [
-        [40, 81],
-        [58, 99],
-        [40, 117],
-        [22, 99],
-      ] as const
-    )
-      .map(([x, y]) => pen.patch(ellipse(x, y, 1.7), INK))
-      .join("") +
+    each("40,81 58,99 40,117 22,99", (x, y) => pen.patch(ellipse(x, y, 1.7), INK)) +
     tilted(
       pen.patch("M40 82L46 99L34 99Z", RED) +
         pen.patch("M40 116L46 99L34 99Z", STEEL) +
@@ -155,26 +132,12 @@ function dice(): string {
     `<ellipse cx="${x}" cy="${y}" rx="${rx}" ry="${ry}" transform="rotate(${turn} ${x} ${y})" fill="${INK}"/>`;
   return (
     shadow(62) +
-    pen.form(
-      polygon(
-        [
-          [40, 74],
-          [68, 88],
-          [68, 118],
-          [40, 134],
-          [12, 118],
-          [12, 88],
-        ],
-        5,
-      ),
-      "#fffdf8",
-      {
-        depth: 0,
-        inside:
-          pen.patch("M40 102L68 88L68 118L40 134Z", "#e2c6d2") +
-          pen.patch("M12 88L40 102L40 134L12 118Z", "#f7e6e6"),
-      },
-    ) +
+    pen.form(polygon("40,74 68,88 68,118 40,134 12,118 12,88", 5), "#fffdf8", {
+      depth: 0,
+      inside:
+        pen.patch("M40 102L68 88L68 118L40 134Z", "#e2c6d2") +
+        pen.patch("M12 88L40 102L40 134L12 118Z", "#f7e6e6"),
+    }) +
     pen.line("M13 88.500L40 102L67 88.500M40 102L40 133", INK, 0.8) +
     `<ellipse cx="40" cy="88" rx="6" ry="3.400" fill="${RED}"/>` +
     pip(20, 98, 2.7, 3.6, -8) +
@@ -212,14 +175,7 @@ function lifeSaver(): string {
   return (
     shadow(58) +
     `<g fill-rule="evenodd" clip-rule="evenodd">${pen.form(ring, "#fffdf8", {depth: 0, inside: `${bands}<path d="M40 131A33 33 0 0 0 73 98L66 92A28 28 0 0 1 34 126Z" fill="${INK}" opacity="0.13"/>`})}</g>` +
-    glint(
-      pen,
-      curve([
-        [15, 88],
-        [20, 78],
-        [28, 71],
-      ]),
-    )
+    glint(pen, curve("15,88 20,78 28,71"))
   );
 }
 
@@ -285,14 +241,7 @@ function plunger(): string {
       depth: 2.4,
     }) +
     pen.line("M14 122Q40 132 66 122", INK, 0.7) +
-    glint(
-      pen,
-      curve([
-        [23, 115],
-        [26, 109],
-        [31, 105],
-      ]),
-    )
+    glint(pen, curve("23,115 26,109 31,105"))
   );
 }
 

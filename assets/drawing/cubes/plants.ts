@@ -1,6 +1,6 @@
 import {lit, mix} from "../colors.ts";
 import {moved} from "../pen.ts";
-import {blob, curve, ellipse, type Point, ribbon} from "../shapes.ts";
+import {blob, curve, each, ellipse, type Point, pointsOf, ribbon, type Spine, spineOf} from "../shapes.ts";
 import {pen, shadow} from "./ground-things.ts";
 import {type Hue, hueFamily} from "./hues.ts";
 
@@ -11,11 +11,11 @@ export const GREEN: Leaf = {light: "#72cc5e", deep: "#2f9a5c"};
 const TEAL_GREEN: Leaf = {light: "#4cc79a", deep: "#1f8f7c"};
 const shade = (color: string) => mix(color, "#124b46", 0.38);
 
-type Spine = readonly (readonly [number, number, number])[];
-
 /** A blade with its middle vein. */
 function blade(spine: Spine, color: string, vein = true): string {
-  const middle = spine.slice(0, -1).map(([x, y]): Point => [x, y]);
+  const middle = spineOf(spine)
+    .slice(0, -1)
+    .map(([x, y]): Point => [x, y]);
   return pen.form(ribbon(spine), color, {
     shade: shade(color),
     depth: 1.2,
@@ -122,18 +122,7 @@ function kelp({light, deep}: Leaf): string {
     strap(46, 19, 40, 17, deep) +
     strap(34, -19, 58, 16, deep) +
     strap(40, 0, 12, 20, light) +
-    pen.form(
-      blob([
-        [29, 131],
-        [33, 124],
-        [40, 122],
-        [48, 124],
-        [52, 131],
-        [40, 134],
-      ]),
-      deep,
-      {shade: shade(deep), depth: 0.6},
-    )
+    pen.form(blob("29,131 33,124 40,122 48,124 52,131 40,134"), deep, {shade: shade(deep), depth: 0.6})
   );
 }
 
@@ -160,56 +149,17 @@ function seaweed(): string {
 function amazonSword(): string {
   return (
     shadow(62) +
-    blade(
-      [
-        [38, 130, 4],
-        [24, 96, 13],
-        [13, 68, 14],
-        [8, 44, 2],
-      ],
-      GREEN.deep,
-    ) +
-    blade(
-      [
-        [42, 130, 4],
-        [58, 98, 13],
-        [68, 70, 14],
-        [73, 48, 2],
-      ],
-      GREEN.deep,
-    ) +
-    blade(
-      [
-        [38, 131, 4],
-        [24, 116, 11],
-        [12, 108, 11],
-        [3, 106, 2],
-      ],
-      GREEN.light,
-    ) +
-    blade(
-      [
-        [42, 131, 4],
-        [56, 116, 11],
-        [68, 108, 11],
-        [77, 107, 2],
-      ],
-      GREEN.light,
-    ) +
-    blade(
-      [
-        [40, 131, 4],
-        [38, 92, 15],
-        [42, 52, 17],
-        [40, 20, 2],
-      ],
-      GREEN.light,
-    )
+    blade("38,130,4 24,96,13 13,68,14 8,44,2", GREEN.deep) +
+    blade("42,130,4 58,98,13 68,70,14 73,48,2", GREEN.deep) +
+    blade("38,131,4 24,116,11 12,108,11 3,106,2", GREEN.light) +
+    blade("42,131,4 56,116,11 68,108,11 77,107,2", GREEN.light) +
+    blade("40,131,4 38,92,15 42,52,17 40,20,2", GREEN.light)
   );
 }
 
 function snakePlant(): string {
-  const leaf = (spine: Spine) => {
+  const leaf = (line: string) => {
+    const spine = spineOf(line);
     const inner = spine.map(
       ([x, y, width], index) => [x, y, index === spine.length - 1 ? 1 : width * 0.56] as const,
     );
@@ -225,44 +175,15 @@ function snakePlant(): string {
   };
   return (
     shadow(54) +
-    leaf([
-      [30, 131, 12],
-      [22, 100, 14],
-      [18, 72, 12],
-      [12, 48, 2],
-    ]) +
-    leaf([
-      [52, 131, 12],
-      [58, 104, 14],
-      [62, 80, 12],
-      [68, 60, 2],
-    ]) +
-    leaf([
-      [41, 133, 13],
-      [42, 96, 16],
-      [39, 58, 14],
-      [42, 22, 2],
-    ])
+    leaf("30,131,12 22,100,14 18,72,12 12,48,2") +
+    leaf("52,131,12 58,104,14 62,80,12 68,60,2") +
+    leaf("41,133,13 42,96,16 39,58,14 42,22,2")
   );
 }
 
 /** A split leaf: a heart with notches cut in from its edge. */
 function splitLeaf(color: string): string {
-  const half = [
-    [0, -28],
-    [7, -24],
-    [11, -18],
-    [6, -12.5],
-    [15, -14],
-    [19, -7],
-    [9, -3],
-    [20, -2],
-    [20, 6],
-    [10, 6],
-    [18, 10],
-    [13, 16],
-    [4, 13],
-  ] as const;
+  const half = pointsOf("0,-28 7,-24 11,-18 6,-12.5 15,-14 19,-7 9,-3 20,-2 20,6 10,6 18,10 13,16 4,13");
   const outline: Point[] = [
     ...half,
     [0, 9],
@@ -281,33 +202,9 @@ function splitLeaf(color: string): string {
 function monstera(): string {
   return (
     shadow(50) +
-    pen.tube(
-      curve([
-        [40, 130],
-        [32, 104],
-        [19, 84],
-      ]),
-      GREEN.deep,
-      0.9,
-    ) +
-    pen.tube(
-      curve([
-        [41, 130],
-        [50, 108],
-        [62, 96],
-      ]),
-      GREEN.deep,
-      0.9,
-    ) +
-    pen.tube(
-      curve([
-        [40, 130],
-        [40, 92],
-        [44, 58],
-      ]),
-      GREEN.deep,
-      0.9,
-    ) +
+    pen.tube(curve("40,130 32,104 19,84"), GREEN.deep, 0.9) +
+    pen.tube(curve("41,130 50,108 62,96"), GREEN.deep, 0.9) +
+    pen.tube(curve("40,130 40,92 44,58"), GREEN.deep, 0.9) +
     moved(splitLeaf(GREEN.deep), 20, 78, {turn: -28, scale: 0.86}) +
     moved(splitLeaf(GREEN.deep), 61, 91, {turn: 34, scale: 0.82}) +
     moved(splitLeaf(GREEN.light), 44, 45, {turn: 8, scale: 1.15})
@@ -317,24 +214,8 @@ function monstera(): string {
 function miniMonstera(): string {
   return (
     shadow(40) +
-    pen.tube(
-      curve([
-        [40, 130],
-        [34, 116],
-        [24, 106],
-      ]),
-      GREEN.deep,
-      0.9,
-    ) +
-    pen.tube(
-      curve([
-        [40, 130],
-        [46, 110],
-        [50, 92],
-      ]),
-      GREEN.deep,
-      0.9,
-    ) +
+    pen.tube(curve("40,130 34,116 24,106"), GREEN.deep, 0.9) +
+    pen.tube(curve("40,130 46,110 50,92"), GREEN.deep, 0.9) +
     moved(splitLeaf(GREEN.deep), 24, 100, {turn: -32, scale: 0.8}) +
     moved(splitLeaf(GREEN.light), 51, 82, {turn: 12, scale: 1.05})
   );
@@ -365,7 +246,7 @@ function sprout(top: number, scale: number): string {
 
 /** A soft branching bush, as algae grow on reefs: the branches of one row are one piece. */
 function algae({light, deep}: Leaf): string {
-  const row = (color: string, ...branches: Point[][]) =>
+  const row = (color: string, ...branches: string[]) =>
     pen.tube(
       branches.map(points => curve(points)),
       color,
@@ -373,58 +254,9 @@ function algae({light, deep}: Leaf): string {
     );
   return (
     shadow(54) +
-    row(
-      deep,
-      [
-        [40, 126],
-        [20, 118],
-        [11, 98],
-      ],
-      [
-        [40, 126],
-        [60, 118],
-        [69, 96],
-      ],
-      [
-        [40, 126],
-        [26, 104],
-        [20, 72],
-      ],
-      [
-        [40, 126],
-        [55, 102],
-        [60, 68],
-      ],
-    ) +
-    row(
-      light,
-      [
-        [40, 130],
-        [39, 92],
-        [41, 42],
-      ],
-      [
-        [39, 108],
-        [29, 92],
-        [30, 54],
-      ],
-      [
-        [40, 100],
-        [51, 86],
-        [51, 58],
-      ],
-    ) +
-    (
-      [
-        [40, 56],
-        [40, 74],
-        [30, 66],
-        [51, 70],
-        [40, 92],
-      ] as const
-    )
-      .map(([x, y]) => pen.patch(ellipse(x, y, 2), lit(light, 0.65)))
-      .join("")
+    row(deep, "40,126 20,118 11,98", "40,126 60,118 69,96", "40,126 26,104 20,72", "40,126 55,102 60,68") +
+    row(light, "40,130 39,92 41,42", "39,108 29,92 30,54", "40,100 51,86 51,58") +
+    each("40,56 40,74 30,66 51,70 40,92", (x, y) => pen.patch(ellipse(x, y, 2), lit(light, 0.65)))
   );
 }
 

@@ -1,6 +1,6 @@
 import {ORANGE, YELLOW} from "../colors.ts";
 import {createPen, glint} from "../pen.ts";
-import {blob, curve, ellipse, type Point} from "../shapes.ts";
+import {blob, curve, each, ellipse, type Point} from "../shapes.ts";
 
 /** Tobbles are drawn on 128 × 128 units and stand on the line y = 112; a round frame may cut the corners. */
 export const pen = createPen(4.6);
@@ -57,18 +57,9 @@ export const PATTERNS: readonly Pattern[] = [
   () => "",
   lightBelly,
   ({shade}) =>
-    (
-      [
-        [36, 92],
-        [46, 102],
-        [90, 96],
-        [82, 105],
-        [30, 76],
-        [97, 78],
-      ] as const
-    )
-      .map(([x, y], index) => pen.patch(ellipse(x, y, 3.4 + (index % 2)), shade))
-      .join(""),
+    each("36,92 46,102 90,96 82,105 30,76 97,78", (x, y, index) =>
+      pen.patch(ellipse(x, y, 3.4 + (index % 2)), shade),
+    ),
   ({belly}, {top}) =>
     pen.patch(
       blob([
@@ -88,18 +79,7 @@ export const PATTERNS: readonly Pattern[] = [
     [0, 1, 2]
       .map(stripe => pen.line(`M${52 + stripe * 12} ${top - 4}l0 ${stripe === 1 ? 17 : 13}`, shade, 1.3))
       .join(""),
-  ({shade}) =>
-    pen.line(
-      curve([
-        [10, 92],
-        [40, 101],
-        [64, 103],
-        [88, 101],
-        [118, 92],
-      ]),
-      shade,
-      1.5,
-    ),
+  ({shade}) => pen.line(curve("10,92 40,101 64,103 88,101 118,92"), shade, 1.5),
 ];
 
 export function body(build: Build, coat: Coat, inside: string): string {

@@ -70,17 +70,7 @@ export const BILLS: readonly (() => string)[] = [
     pen.form("M48 75C48 68 56 66 64 66C72 66 80 68 80 75C80 83 73 87 64 87C55 87 48 83 48 75Z", ORANGE, {
       depth: 1,
     }) +
-    pen.line(
-      curve([
-        [50, 74],
-        [56, 78.5],
-        [64, 80],
-        [72, 78.5],
-        [78, 74],
-      ]),
-      INK,
-      0.65,
-    ) +
+    pen.line(curve("50,74 56,78.5 64,80 72,78.5 78,74"), INK, 0.65) +
     pen.patch(ellipse(60.5, 71, 1.2), deep) +
     pen.patch(ellipse(67.5, 71, 1.2), deep),
   laughingBill,
@@ -96,18 +86,8 @@ export const BILLS: readonly (() => string)[] = [
     pen.patch(ellipse(68, 72.5, 1.1), deep),
   // Pointed, like a chick's.
   () =>
-    pen.form(
-      polygon(
-        [
-          [52, 70],
-          [76, 70],
-          [64, 87],
-        ],
-        5,
-      ),
-      ORANGE,
-      {depth: 0.9},
-    ) + pen.line("M55 75Q64 79 73 75", INK, 0.65),
+    pen.form(polygon("52,70 76,70 64,87", 5), ORANGE, {depth: 0.9}) +
+    pen.line("M55 75Q64 79 73 75", INK, 0.65),
 ];
 
 const bridge = `M${LEFT + 9} ${LEVEL}Q64 ${LEVEL - 5} ${RIGHT - 9} ${LEVEL}`;

@@ -55,16 +55,7 @@ const beanie: Hat = {
 const cap: Hat = {
   before: (color, trim) =>
     pen.form(dome(21), color, {
-      inside: pen.patch(
-        blob([
-          [-14, -16],
-          [14, -16],
-          [17, 14],
-          [0, 18],
-          [-17, 14],
-        ]),
-        lit(color, 0.65),
-      ),
+      inside: pen.patch(blob("-14,-16 14,-16 17,14 0,18 -17,14"), lit(color, 0.65)),
     }) +
     pen.form("M-30 9Q0 2 30 9Q40 16 30 18Q0 9 -30 18Q-40 16 -30 9Z", trim, {depth: 0.8}) +
     pen.form(ellipse(0, -14.5, 3.5, 2.4), trim, {depth: 0}),
@@ -184,39 +175,9 @@ const propellerCap: Hat = {
 const graduationCap: Hat = {
   before: (_, trim) =>
     pen.form("M-23 -4L23 -4L24 12Q0 20 -24 12Z", "#4b3850", {depth: 0.8}) +
-    pen.form(
-      polygon(
-        [
-          [0, -21],
-          [40, -8],
-          [0, 5],
-          [-40, -8],
-        ],
-        3,
-      ),
-      "#5f4865",
-      {depth: 0.8},
-    ) +
-    pen.line(
-      curve([
-        [0, -8],
-        [24, -4],
-        [31, 4],
-        [31, 10],
-      ]),
-      INK,
-      1.3,
-    ) +
-    pen.line(
-      curve([
-        [0, -8],
-        [24, -4],
-        [31, 4],
-        [31, 10],
-      ]),
-      trim,
-      0.6,
-    ) +
+    pen.form(polygon("0,-21 40,-8 0,5 -40,-8", 3), "#5f4865", {depth: 0.8}) +
+    pen.line(curve("0,-8 24,-4 31,4 31,10"), INK, 1.3) +
+    pen.line(curve("0,-8 24,-4 31,4 31,10"), trim, 0.6) +
     fine.form("M27 9L35 9L37 21Q31 23 25 21Z", trim, {depth: 0}),
 };
 

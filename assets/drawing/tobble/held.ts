@@ -1,28 +1,33 @@
 import {INK, lit, ORANGE, PAPER, shaded} from "../colors.ts";
-import {createPen} from "../pen.ts";
+import {createPen, moved} from "../pen.ts";
 import {blob, box, curve, ellipse, polygon, starPoints} from "../shapes.ts";
 
 /** Smaller things take a finer line, or they would be all outline. */
-const pen = createPen(3.5);
+const pen = createPen(3.2);
 
 /** What a tobble holds up, drawn around the tip of its wing, (0, 0). They reach at most 36 up, 14 down and 16 aside. */
 export type Held = (color: string, trim: string) => string;
 
+const turned = (turn: number, drawing: string) => moved(drawing, 0, 0, {turn});
+
 const WOOD = "#c98a4b";
 
 const pencil: Held = () =>
-  `<g transform="rotate(14)">${pen.form(box(-5, 8, 10, 7, 3), "#ff8fa8", {depth: 0})}${pen.form(box(-5, -20, 10, 29, 0.5), "#ffb52e", {depth: 0, inside: pen.patch("M-2 -22L2 -22L2 12L-2 12Z", "#ffdb6e")})}${pen.form("M-5 -20L0 -32L5 -20Z", "#ffe6c2", {depth: 0, inside: pen.patch("M-3 -25L0 -34L3 -25Z", INK)})}</g>`;
+  turned(
+    14,
+    pen.form(box(-6.5, 7, 13, 8, 3), "#ff8fa8", {depth: 0}) +
+      pen.form(box(-6.5, -19, 13, 27, 0.5), "#ffb52e", {
+        depth: 0,
+        inside: pen.patch("M-2.5 -22L2.5 -22L2.5 12L-2.5 12Z", "#ffdb6e"),
+      }) +
+      pen.form("M-6.5 -19L0 -34L6.5 -19Z", "#ffe6c2", {
+        depth: 0,
+        inside: pen.patch("M-4 -26L0 -36L4 -26Z", INK),
+      }),
+  );
 
 const balloon: Held = color =>
-  pen.line(
-    curve([
-      [0, 4],
-      [2, -4],
-      [-1, -12],
-    ]),
-    INK,
-    0.6,
-  ) +
+  pen.line(curve("0,4 2,-4 -1,-12"), INK, 0.6) +
   pen.form("M0 -12C-16 -18 -15 -40 0 -40C15 -40 16 -18 0 -12Z", color, {depth: 1}) +
   pen.patch(ellipse(-5, -31, 2.4, 3.6), "#ffffff", 0.85);
 
@@ -43,37 +48,40 @@ const mug: Held = color =>
   pen.line("M-5 -22q-3 -4 0 -8M3 -22q-3 -4 0 -8", "#ffffff", 0.7);
 
 const book: Held = color =>
-  `<g transform="rotate(8)">${pen.form(box(-13, -19, 26, 30, 3), color, {depth: 0.8, inside: pen.patch(box(-13, -22, 6, 40), shaded(color, 0.25)) + pen.patch(box(-2, -12, 10, 7, 1), PAPER)})}${pen.line("M12 -15L12 8", PAPER, 0.5)}</g>`;
+  turned(
+    8,
+    pen.form(box(-13, -19, 26, 30, 3), color, {
+      depth: 0.8,
+      inside: pen.patch(box(-13, -22, 6, 40), shaded(color, 0.25)) + pen.patch(box(-2, -12, 10, 7, 1), PAPER),
+    }) + pen.line("M12 -15L12 8", PAPER, 0.5),
+  );
 
 const brush: Held = color =>
-  `<g transform="rotate(16)">${pen.form(box(-3, -14, 6, 29, 2.5), WOOD, {depth: 0})}${pen.form(box(-4.5, -19, 9, 7, 1), "#c3cfe2", {depth: 0})}${pen.form("M-5 -19C-9 -27 -3 -31 0 -38C4 -31 9 -27 5 -19Z", color, {depth: 0.6})}</g>`;
+  turned(
+    16,
+    pen.form(box(-4, -13, 8, 28, 3), WOOD, {depth: 0.5}) +
+      pen.form("M-6 -18C-11 -27 -4 -31 0 -39C5 -31 11 -27 6 -18Z", color, {depth: 0.7}) +
+      pen.form(box(-6, -19, 12, 8, 1), "#d5deec", {depth: 0}),
+  );
 
 const magnifier: Held = () =>
   pen.tube("M0 12L4 -5", WOOD, 1) +
   pen.form(ellipse(6, -19, 13.5), "#c5ecff", {depth: 0}) +
   pen.line(ellipse(6, -19, 13.5), "#5f4865", 1) +
-  pen.line(
-    curve([
-      [-2, -20],
-      [1, -26],
-      [7, -28],
-    ]),
-    "#ffffff",
-    0.8,
-  );
+  pen.line(curve("-2,-20 1,-26 7,-28"), "#ffffff", 0.8);
 
 const wrench: Held = () =>
   pen.form(
-    "M-4 13L-4 -14C-12 -18 -12 -28 -7 -32L-4 -24L4 -24L7 -32C12 -28 12 -18 4 -14L4 13Q0 17 -4 13Z",
-    "#a9b7cf",
-    {depth: 0.7},
+    "M-5.5 12L-5.5 -13C-14 -18 -14 -30 -8 -35L-5 -25L5 -25L8 -35C14 -30 14 -18 5.5 -13L5.5 12Q0 18 -5.5 12Z",
+    "#b9c8e0",
+    {depth: 0.8},
   );
 
 const flower: Held = color =>
   pen.tube("M0 13Q2 -2 0 -15", "#5cbf62", 0.7) +
   pen.form("M1 4C4 -4 11 -5 15 -3C13 4 7 6 1 4Z", "#5cbf62", {depth: 0}) +
-  pen.form(polygon(starPoints(0, -24, 13.5, 9, 6), 4), color, {depth: 0.6}) +
-  pen.form(ellipse(0, -24, 4.6), "#ffe98a", {depth: 0});
+  pen.form(polygon(starPoints(0, -23, 16, 11, 6), 5), color, {depth: 0.6}) +
+  pen.form(ellipse(0, -23, 5), "#ffe98a", {depth: 0});
 
 /** A fish carried home in a bag of water. */
 const fishBag: Held = () =>
@@ -83,19 +91,7 @@ const fishBag: Held = () =>
     {depth: 0, inside: pen.patch("M-20 -5Q0 -9 20 -5L20 20L-20 20Z", "#8fdcff")},
   ) +
   pen.line("M-5 -20L5 -20", "#f2504b", 1) +
-  pen.form(
-    blob([
-      [9, 2],
-      [2, -3],
-      [-4, 0],
-      [-10, -3],
-      [-10, 6],
-      [-4, 3],
-      [2, 7],
-    ]),
-    ORANGE,
-    {depth: 0},
-  ) +
+  pen.form(blob("9,2 2,-3 -4,0 -10,-3 -10,6 -4,3 2,7"), ORANGE, {depth: 0}) +
   pen.patch(ellipse(4.5, 1, 1.3), INK);
 
 const lollipop: Held = (color, trim) =>
@@ -107,7 +103,11 @@ const lollipop: Held = (color, trim) =>
   });
 
 const wand: Held = () =>
-  `<g transform="rotate(12)">${pen.tube("M0 13L0 -14", "#5f4865", 0.8)}${pen.form(polygon(starPoints(0, -22, 15, 7.5, 5), 3), "#ffd53d", {depth: 0.7})}</g>`;
+  turned(
+    12,
+    pen.tube("M0 13L0 -14", "#5f4865", 0.8) +
+      pen.form(polygon(starPoints(0, -22, 15, 7.5, 5), 3), "#ffd53d", {depth: 0.7}),
+  );
 
 const umbrella: Held = (color, trim) =>
   pen.line("M0 -18L0 8C0 14 -8 14 -8 8", INK, 1.1) +
@@ -117,21 +117,13 @@ const umbrella: Held = (color, trim) =>
   });
 
 const ukulele: Held = color =>
-  `<g transform="rotate(24)">${pen.form(box(-3, -36, 6, 26, 1), "#8a5230", {depth: 0})}${pen.form(
-    blob([
-      [0, -14],
-      [9, -11],
-      [8, -4],
-      [12, 5],
-      [6, 14],
-      [-6, 14],
-      [-12, 5],
-      [-8, -4],
-      [-9, -11],
-    ]),
-    color,
-    {depth: 0.8},
-  )}${pen.patch(ellipse(0, 0, 3.6), INK)}${pen.line("M-5 8L5 8", INK, 0.8)}</g>`;
+  turned(
+    24,
+    pen.form(box(-3.5, -36, 7, 26, 1), "#a8693f", {depth: 0}) +
+      pen.form(blob("0,-14 9,-11 8,-4 12,5 6,14 -6,14 -12,5 -8,-4 -9,-11"), color, {depth: 0.8}) +
+      pen.patch(ellipse(0, 0, 3.6), INK) +
+      pen.line("M-5 8L5 8", INK, 0.8),
+  );
 
 const flag: Held = (color, trim) =>
   pen.line("M0 13L0 -36", INK, 1.2) +
@@ -150,17 +142,26 @@ const lantern: Held = () =>
   pen.form(box(-12, 5, 24, 6, 2), "#5f4865", {depth: 0});
 
 const donut: Held = color =>
-  pen.form(ellipse(0, -7, 16), "#e3a765", {depth: 0.8}) +
-  pen.form(polygon(starPoints(0, -8, 14.5, 12, 8), 3), color, {depth: 0}) +
-  pen.form(ellipse(0, -7, 4.6), "#fff8ea", {depth: 0}) +
-  pen.line("M-9 -10l2 -2M-3 -17l3 1M8 -13l1 3M7 -2l-2 2M-7 1l3 1", "#ffffff", 0.7);
+  pen.form(ellipse(0, -7, 17.5), "#e3a765", {depth: 0.8}) +
+  pen.patch(polygon(starPoints(0, -8, 15.5, 13, 9), 3), color) +
+  pen.form(ellipse(0, -7, 4.5), "#fff8ea", {depth: 0}) +
+  pen.line("M-10 -10l2 -2M-3 -18l3 1M9 -13l1 3M8 -1l-2 2M-7 2l3 1", "#ffffff", 0.8);
 
 const paperPlane: Held = () =>
   pen.form("M-15 -12L20 -33L6 3L-2 -7Z", "#ffffff", {depth: 0}) +
   pen.form("M-2 -7L20 -33L-4 6Z", lit("#8081ff", 0.55), {depth: 0});
 
 const pizza: Held = () =>
-  `<g transform="rotate(-8)">${pen.form("M-15 -23L15 -23L1 12Z", "#ffd45e", {depth: 0.6, inside: pen.patch(ellipse(-5, -14, 4), "#e5453c") + pen.patch(ellipse(6, -12, 4), "#e5453c") + pen.patch(ellipse(0, -2, 3.4), "#e5453c")})}${pen.form(box(-17, -28, 34, 8, 4), "#d98d45", {depth: 0.5})}</g>`;
+  turned(
+    -8,
+    pen.form("M-15 -23L15 -23L1 12Z", "#ffd45e", {
+      depth: 0.6,
+      inside:
+        pen.patch(ellipse(-5, -14, 4), "#e5453c") +
+        pen.patch(ellipse(6, -12, 4), "#e5453c") +
+        pen.patch(ellipse(0, -2, 3.4), "#e5453c"),
+    }) + pen.form(box(-17, -28, 34, 8, 4), "#d98d45", {depth: 0.5}),
+  );
 
 /** The first holds nothing. */
 export const HELD: readonly (Held | undefined)[] = [

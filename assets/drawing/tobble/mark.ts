@@ -13,16 +13,7 @@ export function markDrawing(color = YELLOW, shade = "#f5b521"): string {
     pen.patch(ellipse(x, 44, 6.2, 7), INK) + pen.patch(ellipse(x - 1.9, 41.2, 2.2), "#ffffff");
   return (
     pen.form(HEAD, color, {depth: 1.3, shade}) +
-    glint(
-      pen,
-      curve([
-        [21, 40],
-        [24, 30],
-        [31, 22],
-      ]),
-      "#ffffff",
-      0.8,
-    ) +
+    glint(pen, curve("21,40 24,30 31,22"), "#ffffff", 0.8) +
     pen.patch(ellipse(24, 58, 5.4, 4), "#ff7b5e", 0.55) +
     pen.patch(ellipse(76, 58, 5.4, 4), "#ff7b5e", 0.55) +
     eye(33) +
@@ -30,17 +21,7 @@ export function markDrawing(color = YELLOW, shade = "#f5b521"): string {
     fine.form("M29 61C29 52 40 50 50 50C60 50 71 52 71 61C71 71 61 75 50 75C39 75 29 71 29 61Z", ORANGE, {
       depth: 1,
     }) +
-    fine.line(
-      curve([
-        [32, 60],
-        [40, 65.5],
-        [50, 67],
-        [60, 65.5],
-        [68, 60],
-      ]),
-      INK,
-      0.7,
-    ) +
+    fine.line(curve("32,60 40,65.5 50,67 60,65.5 68,60"), INK, 0.7) +
     fine.patch(ellipse(46, 56.5, 1.4), deep) +
     fine.patch(ellipse(54, 56.5, 1.4), deep)
   );

@@ -1,5 +1,5 @@
 import {lit, shaded} from "../colors.ts";
-import {curve, ellipse, polygon} from "../shapes.ts";
+import {curve, each, ellipse, polygon} from "../shapes.ts";
 import {type Build, bodyPath, pen} from "./body.ts";
 
 /**
@@ -96,16 +96,7 @@ const bandana: Outfit = ({belly}, neck, color) =>
     color,
     {
       depth: 0.7,
-      inside: (
-        [
-          [52, 7],
-          [64, 13],
-          [76, 7],
-          [64, 5],
-        ] as const
-      )
-        .map(([x, y]) => pen.patch(ellipse(x, neck + y, 1.7), "#ffffff"))
-        .join(""),
+      inside: each("52,7 64,13 76,7 64,5", (x, y) => pen.patch(ellipse(x, neck + y, 1.7), "#ffffff")),
     },
   );
 

@@ -1,5 +1,5 @@
 import {createPen} from "../pen.ts";
-import {blob, box, curve, ellipse, polygon, starPoints} from "../shapes.ts";
+import {blob, box, curve, each, ellipse, polygon, starPoints} from "../shapes.ts";
 
 /** Where a tobble stands. Painted without outlines, so that the creature stays in front. */
 export type Setting = {color: string; draw: () => string};
@@ -8,15 +8,17 @@ const brush = createPen(4);
 const wall = (color: string) => brush.patch(box(-4, -4, 136, 136), color);
 const floor = (color: string, height = 100) =>
   brush.patch(`M-4 ${height}Q64 ${height - 8} 132 ${height}L132 132L-4 132Z`, color);
-const dots = (color: string, radius: number, ...places: readonly (readonly [number, number])[]) =>
-  places.map(([x, y]) => brush.patch(ellipse(x, y, radius), color)).join("");
-const stars = (color: string, ...places: readonly (readonly [number, number, number])[]) =>
-  places.map(([x, y, size]) => brush.patch(polygon(starPoints(x, y, size, size * 0.36, 4)), color)).join("");
+const dots = (color: string, radius: number, places: string) =>
+  each(places, (x, y) => brush.patch(ellipse(x, y, radius), color));
+const stars = (color: string, places: string) =>
+  each(places, (x, y, size) => brush.patch(polygon(starPoints(x, y, size, size * 0.36, 4)), color));
 const cloud = (x: number, y: number, size: number, color = "#ffffff") =>
   brush.patch(
     `M${x} ${y}h${size * 3.6}a${size * 0.9} ${size * 0.9} 0 0 0 -${size * 0.5} -${size * 1.7}a${size * 1.1} ${size * 1.1} 0 0 0 -${size * 2} -${size * 0.5}a${size} ${size} 0 0 0 -${size * 1.1} ${size * 2.2}Z`,
     color,
   );
+
+const CONFETTI = ["#ffe233", "#ffffff", "#5edbc4", "#ff7b99", "#81d8ff"];
 
 const setting = (color: string, ...layers: string[]): Setting => ({
   color,
@@ -37,14 +39,10 @@ export const SETTINGS: readonly Setting[] = [
     "#bfefff",
     brush.patch(ellipse(24, 112, 58, 38), "#9ad867"),
     floor("#7cc956", 98),
-    dots("#fffbe0", 2.6, [14, 108], [112, 104], [102, 116], [24, 118]),
+    dots("#fffbe0", 2.6, "14,108 112,104 102,116 24,118"),
   ),
   // Night
-  setting(
-    "#643188",
-    stars("#ffe98a", [18, 42, 6], [108, 30, 7], [94, 60, 4], [30, 18, 4], [116, 70, 4]),
-    floor("#4a2169"),
-  ),
+  setting("#643188", stars("#ffe98a", "18,42,6 108,30,7 94,60,4 30,18,4 116,70,4"), floor("#4a2169")),
   // Sunset
   setting(
     "#ffb896",
@@ -57,32 +55,19 @@ export const SETTINGS: readonly Setting[] = [
     "#ff9db3",
     cloud(6, 46, 8, "#ffc5d2"),
     cloud(88, 36, 8, "#ffc5d2"),
-    brush.patch(
-      blob([
-        [-10, 108],
-        [10, 94],
-        [34, 100],
-        [60, 92],
-        [90, 99],
-        [114, 92],
-        [138, 106],
-        [138, 138],
-        [-10, 138],
-      ]),
-      "#fff1f4",
-    ),
+    brush.patch(blob("-10,108 10,94 34,100 60,92 90,99 114,92 138,106 138,138 -10,138"), "#fff1f4"),
   ),
   // Lagoon
   setting(
     "#5edbc4",
-    dots("#a9f0e3", 5, [16, 40], [110, 52], [102, 24]),
-    dots("#a9f0e3", 3, [24, 58], [116, 36], [30, 24]),
+    dots("#a9f0e3", 5, "16,40 110,52 102,24"),
+    dots("#a9f0e3", 3, "24,58 116,36 30,24"),
     floor("#f7e3b2"),
   ),
   // Snow
   setting(
     "#8081ff",
-    dots("#ffffff", 2.6, [14, 30], [32, 14], [98, 18], [114, 44], [16, 62], [110, 74], [88, 36], [38, 40]),
+    dots("#ffffff", 2.6, "14,30 32,14 98,18 114,44 16,62 110,74 88,36 38,40"),
     floor("#f4f5ff"),
   ),
   // Sunrays
@@ -104,48 +89,19 @@ export const SETTINGS: readonly Setting[] = [
   // Confetti
   setting(
     "#c594ff",
-    (
-      [
-        [14, 36, "#ffe233", 20],
-        [30, 16, "#ffffff", 60],
-        [100, 20, "#5edbc4", 30],
-        [114, 44, "#ff7b99", 70],
-        [18, 66, "#81d8ff", 110],
-        [112, 72, "#ffe233", 15],
-        [86, 10, "#ff7b99", 140],
-      ] as const
-    )
-      .map(
-        ([x, y, color, turn]) =>
-          `<rect x="${x - 4}" y="${y - 2}" width="8" height="4" rx="1" transform="rotate(${turn} ${x} ${y})" fill="${color}"/>`,
-      )
-      .join(""),
+    each(
+      "14,36,20 30,16,60 100,20,30 114,44,70 18,66,110 112,72,15 86,10,140",
+      (x, y, turn, index) =>
+        `<rect x="${x - 4}" y="${y - 2}" width="8" height="4" rx="1" transform="rotate(${turn} ${x} ${y})" fill="${CONFETTI[index % CONFETTI.length]}"/>`,
+    ),
     floor("#a26be4"),
   ),
   // Deep sea
   setting(
     "#3c7fc4",
-    brush.line(
-      curve([
-        [12, 110],
-        [18, 90],
-        [10, 72],
-        [17, 52],
-      ]),
-      "#2c649f",
-      2.2,
-    ),
-    brush.line(
-      curve([
-        [114, 110],
-        [108, 92],
-        [117, 74],
-        [110, 58],
-      ]),
-      "#2c649f",
-      2.2,
-    ),
-    dots("#8fc2f2", 3.6, [26, 34], [102, 36], [96, 18]),
+    brush.line(curve("12,110 18,90 10,72 17,52"), "#2c649f", 2.2),
+    brush.line(curve("114,110 108,92 117,74 110,58"), "#2c649f", 2.2),
+    dots("#8fc2f2", 3.6, "26,34 102,36 96,18"),
     floor("#2c649f"),
   ),
   // Desert
@@ -208,26 +164,18 @@ export const SETTINGS: readonly Setting[] = [
   // Moon
   setting(
     "#2f2259",
-    stars("#ffffff", [16, 30, 5], [112, 58, 5], [36, 12, 4], [18, 70, 3.5]),
+    stars("#ffffff", "16,30,5 112,58,5 36,12,4 18,70,3.5"),
     brush.patch(ellipse(104, 26, 11), "#ff9d7a"),
     `<ellipse cx="104" cy="26" rx="19" ry="4" fill="none" stroke="#ffe0a8" stroke-width="2.600" transform="rotate(-18 104 26)"/>`,
     floor("#b9b3d6"),
-    dots("#9c95bf", 5, [18, 112], [110, 108]),
+    dots("#9c95bf", 5, "18,112 110,108"),
   ),
   // Blossom
   setting(
     "#ffe0e9",
-    brush.line(
-      curve([
-        [-4, 20],
-        [22, 18],
-        [44, 6],
-      ]),
-      "#b57a6a",
-      1.5,
-    ),
-    dots("#ff9fba", 6, [14, 18], [30, 10], [24, 26], [42, 10]),
-    dots("#ff9fba", 2.8, [104, 34], [114, 62], [14, 60], [92, 16]),
+    brush.line(curve("-4,20 22,18 44,6"), "#b57a6a", 1.5),
+    dots("#ff9fba", 6, "14,18 30,10 24,26 42,10"),
+    dots("#ff9fba", 2.8, "104,34 114,62 14,60 92,16"),
     floor("#ffb3c7"),
   ),
   // Drawing board
@@ -243,16 +191,9 @@ export const SETTINGS: readonly Setting[] = [
   // Autumn
   setting(
     "#f6b04e",
-    ...(
-      [
-        [16, 34, 20],
-        [108, 28, 70],
-        [116, 64, 130],
-        [20, 68, 200],
-        [88, 12, 250],
-      ] as const
-    ).map(
-      ([x, y, turn]) =>
+    each(
+      "16,34,20 108,28,70 116,64,130 20,68,200 88,12,250",
+      (x, y, turn) =>
         `<path d="M0 -7C7 -3 7 4 0 8C-7 4 -7 -3 0 -7Z" transform="translate(${x} ${y}) rotate(${turn})" fill="${turn % 20 ? "#d9573a" : "#ffd98a"}"/>`,
     ),
     floor("#c9683a"),

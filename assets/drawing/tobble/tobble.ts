@@ -45,15 +45,15 @@ export type Character = Looks & {setting: Setting};
 const CLOTH = ["#f2504b", "#4f78d8", "#2bb8a6", "#ff7b99", "#9a63e0", "#4fae58", "#ff8a3d", "#7a55c7"];
 const TRIMS = ["#ffffff", "#ffe233", "#ff9db3", "#81d8ff"];
 
-/** A step without a common factor with the count: neighbours differ, and every number has its own combination. */
-const STEP = 7919;
-
 /**
- * The character of a number from 1. Hat, place and what is held are told apart even when small, and their
- * combinations are as many as there are tobbles: each occurs once. The rest is drawn from the number.
+ * Hat, place and what is held are told apart even when small. Their combinations are as many as there are tobbles,
+ * and each is dealt out once: no two are alike.
  */
+const COMBINATIONS = shuffled(TOBBLE_COUNT);
+
+/** The character of a number from 1. What the combination leaves open is drawn from the number. */
 export function characterOf(number: number): Character {
-  const combination = ((number - 1) * STEP) % TOBBLE_COUNT;
+  const combination = nth(COMBINATIONS, number - 1);
   const random = createEmblemRandom(`tobble:${number}`);
   const setting = nth(SETTINGS, Math.floor(combination / HATS.length) % SETTINGS.length);
   const color = random.pick(CLOTH.filter(cloth => distance(cloth, setting.color) > 110));
@@ -71,6 +71,16 @@ export function characterOf(number: number): Character {
     color,
     trim: random.pick(TRIMS.filter(trim => distance(trim, color) > 110)),
   };
+}
+
+function shuffled(count: number): readonly number[] {
+  const random = createEmblemRandom("tobbles");
+  const order = Array.from({length: count}, (_, index) => index);
+  for (let last = count - 1; last > 0; last--) {
+    const chosen = random.int(0, last);
+    [order[last], order[chosen]] = [nth(order, chosen), nth(order, last)];
+  }
+  return order;
 }
 
 const wears = (random: EmblemRandom, share: number) => random.next() < share;
@@ -105,13 +115,17 @@ export function tobbleFigure(character: Looks): string {
   );
 }
 
+const FLOOR = 114;
+
+/** As large as a round frame allows; with something in its wing it steps aside to make room. */
 export function tobblePicture(character: Character): string {
-  const x = character.held ? -5 : 64 * 0.06;
+  const {held, build, setting} = character;
+  const scale = held ? Math.min(0.97, 39 / build.belly) : 1.04;
+  const middle = held ? 72 : 64;
+  const figure = pen.patch(ellipse(64, FLOOR, 40, 6), INK, 0.22) + tobbleFigure(character);
   return picture(
     TOBBLE_SIZE,
     TOBBLE_SIZE,
-    character.setting.draw() +
-      pen.patch(ellipse(character.held ? 55 : 64, 114, 40, 6), INK, 0.22) +
-      `<g transform="translate(${x} 9) scale(0.94)">${tobbleFigure(character)}</g>`,
+    setting.draw() + moved(figure, TOBBLE_SIZE / 2 - middle * scale, 121 - FLOOR * scale, {scale}),
   );
 }
