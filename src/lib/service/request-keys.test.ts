@@ -91,6 +91,18 @@ test("a failed answer is not kept, and an answer may be neither long nor broken"
 
   fetch.mockResolvedValueOnce(new Response(JSON.stringify(record), {status: 503}));
   await expect(fetchRequestEncryptionKey("https://another.test")).rejects.toThrow();
+
+  const limit = new AbortController();
+  const timeLimit = vi.fn(() => limit.signal);
+  const silent = createRequestKeys({
+    timeLimit,
+    fetch: (_, {signal} = {}) =>
+      new Promise((_resolve, reject) => signal?.addEventListener("abort", () => reject(signal.reason))),
+  });
+  const waiting = silent.fetchRequestEncryptionKey(SERVICE);
+  limit.abort();
+  await expect(waiting).rejects.toThrow();
+  expect(timeLimit).toHaveBeenCalledExactlyOnceWith(5_000);
 });
 
 test("keys come over https alone, from a bare address", async () => {

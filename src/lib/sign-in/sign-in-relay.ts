@@ -1,4 +1,5 @@
 import {fieldOf, textOf} from "../../../shared/service/fields.ts";
+import {type Schedule, scheduleOnce} from "../schedule.ts";
 import {isSignInLink, type SignInCallback, type SignInLink} from "./sign-in-callback.ts";
 
 const CHANNEL = "lumora:sign-in-callback";
@@ -18,7 +19,7 @@ type Channel = Pick<BroadcastChannel, "postMessage" | "close" | "onmessage">;
 export interface RelayOptions {
   /** None where the browser has no broadcast channels. */
   readonly openChannel?: (name: string) => Channel | undefined;
-  readonly setTimer?: (callback: () => void, ms: number) => () => void;
+  readonly schedule?: Schedule;
 }
 
 /** An id that no other tab makes, also on a page that is not a secure context. */
@@ -29,11 +30,6 @@ export function newTabId(): string {
 
 const openBroadcastChannel = (name: string) =>
   "BroadcastChannel" in globalThis ? new BroadcastChannel(name) : undefined;
-
-const startTimer = (callback: () => void, ms: number) => {
-  const timer = setTimeout(callback, ms);
-  return () => clearTimeout(timer);
-};
 
 function linkIn(message: unknown): SignInLink | undefined {
   const value = fieldOf(message, "value");
@@ -54,7 +50,7 @@ function resultIn(message: unknown): RelayResult {
 export function relaySignInCallback(
   callback: SignInCallback,
   onResult?: (result: RelayResult) => void,
-  {openChannel = openBroadcastChannel, setTimer = startTimer}: RelayOptions = {},
+  {openChannel = openBroadcastChannel, schedule = scheduleOnce}: RelayOptions = {},
 ): Promise<boolean> {
   const channel = isSignInLink(callback) ? openChannel(CHANNEL) : undefined;
   if (!channel) return Promise.resolve(false);
@@ -65,7 +61,7 @@ export function relaySignInCallback(
     cancelTimer();
     channel.close();
   };
-  let cancelTimer = setTimer(() => {
+  let cancelTimer = schedule(() => {
     end();
     resolve(false);
   }, ACCEPT_WITHIN_MS);
@@ -79,7 +75,7 @@ export function relaySignInCallback(
       cancelTimer();
       resolve(true);
       if (!onResult) return end();
-      cancelTimer = setTimer(() => {
+      cancelTimer = schedule(() => {
         end();
         onResult({ok: false, timeout: true});
       }, RESULT_WITHIN_MS);

@@ -106,7 +106,7 @@ function openBrowser() {
       pending: createPendingSignIn({local: () => local.area, session: () => undefined, now: () => time}),
       relay: {
         openChannel,
-        setTimer: (callback, ms) => {
+        schedule: (callback, ms) => {
           const timer = {callback, ms};
           timers.push(timer);
           return () => void timers.splice(timers.indexOf(timer), 1);

@@ -1,17 +1,10 @@
+import {type Schedule, scheduleOnce} from "../../schedule.ts";
 import type {AccessVerdict, CheckAccess} from "./room-access.ts";
 
 const FIRST_WAIT_MS = 1_000;
 const LONGEST_WAIT_MS = 30_000;
 const DOUBLINGS = 5;
 const CHECK_LIMIT_MS = 10_000;
-
-/** Runs the callback once after the time; the answer cancels it. */
-export type Schedule = (callback: () => void, ms: number) => () => void;
-
-export const scheduleOnce: Schedule = (callback, ms) => {
-  const timer = setTimeout(callback, ms);
-  return () => clearTimeout(timer);
-};
 
 export interface GatedSocket {
   /** Connecting, or about to, by itself. */

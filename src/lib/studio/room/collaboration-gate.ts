@@ -1,4 +1,5 @@
-import {createAccessGatedReconnect, type Schedule, scheduleOnce} from "./access-gated-reconnect.ts";
+import {type Schedule, scheduleOnce} from "../../schedule.ts";
+import {createAccessGatedReconnect} from "./access-gated-reconnect.ts";
 import type {CheckAccess} from "./room-access.ts";
 
 const HANDSHAKE_TIMEOUT_MS = 10_000;

@@ -1,5 +1,6 @@
 import {expect, test, vi} from "vitest";
-import {createAccessGatedReconnect, type Schedule} from "./access-gated-reconnect.ts";
+import type {Schedule} from "../../schedule.ts";
+import {createAccessGatedReconnect} from "./access-gated-reconnect.ts";
 import {createCollaborationGate} from "./collaboration-gate.ts";
 import {type AccessVerdict, checkRoomAccess, roomConnectionErrorText} from "./room-access.ts";
 

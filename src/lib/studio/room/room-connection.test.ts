@@ -4,8 +4,8 @@ import {collaboration} from "../../../../standins/service/collaboration.ts";
 import {rooms} from "../../../../standins/service/rooms.ts";
 import {runs} from "../../../../standins/service/runs.ts";
 import {startTestService} from "../../../../standins/service/test-client.ts";
+import {type Schedule, scheduleOnce} from "../../schedule.ts";
 import {createServiceClient} from "../../service/service-client.ts";
-import {type Schedule, scheduleOnce} from "./access-gated-reconnect.ts";
 import {createRoomConnection} from "./room-connection.ts";
 
 /** The long waits of a reconnect pass at once here; frames keep their length. */

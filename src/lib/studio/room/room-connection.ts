@@ -4,6 +4,7 @@ import {fieldOf, textOf} from "../../../../shared/service/fields.ts";
 import type {Member, Room, SessionBundle} from "../../../../shared/service/records.ts";
 import {checkAccountToken} from "../../account/session-check.ts";
 import {stretchPollInterval, subscribeRoomSignal} from "../../app/windows/background-polling.ts";
+import {type Schedule, scheduleOnce} from "../../schedule.ts";
 import {
   collaborationUrl as resolvedCollaborationUrl,
   serverUrl as resolvedServerUrl,
@@ -13,7 +14,6 @@ import {API_ACCEPT_HEADER, api} from "../../service/service-client.ts";
 import {createRoomUpdates} from "../runs/room-updates.ts";
 import {RUN_STREAM_POLL_MS} from "../runs/run-order.ts";
 import {subscribeRunStreams} from "../runs/run-stream-reader.ts";
-import {type Schedule, scheduleOnce} from "./access-gated-reconnect.ts";
 import {type CheckAccess, checkRoomAccess} from "./room-access.ts";
 import {openRoomDocument, type PresenceState, type SharedFiles} from "./room-document.ts";
 import {openRoomSocket} from "./room-socket.ts";
@@ -70,7 +70,6 @@ export interface RoomConnectionOptions {
   readonly fetch?: typeof globalThis.fetch;
   readonly onWake?: OnWake;
   readonly schedule?: Schedule;
-  readonly random?: () => number;
   /** Takes what the router tells of its check of a finished reply. */
   readonly onDecisionActivity?: (event: unknown) => void;
 }
@@ -123,7 +122,6 @@ export function createRoomConnection(
     fetch = (...request) => globalThis.fetch(...request),
     onWake = onPageWake,
     schedule = scheduleOnce,
-    random,
     onDecisionActivity = () => undefined,
   }: RoomConnectionOptions = {},
 ) {
@@ -194,7 +192,7 @@ export function createRoomConnection(
         if (isOpen) handle(...event);
       };
     const onDenied = () => update({connectionError: ACCESS_ENDED});
-    const gated = {checkAccess, onDenied, schedule, random, roomId, token};
+    const gated = {checkAccess, onDenied, schedule, roomId, token};
 
     const updates = createRoomUpdates({
       read: () => state.room,

@@ -3,7 +3,7 @@ import * as Y from "yjs";
 import {fieldOf} from "../../../../shared/service/fields.ts";
 import type {Member} from "../../../../shared/service/records.ts";
 import {markSharedEdits} from "../../app/leaving/shared-edits.ts";
-import type {Schedule} from "./access-gated-reconnect.ts";
+import type {Schedule} from "../../schedule.ts";
 import {createCollaborationGate} from "./collaboration-gate.ts";
 import type {CheckAccess} from "./room-access.ts";
 
@@ -31,7 +31,6 @@ interface RoomDocumentOptions {
   readonly onFiles: (files: SharedFiles) => void;
   readonly onPresence: (states: readonly PresenceState[]) => void;
   readonly schedule?: Schedule;
-  readonly random?: () => number;
 }
 
 function readFiles(files: Y.Map<unknown>): SharedFiles {

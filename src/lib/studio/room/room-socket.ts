@@ -1,6 +1,7 @@
 import {io} from "socket.io-client";
+import type {Schedule} from "../../schedule.ts";
 import {REPOSITORY_VERSION} from "../../service/addresses.ts";
-import {createAccessGatedReconnect, type Schedule} from "./access-gated-reconnect.ts";
+import {createAccessGatedReconnect} from "./access-gated-reconnect.ts";
 import {type CheckAccess, roomConnectionErrorText} from "./room-access.ts";
 
 interface RoomSocketOptions {
@@ -16,7 +17,6 @@ interface RoomSocketOptions {
   /** What to do with each event of the service. */
   readonly events: Readonly<Record<string, (payload: unknown) => void>>;
   readonly schedule?: Schedule;
-  readonly random?: () => number;
 }
 
 /** Opens the event socket by which the service tells what happens in a project. */

@@ -11,19 +11,12 @@ const STAGE_WORD = /^[a-z][a-z-]{0,39}$/;
 
 export type RunStageEntry = RunStageReport;
 
-type SetTimer = (callback: () => void, ms: number) => () => void;
-
-const startTimer: SetTimer = (callback, ms) => {
-  const timer = setTimeout(callback, ms);
-  return () => clearTimeout(timer);
-};
-
 /** Reports by message id, least recently changed first. Each ends by itself after a while. */
-function createReportTable<Report>(setTimer: SetTimer, onExpired: () => void) {
-  const entries = new Map<string, {readonly report: Report; readonly stopTimer: () => void}>();
+function createReportTable<Report>(onExpired: () => void) {
+  const entries = new Map<string, {readonly report: Report; readonly timer: ReturnType<typeof setTimeout>}>();
 
   const remove = (id: string): boolean => {
-    entries.get(id)?.stopTimer();
+    clearTimeout(entries.get(id)?.timer);
     return entries.delete(id);
   };
 
@@ -35,10 +28,10 @@ function createReportTable<Report>(setTimer: SetTimer, onExpired: () => void) {
       remove(id);
       const [leastRecent] = entries.keys();
       if (entries.size >= RUN_LABEL_MAX_ENTRIES && leastRecent !== undefined) remove(leastRecent);
-      const stopTimer = setTimer(() => {
+      const timer = setTimeout(() => {
         if (entries.delete(id)) onExpired();
       }, RUN_LABEL_TTL_MS);
-      entries.set(id, {report, stopTimer});
+      entries.set(id, {report, timer});
     },
   };
 }
@@ -53,22 +46,18 @@ function readReport(event: unknown): {readonly messageId: string; readonly at: n
 const idsOf = (entries: readonly object[], name: string): Set<unknown> =>
   new Set(entries.map(entry => fieldOf(entry, name)));
 
-interface RunLabelsOptions {
-  readonly setTimer?: SetTimer;
-}
-
 /**
  * What runs say of themselves while they work: a stage in one word, and a short phrase for people. The reports
  * reach the window by several roads, so the later one stands, by the service's own time.
  */
-export function createRunLabels({setTimer = startTimer}: RunLabelsOptions = {}) {
+export function createRunLabels() {
   const listeners = new Set<() => void>();
   const notify = () => {
     for (const listener of [...listeners]) listener();
   };
-  const labels = createReportTable<RunActivityReport>(setTimer, notify);
-  const stages = createReportTable<RunStageEntry>(setTimer, notify);
-  const lastStages = createReportTable<RunStageEntry>(setTimer, notify);
+  const labels = createReportTable<RunActivityReport>(notify);
+  const stages = createReportTable<RunStageEntry>(notify);
+  const lastStages = createReportTable<RunStageEntry>(notify);
 
   const changeStage = (event: unknown): boolean => {
     const report = readReport(event);

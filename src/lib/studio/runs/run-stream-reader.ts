@@ -1,4 +1,5 @@
 import {fieldOf, listOf, textOf} from "../../../../shared/service/fields.ts";
+import {scheduleOnce} from "../../schedule.ts";
 import {CAPABILITY_HEADER} from "../../service/run-route.ts";
 import {API_ACCEPT_HEADER} from "../../service/service-client.ts";
 import type {RunStreamFrame} from "./room-merge.ts";
@@ -16,8 +17,6 @@ export interface RunStreamOptions {
   /** Registers a wake-up that lists at once. */
   readonly subscribe?: (wake: () => void) => () => void;
   readonly fetch?: typeof globalThis.fetch;
-  readonly now?: () => number;
-  readonly setTimer?: (callback: () => void, ms: number) => () => void;
   readonly timeLimit?: (ms: number) => AbortSignal;
 }
 
@@ -53,11 +52,6 @@ export function subscribeRunStreams(
     interval = () => RUN_STREAM_POLL_MS,
     subscribe = () => () => undefined,
     fetch = (...request) => globalThis.fetch(...request),
-    now = Date.now,
-    setTimer = (callback, ms) => {
-      const timer = setTimeout(callback, ms);
-      return () => clearTimeout(timer);
-    },
     timeLimit = ms => AbortSignal.timeout(ms),
   }: RunStreamOptions = {},
 ): () => void {
@@ -117,22 +111,22 @@ export function subscribeRunStreams(
     failures.set(runId, endings + 1);
     stopRetry();
     const delay = RUN_STREAM_RETRY_DELAYS_MS[endings] ?? RUN_STREAM_RETRY_DELAYS_MS[4];
-    stopRetry = setTimer(() => void list(), delay);
+    stopRetry = scheduleOnce(() => void list(), delay);
   };
 
   const open = (grant: Grant) => {
     const {runId, expiresAt} = grant;
     const held = readings.get(runId);
-    if (held?.expiresAt !== undefined && held.expiresAt - now() > RUN_STREAM_RENEW_BEFORE_MS) return;
+    if (held?.expiresAt !== undefined && held.expiresAt - Date.now() > RUN_STREAM_RENEW_BEFORE_MS) return;
     drop(runId);
-    const renewIn = (expiresAt ?? 0) - now() - RUN_STREAM_RENEW_BEFORE_MS + RENEWAL_MARGIN_MS;
+    const renewIn = (expiresAt ?? 0) - Date.now() - RUN_STREAM_RENEW_BEFORE_MS + RENEWAL_MARGIN_MS;
     const reading: Reading = {
       abort: new AbortController(),
       expiresAt,
       stopRenewal:
         expiresAt === undefined
           ? () => {}
-          : setTimer(() => void list(), Math.max(SHORTEST_RENEWAL_MS, renewIn)),
+          : scheduleOnce(() => void list(), Math.max(SHORTEST_RENEWAL_MS, renewIn)),
     };
     readings.set(runId, reading);
     void follow(grant, reading);
@@ -180,7 +174,7 @@ export function subscribeRunStreams(
     const wanted = interval();
     const period = Number.isFinite(wanted) && wanted >= SHORTEST_PERIOD_MS ? wanted : RUN_STREAM_POLL_MS;
     stopPeriod();
-    stopPeriod = setTimer(() => void listByPeriod(), period);
+    stopPeriod = scheduleOnce(() => void listByPeriod(), period);
   };
 
   const unsubscribe = subscribe(() => void listByPeriod());

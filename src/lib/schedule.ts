@@ -1,0 +1,7 @@
+/** Runs the callback once after the time; the answer cancels it. */
+export type Schedule = (callback: () => void, ms: number) => () => void;
+
+export const scheduleOnce: Schedule = (callback, ms) => {
+  const timer = setTimeout(callback, ms);
+  return () => clearTimeout(timer);
+};
