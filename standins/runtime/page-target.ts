@@ -31,21 +31,32 @@ export function createPageTarget({browser, script, size: firstSize, onSession, o
   let lookScript: string | undefined;
   let isOnline = true;
   let currentId = "";
-  let current = open();
+  let current = begin();
+
+  function begin(): Promise<Target> {
+    const opening = open();
+    // The page may be closed before it is there. Whoever waits for it hears of that.
+    opening.catch(() => {});
+    return opening;
+  }
 
   async function open(): Promise<Target> {
     const {targetId} = await browser.send("Target.createTarget", {url: "about:blank", newWindow: true});
     const session = await browser.attach(targetId);
     currentId = targetId;
     onSession(session);
-    session.tell("Page.enable");
-    session.tell("Page.setLifecycleEventsEnabled", {enabled: true});
-    session.tell("Runtime.enable");
-    session.tell("Runtime.addBinding", {name: CONNECTION});
-    session.tell("Page.addScriptToEvaluateOnNewDocument", {source: script});
+    const prepared = Promise.all([
+      session.send("Page.enable"),
+      session.send("Page.setLifecycleEventsEnabled", {enabled: true}),
+      session.send("Runtime.enable"),
+      session.send("Runtime.addBinding", {name: CONNECTION}),
+      session.send("Page.addScriptToEvaluateOnNewDocument", {source: script}),
+    ]);
     showLook(session);
     showSize(session);
     showNetwork(session);
+    // A document that loads before the page took all of this in would be without it.
+    await prepared;
     return {id: targetId, session};
   }
 
@@ -112,7 +123,7 @@ export function createPageTarget({browser, script, size: firstSize, onSession, o
     replace: () => {
       const ended = current;
       lookScript = undefined;
-      current = open();
+      current = begin();
       current.then(
         () => discard(ended),
         () => {},
