@@ -1,0 +1,19 @@
+import {cp, mkdir, writeFile} from "node:fs/promises";
+import {join} from "node:path";
+import {onTestFinished} from "vitest";
+import {makePrivateFolder, removePrivateFolder} from "../../shared/files/plain-files.ts";
+
+/**
+ * The built shell with one page of a test's own for its interface, so that nobody but the test answers the shell.
+ * Answers the program's entry file.
+ */
+export async function programWithPage(html: string): Promise<string> {
+  const folder = await makePrivateFolder("lumora-program-");
+  onTestFinished(() => removePrivateFolder(folder));
+  await cp(join(import.meta.dirname, "../../dist/shell"), join(folder, "shell"), {recursive: true});
+  await mkdir(join(folder, "interface"));
+  await writeFile(join(folder, "interface/index.html"), html);
+  const manifest = {name: "lumora", version: "0.1.0", type: "module", main: "shell/main.js"};
+  await writeFile(join(folder, "package.json"), JSON.stringify(manifest));
+  return join(folder, "shell/main.js");
+}
