@@ -1,0 +1,50 @@
+import type {Span} from "./spans.ts";
+
+const PEM_LABEL = "[A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----";
+const PUTTY_OPENING = "PuTTY-User-Key-File-[23]:";
+
+/** The opening line of a private key, in PEM form or as PuTTY saves it. */
+export const PRIVATE_KEY_TEXT = new RegExp(`-----BEGIN ${PEM_LABEL}|${PUTTY_OPENING}`);
+
+const BOUNDARY = new RegExp(
+  `-----(?:BEGIN|END) ${PEM_LABEL}|${PUTTY_OPENING}|Private-(?:MAC|Hash): *[0-9A-Fa-f]*`,
+  "g",
+);
+
+/** Shorter runs are words and paths; keys are written in lines of 64 characters and more. */
+const KEY_LINE_LENGTH = 60;
+/** Room for the headers between an opening line and the key, and for line numbers or quotes between lines. */
+const GAP_LENGTH = 400;
+const BASE64_RUN = /[A-Za-z0-9+/=]+/g;
+const LAST_LINE = /(?:\s|\\+[nrt])+[A-Za-z0-9+/=]+(?=[ \t]*(?:[\r\n\\"'`]|$))/y;
+
+/**
+ * The private keys in a text, each from its opening line to its closing one, or, where the text was cut before
+ * that, as far as it goes on like a key.
+ */
+export function* privateKeySpans(text: string): Generator<Span> {
+  let opening: Span | undefined;
+  for (const {0: boundary, index: start} of text.matchAll(BOUNDARY)) {
+    const end = start + boundary.length;
+    if (PRIVATE_KEY_TEXT.test(boundary)) {
+      if (opening) yield {start: opening.start, end: endOfCutKey(text, opening.end, start)};
+      opening = {start, end};
+    } else if (opening) {
+      yield {start: opening.start, end};
+      opening = undefined;
+    }
+  }
+  if (opening) yield {start: opening.start, end: endOfCutKey(text, opening.end, text.length)};
+}
+
+function endOfCutKey(text: string, from: number, limit: number): number {
+  let end = from;
+  BASE64_RUN.lastIndex = from;
+  for (let run = BASE64_RUN.exec(text); run; run = BASE64_RUN.exec(text)) {
+    if (run.index - end > GAP_LENGTH || run.index >= limit) break;
+    if (run[0].length >= KEY_LINE_LENGTH) end = BASE64_RUN.lastIndex;
+  }
+  LAST_LINE.lastIndex = end;
+  if (LAST_LINE.test(text)) end = LAST_LINE.lastIndex;
+  return Math.min(end, limit);
+}
