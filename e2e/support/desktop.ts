@@ -110,10 +110,10 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
       throw new Error(`The desktop program ended with code ${code} before it was ready.\n${output}`);
     }),
   ]);
-  const own: Omit<Desktop, keyof DesktopProcess> = {
+  return Object.assign(main, {
     home,
     output: () => output,
-    launchAgain: async (...more) => {
+    launchAgain: async (...more: string[]) => {
       await once(start(more), "exit");
     },
     accountWindow: (which = 0) =>
@@ -123,8 +123,5 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
       child.kill("SIGKILL");
       await exited;
     },
-  };
-  return new Proxy(main, {
-    get: (process, name) => Reflect.get(name in own ? own : process, name),
-  }) as Desktop;
+  });
 }

@@ -114,7 +114,9 @@ export function createApp({settings, program, prepare, closeWindows}: AppOptions
   const app = playing<App>(
     "app",
     {
-      name,
+      get name() {
+        return name;
+      },
       dock: undefined,
       isPackaged: settings.isPackaged ?? false,
       getName: () => name,
@@ -148,7 +150,7 @@ export function createApp({settings, program, prepare, closeWindows}: AppOptions
     app,
     /** What the program told the system about itself. */
     registrations: () => ({protocols, aboutPanel}),
-    activate: () => emitter.emit("activate", preventable(), false),
+    activate: (hasVisibleWindows: boolean) => emitter.emit("activate", preventable(), hasVisibleWindows),
     openUrl: (address: string) => emitter.emit("open-url", preventable(), address),
     /** A window stayed although a quit asked it to close. */
     onStay: () => {

@@ -61,7 +61,7 @@ export function createControls({
   return {
     quit: () => life.app.quit(),
     /** The user brings the program forward although it may have no window. */
-    activate: life.activate,
+    activate: () => life.activate(windows.all().some(({isSeen}) => isSeen())),
     /** The system hands over a link of the program's own scheme, as macOS does. */
     openUrl: life.openUrl,
     registrations: life.registrations,
@@ -71,7 +71,7 @@ export function createControls({
     focusWindow: (id: number) => at(id).window.focus(),
     minimizeWindow: (id: number) => at(id).window.minimize(),
     restoreWindow: (id: number) => at(id).window.restore(),
-    moveWindow: (id: number, bounds: Partial<Rectangle>) => at(id).setBounds(bounds),
+    moveWindow: (id: number, bounds: Partial<Rectangle>) => at(id).move(bounds),
     closeWindow: (id: number) => at(id).window.close(),
     endPageProcess: (id: number, reason: GoneReason) => at(id).page.endProcess(reason),
     /** What the system's hang monitor says. The window and its page both announce it. */

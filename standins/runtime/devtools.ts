@@ -1,5 +1,4 @@
 import {type ChildProcess, spawn} from "node:child_process";
-import {readFile} from "node:fs/promises";
 import {createConnection} from "node:net";
 import {join} from "node:path";
 import type {Readable, Writable} from "node:stream";
@@ -53,8 +52,8 @@ const FLAGS = [
 ];
 
 /**
- * Starts a browser of this process's own, which accepts one certificate besides the usual ones. It is steered through a pipe that closes with this process, however
- * that ends, and then the browser ends too.
+ * Starts a browser of this process's own, which accepts one certificate besides the usual ones. It is steered
+ * through a pipe that closes with this process, however that ends, and then the browser ends too.
  */
 export async function startBrowser(profile: string, certificateDigest?: string): Promise<Browser> {
   await untilFree(profile);
@@ -68,8 +67,13 @@ export async function startBrowser(profile: string, certificateDigest?: string):
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
   });
   let complaints = "";
-  child.stderr?.on("data", chunk => {
-    complaints = (complaints + chunk).slice(-4000);
+  const address = new Promise<string>(resolve => {
+    child.stderr?.on("data", chunk => {
+      complaints += chunk;
+      const [, found] = /^DevTools listening on (\S+)\s/m.exec(complaints) ?? [];
+      if (found) resolve(found);
+      complaints = complaints.slice(-4000);
+    });
   });
 
   const waiting = new Map<number, {resolve(result: Parsed): void; reject(error: Error): void}>();
@@ -134,11 +138,7 @@ export async function startBrowser(profile: string, certificateDigest?: string):
     ...browser,
     attach: async targetId =>
       session((await browser.send("Target.attachToTarget", {targetId, flatten: true})).sessionId),
-    // The browser writes the file before it answers its first order.
-    address: browser.send("Browser.getVersion").then(async () => {
-      const [port] = (await readFile(join(profile, "DevToolsActivePort"), "utf8")).split("\n");
-      return `http://127.0.0.1:${port}`;
-    }),
+    address,
   };
 }
 

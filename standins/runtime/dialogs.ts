@@ -26,9 +26,10 @@ function createQuestions<Options, Answer>() {
         else open.push({options, answer: resolve});
       }),
     answer: (answer: (options: Options) => Answer) => {
-      const question = open.shift();
-      if (question) question.answer(answer(question.options));
-      else ahead.push(answer);
+      const [question] = open;
+      if (!question) return void ahead.push(answer);
+      question.answer(answer(question.options));
+      open.shift();
     },
   };
 }

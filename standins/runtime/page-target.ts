@@ -79,8 +79,10 @@ export function createPageTarget({browser, script, size: firstSize, onSession, o
     );
   }
 
-  const showSize = (session: DevtoolsSession) =>
-    session.tell("Emulation.setDeviceMetricsOverride", {...size, deviceScaleFactor: 0, mobile: false});
+  function showSize(session: DevtoolsSession): void {
+    const {width, height} = size;
+    session.tell("Emulation.setDeviceMetricsOverride", {width, height, deviceScaleFactor: 0, mobile: false});
+  }
 
   const showNetwork = (session: DevtoolsSession) =>
     session.tell("Network.emulateNetworkConditions", {

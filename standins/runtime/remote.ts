@@ -80,9 +80,10 @@ export async function steerProcess(socket: Socket): Promise<DesktopProcess> {
       return page;
     },
   };
+  // Everything but these two is asked of the process itself.
   const remote = new Proxy(process, {
     get: (own, name) =>
-      name === "then" || name in own
+      typeof name === "symbol" || name === "then" || name in own
         ? Reflect.get(own, name)
         : (...args: unknown[]) => ask(name as ControlRequest["name"], args),
   }) as DesktopProcess;

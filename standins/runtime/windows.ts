@@ -8,6 +8,7 @@ import type {Browser} from "./devtools.ts";
 import type {Invoke} from "./ipc.ts";
 import {emitterOf, playing, preventable} from "./playing.ts";
 import {createPage, type Page} from "./web-contents.ts";
+import {createWindowState} from "./window-state.ts";
 
 const EVENTS = [
   "blur",
@@ -46,7 +47,8 @@ export interface DesktopWindow {
   readonly window: WindowType;
   readonly page: Page;
   readonly emitter: NodeJS.EventEmitter;
-  setBounds(bounds: Partial<Rectangle>): void;
+  isSeen(): boolean;
+  move(bounds: Partial<Rectangle>): void;
   progress(): number;
 }
 
@@ -54,111 +56,78 @@ export interface DesktopWindow {
 export function createWindows({browser, invoke, workArea, onCreate, onStay, onAllClosed}: WindowsOptions) {
   const windows: DesktopWindow[] = [];
   /** The order in which windows had the focus, the latest last. */
-  let focusOrder: WindowType[] = [];
-  let focused: WindowType | undefined;
+  let focusOrder: DesktopWindow[] = [];
+  let focused: DesktopWindow | undefined;
   const popups = new Set<string>();
   let lastId = 0;
 
-  const find = (window: WindowType) => windows.find(entry => entry.window === window);
+  const showLook = (entry: DesktopWindow) =>
+    entry.page.setLook({focused: entry === focused, visible: entry.isSeen()});
 
   /** The focus moves after the current turn, as the system's answer to what the program asked for. */
-  function moveFocus(window?: WindowType): void {
-    if (window) focusOrder = [...focusOrder.filter(other => other !== window), window];
+  function moveFocus(wanted?: DesktopWindow): void {
+    if (wanted) focusOrder = [...focusOrder.filter(entry => entry !== wanted), wanted];
     setImmediate(() => {
-      const next = focusOrder.findLast(candidate => candidate.isVisible() && !candidate.isMinimized());
+      const next = focusOrder.findLast(entry => entry.isSeen());
       if (next === focused) return;
       const previous = focused;
       focused = next;
-      for (const [changed, event] of [
-        [previous, "blur"],
-        [next, "focus"],
-      ] as const) {
-        const entry = changed && find(changed);
-        if (!entry) continue;
-        showLook(entry);
-        entry.emitter.emit(event);
+      if (previous && windows.includes(previous)) {
+        showLook(previous);
+        previous.emitter.emit("blur");
+      }
+      if (next) {
+        showLook(next);
+        next.emitter.emit("focus");
       }
     });
   }
-
-  const showLook = ({window, page}: DesktopWindow) =>
-    page.setLook({focused: window === focused, visible: window.isVisible() && !window.isMinimized()});
 
   function create(options: BrowserWindowConstructorOptions = {}): WindowType {
     lastId += 1;
     const id = lastId;
     const emitter = emitterOf("BrowserWindow", EVENTS);
-    const area = workArea();
-    const {width = 800, height = 600} = options;
-    let normal: Rectangle = {
-      width,
-      height,
-      x: options.x ?? area.x + Math.round((area.width - width) / 2),
-      y: options.y ?? area.y + Math.round((area.height - height) / 2),
-    };
     let title = options.title ?? "";
-    let destroyed = false;
-    let visible = false;
-    let minimized = false;
-    let maximized = false;
-    let fullScreen = false;
     let progress = -1;
     let closing = false;
+    let destroyed = false;
 
-    const bounds = () => (maximized || fullScreen ? workArea() : normal);
+    const state = createWindowState({
+      options,
+      workArea,
+      onChange: (...events) => {
+        page.setSize(members.getBounds());
+        showLook(entry);
+        for (const event of events) emitter.emit(event);
+        moveFocus();
+      },
+    });
+    const {members} = state;
     const page = createPage({
       id,
       browser: browser(),
       preferences: options.webPreferences ?? {},
-      size: bounds(),
+      size: members.getBounds(),
       invoke,
-      onGone: closed,
+      onGone: () => {
+        destroyed = true;
+        windows.splice(windows.indexOf(entry), 1);
+        focusOrder = focusOrder.filter(other => other !== entry);
+        emitter.emit("closed");
+        moveFocus();
+        if (windows.length === 0) onAllClosed();
+      },
     });
 
-    function closed(): void {
-      destroyed = true;
-      windows.splice(windows.indexOf(entry), 1);
-      focusOrder = focusOrder.filter(other => other !== window);
-      emitter.emit("closed");
-      moveFocus();
-      if (windows.length === 0) onAllClosed();
-    }
-
-    function change(apply: () => void, ...events: string[]): void {
-      apply();
-      page.setSize(bounds());
-      showLook(entry);
-      for (const event of events) emitter.emit(event);
-    }
-
-    function show(): void {
-      if (visible) return;
-      change(() => {
-        visible = true;
-      }, "show");
-    }
-
-    function restore(): void {
-      if (!minimized) return;
-      change(() => {
-        minimized = false;
-      }, "restore");
-    }
-
-    const window: WindowType = playing<WindowType>(
+    const window = playing<WindowType>(
       "BrowserWindow",
       {
+        ...members,
         id,
         webContents: page.contents,
         loadURL: address => page.contents.loadURL(address),
         isDestroyed: () => destroyed,
-        isVisible: () => visible,
-        isFocused: () => window === focused,
-        isMinimized: () => minimized,
-        isMaximized: () => maximized,
-        isFullScreen: () => fullScreen,
-        getBounds: bounds,
-        getNormalBounds: () => normal,
+        isFocused: () => entry === focused,
         getTitle: () => title,
         setTitle: next => {
           title = next;
@@ -167,71 +136,26 @@ export function createWindows({browser, invoke, workArea, onCreate, onStay, onAl
           progress = next;
         },
         show: () => {
-          show();
-          moveFocus(window);
+          members.showInactive();
+          moveFocus(entry);
         },
-        showInactive: show,
-        hide: () => {
-          if (!visible) return;
-          change(() => {
-            visible = false;
-          }, "hide");
-          moveFocus();
-        },
-        focus: () => moveFocus(window),
-        minimize: () => {
-          if (minimized) return;
-          change(() => {
-            minimized = true;
-          }, "minimize");
-          moveFocus();
-        },
+        focus: () => moveFocus(entry),
         restore: () => {
-          restore();
-          moveFocus(window);
-        },
-        maximize: () => {
-          if (maximized) return;
-          change(
-            () => {
-              maximized = true;
-            },
-            "maximize",
-            "resize",
-          );
-        },
-        unmaximize: () => {
-          if (!maximized) return;
-          change(
-            () => {
-              maximized = false;
-            },
-            "unmaximize",
-            "resize",
-          );
-        },
-        setFullScreen: next => {
-          if (fullScreen === next) return;
-          change(
-            () => {
-              fullScreen = next;
-            },
-            next ? "enter-full-screen" : "leave-full-screen",
-            "resize",
-          );
+          members.restore();
+          moveFocus(entry);
         },
         close: () => {
           const stay = preventable();
           emitter.emit("close", stay);
-          if (stay.defaultPrevented) return onStay();
-          if (closing) return;
+          if (stay.defaultPrevented) onStay();
+          if (stay.defaultPrevented || closing) return;
           closing = true;
           page.close().then(gone => {
             closing = false;
             if (!gone) onStay();
           });
         },
-        destroy: () => page.discard(),
+        destroy: page.discard,
       },
       {emitter, isDestroyed: () => destroyed},
     );
@@ -241,20 +165,9 @@ export function createWindows({browser, invoke, workArea, onCreate, onStay, onAl
       window,
       page,
       emitter,
+      isSeen: state.isSeen,
+      move: state.move,
       progress: () => progress,
-      setBounds: next => {
-        const moved = {...normal, ...next};
-        const events = [
-          ...(moved.x !== normal.x || moved.y !== normal.y ? ["move"] : []),
-          ...(moved.width !== normal.width || moved.height !== normal.height ? ["resize"] : []),
-        ];
-        change(
-          () => {
-            normal = moved;
-          },
-          ...events,
-        );
-      },
     };
     windows.push(entry);
     onCreate(page);
@@ -284,7 +197,7 @@ export function createWindows({browser, invoke, workArea, onCreate, onStay, onAl
     "BrowserWindow",
     Object.assign(construct, {
       getAllWindows: () => windows.map(({window}) => window),
-      getFocusedWindow: () => focused ?? null,
+      getFocusedWindow: () => focused?.window ?? null,
       fromWebContents: (contents: WebContents) =>
         windows.find(({page}) => page.contents === contents)?.window ?? null,
       fromId: (id: number) => windows.find(entry => entry.id === id)?.window ?? null,
