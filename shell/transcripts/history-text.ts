@@ -1,0 +1,95 @@
+import {randomUUID} from "node:crypto";
+import type {
+  AgentTool,
+  ProjectHistoryMessage,
+  ProjectHistoryThread,
+} from "../../shared/bridge/transcripts.ts";
+import {redactSecrets, stripControl} from "../../shared/project-history.ts";
+
+export const TITLE_CHARS = 80;
+export const ID_CHARS = 128;
+
+export const TOOL_NAMES: Readonly<Record<AgentTool, string>> = {codex: "Codex", "claude-code": "Claude Code"};
+
+const MIN_TIME_MS = Date.parse("2020-01-01T00:00:00.000Z");
+const FUTURE_SLACK_MS = 5 * 60_000;
+const ISO_TIME = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}/;
+
+/** Blocks of a message that are not what somebody said. */
+const SILENT_BLOCKS: ReadonlySet<unknown> = new Set([
+  "tool_result",
+  "tool_use",
+  "thinking",
+  "redacted_thinking",
+]);
+
+/** A text of a transcript as it may leave this computer. It is cut last, so that no part of a secret stays. */
+export function clean(value: unknown, max = Number.POSITIVE_INFINITY): string {
+  return typeof value === "string" ? cut(redactSecrets(stripControl(value)), max) : "";
+}
+
+/** `clean`, folded to one line. */
+export function oneLine(value: unknown, max: number): string {
+  return cut(clean(value).replace(/\s+/g, " ").trim(), max);
+}
+
+/** The first code units of a text, without half a character at the end. */
+function cut(text: string, max: number): string {
+  if (text.length <= max) return text;
+  const isHalved = (text.charCodeAt(max - 1) & 0xfc00) === 0xd800;
+  return text.slice(0, isHalved ? max - 1 : max);
+}
+
+/** A recorded time as text in UTC; the fallback for one that cannot be read or cannot be true. */
+export function isoTime(value: unknown, fallback: string, nowMs: number): string {
+  const time =
+    typeof value === "number"
+      ? value
+      : typeof value === "string" && ISO_TIME.test(value)
+        ? Date.parse(value)
+        : Number.NaN;
+  return time >= MIN_TIME_MS && time <= nowMs + FUTURE_SLACK_MS ? new Date(time).toISOString() : fallback;
+}
+
+/** Gives the tool steps of one thread their ids: the recorded one, or a new one where it is missing or taken. */
+export function toolIds(): (candidate: unknown) => string {
+  const given = new Set<string>();
+  return candidate => {
+    const recorded = typeof candidate === "string" && candidate.trim() ? clean(candidate, ID_CHARS) : "";
+    const id = recorded && !given.has(recorded) ? recorded : randomUUID();
+    given.add(id);
+    return id;
+  };
+}
+
+/** What was said in a message's content: the text itself, or the texts of its blocks that `accept` lets through. */
+export function blockText(content: unknown, accept: (text: string) => boolean = () => true): string {
+  if (typeof content === "string") return accept(content) ? content : "";
+  if (!Array.isArray(content)) return "";
+  const texts: string[] = [];
+  for (const block of content as unknown[]) {
+    if (typeof block !== "object" || block === null || !("text" in block)) continue;
+    const {text} = block;
+    if (typeof text !== "string" || ("type" in block && SILENT_BLOCKS.has(block.type))) continue;
+    if (accept(text)) texts.push(text);
+  }
+  return texts.join("\n");
+}
+
+export function thread(
+  tool: AgentTool,
+  sessionId: string,
+  title: string,
+  messages: readonly ProjectHistoryMessage[],
+  fallbackTime: string,
+): ProjectHistoryThread {
+  const lastTime = messages.at(-1)?.createdAt ?? fallbackTime;
+  return {
+    tool,
+    sessionId,
+    title: clean(title, TITLE_CHARS).trim() || TOOL_NAMES[tool],
+    createdAt: messages[0]?.createdAt ?? fallbackTime,
+    updatedAt: lastTime > fallbackTime ? lastTime : fallbackTime,
+    messages,
+  };
+}

@@ -1,0 +1,163 @@
+import type {Stats} from "node:fs";
+import {lstat, realpath} from "node:fs/promises";
+import {basename, join} from "node:path";
+import {setImmediate as nextTurn} from "node:timers/promises";
+import type {CodexMirror, TranscriptHints} from "../../shared/bridge/transcripts.ts";
+import {openPlainFile, stamp} from "../../shared/files/plain-files.ts";
+import {isMissing} from "../git/metadata-reads.ts";
+import {oneLine, TITLE_CHARS} from "./history-text.ts";
+import {codexRoot, SESSION_ID, type ToolFolderOptions, UUID} from "./tool-folders.ts";
+
+export const LEDGER_FILE = "external_agent_session_imports.json";
+export const SESSION_INDEX_FILE = "session_index.jsonl";
+export const MAX_MIRRORS = 100_000;
+
+const LEDGER_BYTES = 8 * 1024 * 1024;
+const INDEX_BYTES = 16 * 1024 * 1024;
+const INDEX_LINE_BYTES = 64 * 1024;
+const MAX_TITLES = 100_000;
+const LINE_FEED = 0x0a;
+/** So much is read before whatever else waits for this process has its turn. */
+const PAUSE_BYTES = 256 * 1024;
+
+const strictUtf8 = new TextDecoder("utf-8", {fatal: true});
+
+type CodexHomeOptions = Pick<ToolFolderOptions, "codexHome" | "homeDirectory">;
+
+interface MirroredSessions {
+  readonly status: TranscriptHints["ledger"];
+  readonly mirrors: readonly CodexMirror[];
+}
+
+/**
+ * What only the home folder of Codex tells of the local sessions: which of them are copies of Claude Code's, and how
+ * their owner named them. Nothing else of its files leaves this computer.
+ */
+export async function readTranscriptHints(options: CodexHomeOptions = {}): Promise<TranscriptHints> {
+  const [{status, mirrors}, codexTitles] = await Promise.all([
+    readCodexMirroredSessions(options).catch((): MirroredSessions => ({status: "unreadable", mirrors: []})),
+    readCodexSessionTitles(options).catch(() => ({})),
+  ]);
+  return {ledger: status, mirrors, codexTitles};
+}
+
+/**
+ * The Codex sessions that were imported from Claude Code. A ledger that names too many is not read in part: some
+ * conversations would then be copied twice.
+ */
+export async function readCodexMirroredSessions({
+  maxMirrors = MAX_MIRRORS,
+  ...folders
+}: CodexHomeOptions & {readonly maxMirrors?: number} = {}): Promise<MirroredSessions> {
+  const ledger = await readStable(join(await codexRoot(folders), LEDGER_FILE), LEDGER_BYTES, {whole: true});
+  if (typeof ledger === "string") return {status: ledger, mirrors: []};
+  const found = new Map<string, CodexMirror>();
+  try {
+    for (const {imported_thread_id: id, source_path: source} of recordsIn(
+      JSON.parse(strictUtf8.decode(ledger.bytes)),
+    )) {
+      if (typeof id !== "string" || !UUID.test(id) || found.has(id)) continue;
+      found.set(id, {codexSessionId: id, claudeSessionId: claudeSessionOf(source)});
+      if (found.size > maxMirrors) return {status: "unreadable", mirrors: []};
+    }
+  } catch {
+    return {status: "unreadable", mirrors: []};
+  }
+  const mirrors = [...found.values()].sort((a, b) => (a.codexSessionId < b.codexSessionId ? -1 : 1));
+  return {status: "read", mirrors};
+}
+
+/** The names that their owner gave to Codex sessions, by session id. */
+export async function readCodexSessionTitles(
+  options: CodexHomeOptions = {},
+): Promise<Readonly<Record<string, string>>> {
+  const index = await readStable(join(await codexRoot(options), SESSION_INDEX_FILE), INDEX_BYTES);
+  const titles = new Map<string, string>();
+  if (typeof index === "string") return {};
+  const {bytes, offset} = index;
+  // Where the window begins within the file, its first line may be the end of one.
+  let start = offset > 0 ? lineEnd(bytes, 0) + 1 : 0;
+  let pause = start + PAUSE_BYTES;
+  while (start < bytes.length) {
+    const end = lineEnd(bytes, start);
+    if (end - start <= INDEX_LINE_BYTES) addTitle(titles, bytes.toString("utf8", start, end));
+    start = end + 1;
+    if (start > pause) {
+      await nextTurn();
+      pause = start + PAUSE_BYTES;
+    }
+  }
+  return Object.fromEntries(titles);
+}
+
+function lineEnd(bytes: Buffer, start: number): number {
+  const end = bytes.indexOf(LINE_FEED, start);
+  return end < 0 ? bytes.length : end;
+}
+
+function addTitle(titles: Map<string, string>, line: string): void {
+  let row: unknown;
+  try {
+    row = JSON.parse(line);
+  } catch {
+    return; // Another program writes this file; what it garbled names no session.
+  }
+  if (!isRecord(row) || typeof row.id !== "string" || !SESSION_ID.test(row.id)) return;
+  const title = oneLine(row.thread_name, TITLE_CHARS);
+  if (title && (titles.has(row.id) || titles.size < MAX_TITLES)) titles.set(row.id, title);
+}
+
+/** Every object of a document in its order. The call stack is not used: a document may be nested without end. */
+function* recordsIn(document: unknown): Generator<Readonly<Record<string, unknown>>> {
+  const waiting = [document];
+  while (waiting.length > 0) {
+    const value = waiting.pop();
+    if (typeof value !== "object" || value === null) continue;
+    if (isRecord(value)) yield value;
+    for (const inner of Object.values(value).reverse()) if (typeof inner === "object") waiting.push(inner);
+  }
+}
+
+function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+function claudeSessionOf(source: unknown): string | null {
+  if (typeof source !== "string") return null;
+  const stem = basename(source, ".jsonl");
+  return UUID.test(stem) ? stem : null;
+}
+
+/**
+ * The end of a regular file that nothing changed meanwhile, at most `max` bytes of it. With `whole`, a longer file is
+ * not read at all.
+ */
+async function readStable(
+  path: string,
+  max: number,
+  {whole = false} = {},
+): Promise<{readonly bytes: Buffer; readonly offset: number} | "absent" | "unreadable"> {
+  let before: Stats;
+  try {
+    before = await lstat(path);
+  } catch (error) {
+    return isMissing(error) ? "absent" : "unreadable";
+  }
+  try {
+    if (!before.isFile() || (whole && before.size > max) || (await realpath(path)) !== path)
+      return "unreadable";
+    await using file = await openPlainFile(path);
+    if (stamp(await file.stat()) !== stamp(before)) return "unreadable";
+    const offset = Math.max(0, before.size - max);
+    const bytes = Buffer.allocUnsafe(before.size - offset);
+    let filled = 0;
+    while (filled < bytes.length) {
+      const {bytesRead} = await file.read(bytes, filled, bytes.length - filled, offset + filled);
+      if (bytesRead === 0) return "unreadable";
+      filled += bytesRead;
+    }
+    return stamp(await file.stat()) === stamp(before) ? {bytes, offset} : "unreadable";
+  } catch {
+    return "unreadable";
+  }
+}
