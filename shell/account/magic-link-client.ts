@@ -40,7 +40,7 @@ export function createMagicLinkClient({
 }: MagicLinkClientOptions) {
   const {serviceUrl, platform = process.platform} = vaultOptions;
   const vault = createTokenVault({...vaultOptions, filename: "magic-link-request.enc"});
-  let request: MagicLinkRequest | null | undefined;
+  let request: MagicLinkRequest | null = null;
   let persistent = true;
   let requesting = false;
   let exchanging: Promise<MagicLinkExchangeResult> | null = null;
@@ -67,7 +67,7 @@ export function createMagicLinkClient({
   }
 
   function pending(): MagicLinkRequest | null {
-    if (request === undefined) request = stored();
+    request ??= stored();
     return request;
   }
 

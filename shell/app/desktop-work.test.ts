@@ -39,7 +39,7 @@ function setUp({serviceUrl = "https://a.example", isChild = false, isPackaged = 
   const scopes = createLocalFileScopes(scope => areas.localFiles?.release(scope));
   const work = createDesktopWork({
     areas,
-    accountWindows: {closeChildren},
+    accountWindows: {closeChildren, dispose: vi.fn()},
     updaters: {native: updater, interface: null},
     releaseLocalFiles: scopes.releaseLocalFiles,
   });
@@ -94,6 +94,20 @@ test("a quit ends the updaters only once everything else has stopped", async () 
     "github handlers invalidate",
     "github invalidate",
     "memory close",
+  ]);
+});
+
+test("at the very end, copies are written down first and one failure stops no other", () => {
+  const {work, taken, failing} = setUp();
+  taken();
+  failing.add("copies shutdown").add("github shutdown");
+  work.endForGood();
+  expect(taken()).toEqual([
+    "copies shutdown",
+    "connect shutdown",
+    "github handlers shutdown",
+    "github shutdown",
+    "refresh stop",
   ]);
 });
 

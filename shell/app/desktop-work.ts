@@ -12,7 +12,7 @@ export interface Updaters {
 
 export interface DesktopWorkOptions {
   readonly areas: DesktopAreas;
-  readonly accountWindows: Pick<AccountWindows, "closeChildren">;
+  readonly accountWindows: Pick<AccountWindows, "closeChildren" | "dispose">;
   readonly updaters: Updaters;
   readonly releaseLocalFiles: LocalFileScopes["releaseLocalFiles"];
 }
@@ -28,7 +28,7 @@ async function settleAll(stops: readonly (() => unknown)[]): Promise<void> {
 
 /** Ends the work that a window, an account or the whole program started and that must not outlive it. */
 export function createDesktopWork({areas, accountWindows, updaters, releaseLocalFiles}: DesktopWorkOptions) {
-  const {archive, localFiles, dictation, connect, github, memory} = areas;
+  const {discovery, archive, localFiles, dictation, connect, github, memory, tobbleSync} = areas;
 
   return {
     /** The account is about to change, or the windows to load another interface. */
@@ -59,6 +59,20 @@ export function createDesktopWork({areas, accountWindows, updaters, releaseLocal
       if (install) return;
       updaters.native?.stop();
       updaters.interface?.stop();
+    },
+
+    /** The program ends now. Each of these does its last work at once, and nobody waits for the rest. */
+    endForGood(): void {
+      void settleAll([
+        () => discovery?.fullImport?.shutdown(),
+        () => connect?.shutdown(),
+        () => github?.handlers.shutdown(),
+        () => github?.desktop.shutdown(),
+        () => tobbleSync?.stop(),
+        () => accountWindows.dispose(),
+      ]).catch(() => {
+        // There is no one left to tell.
+      });
     },
 
     /** One window closed, crashed or loads a new document; it never waits for what it leaves behind. */

@@ -1,14 +1,9 @@
 import {join} from "node:path";
-import {createDesktopAccountTransition} from "../account/account-transition.ts";
+import {openAccount} from "../account/account.ts";
 import {registerAccountWindowIPC} from "../account/account-window-handlers.ts";
 import {resolveAccountWindowProfile} from "../account/account-window-profile.ts";
 import {createAccountWindows} from "../account/account-windows.ts";
-import {
-  createDevelopmentAccountClient,
-  type TestAccountSession,
-} from "../account/development-account-client.ts";
-import {createMagicLinkClient} from "../account/magic-link-client.ts";
-import {createTokenVault} from "../account/token-vault.ts";
+import {createDevelopmentAccountClient} from "../account/development-account-client.ts";
 import {registerAccountHandlers} from "../bridge/account-handlers.ts";
 import {registerAreaHandlers, registerDeviceHandlers} from "../bridge/device-handlers.ts";
 import {createTrusted, onlyTrusted} from "../bridge/sender-check.ts";
@@ -26,8 +21,8 @@ import type {BrowserWindow, DesktopRuntime} from "./desktop-runtime.ts";
 import type {DesktopServices} from "./desktop-services.ts";
 import {createDesktopWork, type Updaters} from "./desktop-work.ts";
 import {createLocalFileScopes} from "./local-file-scopes.ts";
-import {openShell, type ShellParts} from "./open-shell.ts";
-import {createQuit, type Quit} from "./quit.ts";
+import {openShell} from "./open-shell.ts";
+import {createQuit} from "./quit.ts";
 
 export interface ShellOptions {
   /** Holds the configuration file and the preload script; the interface lies beside it. */
@@ -36,12 +31,12 @@ export interface ShellOptions {
 }
 
 /**
- * Puts the shell together, in the order in which its pieces need each other. All of this runs before the runtime is
- * ready, also in a process that only hands its arguments to the running one: nothing here opens a window, and
- * nothing reads or changes what the running process keeps. `openShell` does the rest.
+ * Puts the shell together, in the order in which its pieces need each other. All of this runs before the runtime
+ * is ready, also in a process that only hands its arguments to the running one: nothing here opens a window or
+ * changes what the running process keeps. `openShell` does the rest.
  */
 export function startShell(runtime: DesktopRuntime, {directory, services}: ShellOptions): void {
-  const {app, dialog, ipcMain, safeStorage, shell} = runtime;
+  const {app, dialog, ipcMain, shell} = runtime;
   const environment = process.env;
   const configuration = readConfiguration(join(directory, "configuration.json"), environment);
   const {serverUrl, collaborationUrl, developmentUrl} = configuration;
@@ -49,14 +44,13 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
 
   const profile = resolveAccountWindowProfile({app, environment});
   const userData = configureDesktopIdentity(app, profile.userDataDirectory);
-  const vaultOptions = {safeStorage, directory: userData, serviceUrl: serverUrl};
-  const accountVault = createTokenVault(vaultOptions);
-  const inviteVault = createTokenVault({...vaultOptions, filename: "pending-invite.enc"});
-  const magicLink = createMagicLinkClient({...vaultOptions, accountVault});
-  const transition = createDesktopAccountTransition({
-    getOwner: accountVault.get,
+  const account = openAccount({
+    safeStorage: runtime.safeStorage,
+    userData,
+    serviceUrl: serverUrl,
     cleanup: () => work.stopDesktopWork(),
   });
+  const {vault, magicLink} = account;
 
   const isOnlyProcess = environment.KIVO_MULTIPLE_INSTANCES === "1" || app.requestSingleInstanceLock();
   if (!isOnlyProcess) app.quit();
@@ -111,7 +105,7 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
     runtime,
     profile,
     serviceUrl: serverUrl,
-    transition,
+    transition: account.transition,
     broadcast: windows.broadcast,
     getWindow: page => runtime.BrowserWindow.fromWebContents(page) ?? leadWindow(),
     isQuitRequested: () => quit.isRequested(),
@@ -124,10 +118,10 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
     profile,
     environment,
     focusWindow: () => links.focusLead(),
-    canIssueTestSession: () => accountVault.get() !== null,
-    issueTestSession: createDevelopmentAccountClient({serviceUrl: serverUrl, getOwnerToken: accountVault.get})
+    canIssueTestSession: () => vault.get() !== null,
+    issueTestSession: createDevelopmentAccountClient({serviceUrl: serverUrl, getOwnerToken: vault.get})
       .issueSession,
-    applyTestSession,
+    applyTestSession: session => account.applyTestSession(windows, session),
     getPendingMagicLink: magicLink.metadata,
     deliverMagicLink: url => links.acceptMagicLink(url),
     onState: state => {
@@ -140,9 +134,7 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
   registerAccountHandlers({
     bridge,
     windows,
-    vault: accountVault,
-    transition,
-    magicLink,
+    account,
     refreshOwnerState: accountWindows.refreshOwnerState,
   });
 
@@ -151,7 +143,7 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
     isReady: () => app.isReady(),
     windows,
     restoreWindows: wiring.createWindow,
-    inviteVault,
+    inviteVault: account.inviteVault,
     magicLink,
     routeMagicLink: accountWindows.routeMagicLink,
   });
@@ -181,18 +173,21 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
     quit,
   });
 
-  /** Signs this process in as a test account; the window that asked stays and loads its project again. */
-  async function applyTestSession(session: TestAccountSession): Promise<void> {
-    const change = async () => {
-      await magicLink.cancel();
-      accountVault.set(session.token);
-    };
-    await windows.changeAccount(windows.lead()?.contents, () => transition.change(change));
-    const lead = windows.lead();
-    if (lead) windows.reloadAll({allowUnload: false, only: [lead]});
-  }
+  app.on("open-url", (event, url) => {
+    event.preventDefault();
+    links.deliverUrl(url);
+  });
+  app.on("second-instance", (_event, startArguments) => {
+    for (const argument of startArguments) links.deliverUrl(argument);
+    links.focusLead();
+  });
+  app.on("before-quit", quit.beforeQuit);
+  app.on("will-quit", work.endForGood);
+  app.on("window-all-closed", () => {
+    // On macOS an application stays without a window until its user quits it.
+    if (profile.isChild || process.platform !== "darwin") app.quit();
+  });
 
-  listenToRuntime({runtime, profile, links, quit, areas, accountWindows});
   if (!isOnlyProcess) return;
   app
     .whenReady()
@@ -215,38 +210,4 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
       }),
     )
     .catch(error => console.error(`${PRODUCT_NAME} could not open its windows.`, error));
-}
-
-function listenToRuntime({
-  runtime: {app},
-  profile,
-  links,
-  quit,
-  areas,
-  accountWindows,
-}: Pick<ShellParts, "runtime" | "profile" | "links" | "areas" | "accountWindows"> & {
-  readonly quit: Quit;
-}): void {
-  app.on("open-url", (event, url) => {
-    event.preventDefault();
-    links.deliverUrl(url);
-  });
-  app.on("second-instance", (_event, startArguments) => {
-    for (const argument of startArguments) links.deliverUrl(argument);
-    links.focusLead();
-  });
-
-  app.on("before-quit", quit.beforeQuit);
-  app.on("will-quit", () => {
-    areas.discovery?.fullImport?.shutdown();
-    areas.connect?.shutdown();
-    areas.github?.handlers.shutdown();
-    areas.github?.desktop.shutdown();
-    areas.tobbleSync?.stop();
-    accountWindows.dispose();
-  });
-  app.on("window-all-closed", () => {
-    // On macOS an application stays without a window until its user quits it.
-    if (profile.isChild || process.platform !== "darwin") app.quit();
-  });
 }

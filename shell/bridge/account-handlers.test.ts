@@ -2,10 +2,8 @@ import {mkdtempSync} from "node:fs";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {expect, onTestFinished, test, vi} from "vitest";
-import {createDesktopAccountTransition} from "../account/account-transition.ts";
-import {createMagicLinkClient} from "../account/magic-link-client.ts";
+import {openAccount} from "../account/account.ts";
 import {createTestSafeStorage} from "../account/test-safe-storage.ts";
-import {createTokenVault} from "../account/token-vault.ts";
 import {openFakeWindows, settled} from "../windows/fake-windows.ts";
 import {registerAccountHandlers} from "./account-handlers.ts";
 import {createFakeBridge} from "./fake-bridge.ts";
@@ -14,29 +12,28 @@ import {createFakeBridge} from "./fake-bridge.ts";
 async function setUp() {
   const app = openFakeWindows();
   onTestFinished(app[Symbol.dispose]);
-  const vaultOptions = {
-    safeStorage: createTestSafeStorage(),
-    directory: mkdtempSync(join(tmpdir(), "lumora-account-")),
-    serviceUrl: "https://a.example",
-  };
-  const vault = createTokenVault(vaultOptions);
-  vault.set("first-account");
   const cleanup = vi.fn(async () => {});
+  const account = openAccount({
+    safeStorage: createTestSafeStorage(),
+    userData: mkdtempSync(join(tmpdir(), "lumora-account-")),
+    serviceUrl: "https://a.example",
+    cleanup,
+  });
+  const {vault} = account;
+  vault.set("first-account");
   const refreshOwnerState = vi.fn();
   const {handlers, ask} = createFakeBridge();
   registerAccountHandlers({
     bridge: handlers,
     windows: app.windows,
-    vault,
-    transition: createDesktopAccountTransition({getOwner: vault.get, cleanup}),
-    magicLink: createMagicLinkClient({...vaultOptions, accountVault: vault}),
+    account,
     refreshOwnerState,
   });
   const other = await app.open("a");
   const window = await app.open("b");
   const request = (...[channel, ...args]: [Parameters<typeof ask>[1], ...unknown[]]) =>
     ask(window.webContents, channel, args);
-  return {app, vault, cleanup, refreshOwnerState, other, window, request, ask};
+  return {app, account, vault, cleanup, refreshOwnerState, other, window, request, ask};
 }
 
 test("another account closes the other windows once their work and the desktop's has stopped", async () => {
@@ -88,4 +85,11 @@ test("nobody changes the account while the program quits", async () => {
   await app.windows.quit();
   await expect(request("kivo:account:set", null)).rejects.toThrow("Lumora is quitting.");
   expect(await request("kivo:account:prepare-change")).toEqual({ok: false});
+});
+
+test("a test account takes over the window that leads and closes the others", async () => {
+  const {app, account, vault, other, window} = await setUp();
+  await account.applyTestSession(app.windows, {token: "test-identity", user: {}});
+  await settled();
+  expect([vault.get(), other.destroyed, window.urls]).toEqual(["test-identity", true, ["b", "b"]]);
 });

@@ -1,7 +1,5 @@
-import type {DesktopAccountTransition} from "../account/account-transition.ts";
+import type {Account} from "../account/account.ts";
 import type {AccountWindows} from "../account/account-windows.ts";
-import type {MagicLinkClient} from "../account/magic-link-client.ts";
-import type {TokenVault} from "../account/token-vault.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
 import type {BridgeHandlers} from "./channels.ts";
 
@@ -12,9 +10,7 @@ export interface AccountHandlersOptions {
     AppWindows,
     "prepareAccountChange" | "cancelAccountChange" | "changeAccount" | "expire"
   >;
-  readonly vault: TokenVault;
-  readonly transition: DesktopAccountTransition;
-  readonly magicLink: MagicLinkClient;
+  readonly account: Pick<Account, "vault" | "transition" | "magicLink">;
   /** Tells every window what the account now allows. */
   readonly refreshOwnerState: AccountWindows["refreshOwnerState"];
 }
@@ -28,9 +24,7 @@ const LONGEST_EXPIRED_TOKEN = 16_384;
 export function registerAccountHandlers({
   bridge,
   windows,
-  vault,
-  transition,
-  magicLink,
+  account: {vault, transition, magicLink},
   refreshOwnerState,
 }: AccountHandlersOptions): void {
   bridge.handle("kivo:account:get", () => vault.get());

@@ -9,11 +9,15 @@ export function isRendererSender(
   contents: WindowPage,
   devUrl: string | null,
 ): boolean {
-  if (sender !== contents || !senderFrame || senderFrame !== contents.mainFrame) return false;
-  const url = URL.parse(senderFrame.url);
-  if (!url) return false;
-  if (devUrl) return url.origin === URL.parse(devUrl)?.origin;
-  return url.protocol === "kivoapp:" && url.host === "app";
+  try {
+    if (sender !== contents || !senderFrame || senderFrame !== contents.mainFrame) return false;
+    const url = new URL(senderFrame.url);
+    if (devUrl) return url.origin === new URL(devUrl).origin;
+    return url.protocol === "kivoapp:" && url.host === "app";
+  } catch {
+    // The frame is gone, or shows no address.
+    return false;
+  }
 }
 
 export function createTrusted({

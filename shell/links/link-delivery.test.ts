@@ -84,10 +84,13 @@ test("a running program hands links to the window that leads", async () => {
   expect(send).not.toHaveBeenCalled();
 });
 
-test("without a window, a link brings the recorded ones back", async () => {
+test("without a window, a link brings the recorded ones back, but not while the start still does", async () => {
   const {links, window, restoreWindows} = await setUp();
   window.close();
   await vi.waitFor(() => expect(window.destroyed).toBe(true));
+  links.focusLead();
+  expect(restoreWindows).not.toHaveBeenCalled();
+  await links.deliverQueued();
   links.deliverUrl("orbelle://open");
   expect(restoreWindows).toHaveBeenCalledTimes(1);
 });

@@ -32,11 +32,13 @@ export function createLinkDelivery({
 }: LinkDeliveryOptions) {
   let pendingInvite = startArguments.map(parseInvite).find(code => code !== null) ?? null;
   let queuedMagicLinks = startArguments.filter(parseMagicLink);
+  /** The start itself opens the windows; a second click on the program's icon meanwhile must not open them twice. */
+  let hasStarted = false;
 
   function focusLead(): WindowRecord | undefined {
     const lead = windows.lead();
     if (lead) windows.show(lead);
-    else if (isReady() && !windows.isQuitting())
+    else if (hasStarted && !windows.isQuitting())
       restoreWindows().catch(() => {
         // The next activation tries again.
       });
@@ -85,7 +87,9 @@ export function createLinkDelivery({
       else pendingInvite = inviteVault.get();
     },
 
+    /** The windows stand: hands over what came with the start, and from now on opens windows for what comes. */
     async deliverQueued(): Promise<void> {
+      hasStarted = true;
       const links = queuedMagicLinks;
       queuedMagicLinks = [];
       for (const link of links) await routeOrAccept(link);
