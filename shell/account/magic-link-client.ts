@@ -29,7 +29,8 @@ const CALL_LIMIT_MS = 20_000;
 const BUSY = "Please wait for the current sign-in request.";
 const FAILED = "Sign-in could not be completed. Request another link.";
 
-const isValue = (value: unknown) => typeof value === "string" && MAGIC_LINK_VALUE.test(value);
+const isValue = (value: unknown): value is string =>
+  typeof value === "string" && MAGIC_LINK_VALUE.test(value);
 
 /** Signs in by a link sent by e-mail that only this installation can turn into an account token. */
 export function createMagicLinkClient({
@@ -94,8 +95,8 @@ export function createMagicLinkClient({
   }
 
   /** What pages may know of a request. */
-  function describe({code, token, verifier: _, ...request}: MagicLinkRequest): MagicLinkMetadata {
-    return {...request, persistent, ready: Boolean(code ?? token)};
+  function describe({code, token, verifier: _, ...open}: MagicLinkRequest): MagicLinkMetadata {
+    return {...open, persistent, ready: Boolean(code ?? token)};
   }
 
   async function redeem({requestId, verifier, code, token}: MagicLinkRequest) {
@@ -133,9 +134,7 @@ export function createMagicLinkClient({
           handoff: "desktop",
           ...(invited && {invitationCode}),
         });
-        if (typeof requestId !== "string" || !isValue(requestId) || typeof expiresAt !== "string")
-          throw new Error("The sign-in server returned an invalid request.");
-        if (Number.isNaN(Date.parse(expiresAt)))
+        if (!isValue(requestId) || typeof expiresAt !== "string" || Number.isNaN(Date.parse(expiresAt)))
           throw new Error("The sign-in server returned an invalid request.");
         const previous = pending();
         const started = {requestId, verifier, email, requestedAt: now(), expiresAt};

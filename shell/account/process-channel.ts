@@ -15,6 +15,9 @@ export const TEST_ERRORS = {
   invalid: "The test-account service returned an invalid response.",
 } as const;
 
+const UNTOLD_FAILURE =
+  "The account window action could not be completed. Open the original signed-in window and try again.";
+
 const ERROR_CODES = new Map<string, string>(Object.entries(TEST_ERRORS).map(([code, text]) => [text, code]));
 const ERROR_TEXTS = new Map<unknown, string>(Object.entries(TEST_ERRORS));
 
@@ -135,10 +138,7 @@ export function openProcessChannel({
           settle: answered =>
             answered.ok === true
               ? finish(() => resolve(answered.value))
-              : fail(
-                  ERROR_TEXTS.get(answered.errorCode) ??
-                    "The account window action could not be completed. Open the original signed-in window and try again.",
-                ),
+              : fail(ERROR_TEXTS.get(answered.errorCode) ?? UNTOLD_FAILURE),
           close: () => fail("The account window closed."),
         });
         send({kind: "request", id, operation, value}).catch(error => finish(() => reject(error)));

@@ -24,11 +24,11 @@ export type Quit = ReturnType<typeof createQuit>;
  * A quit runs in two steps. The first asks every window and stops the desktop work; until it succeeds, everything
  * can go on as before. Only then may the runtime end the program.
  *
- * | state     | set                                            | entered when                                    |
- * |-----------|------------------------------------------------|-------------------------------------------------|
- * | running   | none                                           | start-up; a quit was refused, failed, taken back |
- * | preparing | `localQuitRequested`, `localShutdownPending`   | a quit is asked for                             |
- * | quitting  | `localQuitRequested`, `localShutdownReady`     | the work has stopped, or an installer takes over |
+ * | state     | flags                                        | entered when                                     |
+ * |-----------|----------------------------------------------|--------------------------------------------------|
+ * | running   | none                                         | start-up; a quit was refused or taken back       |
+ * | preparing | `localQuitRequested`, `localShutdownPending` | a quit is asked for                              |
+ * | quitting  | `localQuitRequested`, `localShutdownReady`   | the work has stopped, or an installer takes over |
  */
 export function createQuit({
   app,
