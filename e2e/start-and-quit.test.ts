@@ -1,8 +1,8 @@
-import {mkdirSync, mkdtempSync, writeFileSync} from "node:fs";
-import {tmpdir} from "node:os";
+import {mkdirSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {pathToFileURL} from "node:url";
 import {expect, test} from "vitest";
+import {testFolder} from "../shell/app/test-folder.ts";
 import {launchDesktop} from "./support/desktop.ts";
 
 test("the program opens a window with the interface, and a quit ends all of it", async () => {
@@ -48,7 +48,7 @@ test("the program opens a window with the interface, and a quit ends all of it",
 test("files copied in the file manager reach the page, and the menu does too", async () => {
   const desktop = await launchDesktop();
   const page = await desktop.window();
-  const file = join(mkdtempSync(join(tmpdir(), "lumora-copied-")), "notes.txt");
+  const file = join(testFolder(), "notes.txt");
   writeFileSync(file, "from the file manager");
   await desktop.setClipboard({"public.file-url": pathToFileURL(file).href});
   const read =
@@ -66,7 +66,7 @@ test("files copied in the file manager reach the page, and the menu does too", a
 });
 
 test("damaged files in the user's folder cost what they held, not the start", async () => {
-  const home = mkdtempSync(join(tmpdir(), "lumora-home-"));
+  const home = testFolder();
   const userData = join(home, ".config/Orbelle");
   mkdirSync(userData, {recursive: true});
   for (const name of [

@@ -1,9 +1,9 @@
 import {EventEmitter} from "node:events";
-import {mkdtempSync, readFileSync, writeFileSync} from "node:fs";
-import {tmpdir} from "node:os";
+import {readFileSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test, vi} from "vitest";
 import type {AccountWindowState} from "../../shared/bridge/windows.ts";
+import {testFolder} from "../app/test-folder.ts";
 import {accountWindowEnvironment, resolveAccountWindowProfile} from "./account-window-profile.ts";
 import {type AccountWindows, type AccountWindowsOptions, createAccountWindows} from "./account-windows.ts";
 import {TEST_ERRORS} from "./process-channel.ts";
@@ -47,7 +47,7 @@ interface Process {
 
 /** The primary process, and every child that it starts, with controllers of their own. */
 function setUp(options: Partial<AccountWindowsOptions> = {}) {
-  const baseDirectory = mkdtempSync(join(tmpdir(), "lumora-accounts-"));
+  const baseDirectory = testFolder();
   const owner = {token: "regular-token" as string | null};
   const children: Process[] = [];
   const startable = {opens: true, quits: true};

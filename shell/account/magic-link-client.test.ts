@@ -1,8 +1,7 @@
 import {createHash} from "node:crypto";
-import {mkdtempSync} from "node:fs";
-import {tmpdir} from "node:os";
-import {join} from "node:path";
+
 import {expect, test} from "vitest";
+import {testFolder} from "../app/test-folder.ts";
 import {createMagicLinkClient} from "./magic-link-client.ts";
 import {createTestSafeStorage} from "./test-safe-storage.ts";
 
@@ -29,7 +28,7 @@ function setUp() {
   const clock = {now: start};
   const options = {
     safeStorage: createTestSafeStorage(),
-    directory: mkdtempSync(join(tmpdir(), "lumora-sign-in-")),
+    directory: testFolder(),
     serviceUrl: "https://a.example",
     platform: "linux",
     accountVault: {

@@ -1,12 +1,12 @@
-import {existsSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync} from "node:fs";
-import {tmpdir} from "node:os";
+import {existsSync, readdirSync, readFileSync, statSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test} from "vitest";
+import {testFolder} from "../app/test-folder.ts";
 import {createTestSafeStorage} from "./test-safe-storage.ts";
 import {createTokenVault} from "./token-vault.ts";
 
 function setUp() {
-  const directory = join(mkdtempSync(join(tmpdir(), "lumora-vault-")), "user-data");
+  const directory = join(testFolder(), "user-data");
   const safeStorage = createTestSafeStorage();
   const open = (serviceUrl = "https://a.example") =>
     createTokenVault({safeStorage, directory, serviceUrl, platform: "linux"});

@@ -1,14 +1,18 @@
 import {execFileSync} from "node:child_process";
-import {mkdirSync, mkdtempSync, symlinkSync, truncateSync, writeFileSync} from "node:fs";
-import {tmpdir} from "node:os";
+import {mkdirSync, symlinkSync, truncateSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {pathToFileURL} from "node:url";
 import type {ClipboardItem} from "electron";
-import {expect, test} from "vitest";
+import {beforeEach, expect, test} from "vitest";
 import {readClipboardFiles} from "./clipboard-files.ts";
+import {testFolder} from "./test-folder.ts";
 
-const folder = mkdtempSync(join(tmpdir(), "lumora-clipboard-"));
 const MB = 1024 * 1024;
+let folder = "";
+
+beforeEach(() => {
+  folder = testFolder();
+});
 
 function file(name: string, content: string | number): string {
   const path = join(folder, name);

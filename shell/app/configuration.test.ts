@@ -1,10 +1,8 @@
-import {mkdtempSync, statSync, writeFileSync} from "node:fs";
-import {tmpdir} from "node:os";
+import {statSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test, vi} from "vitest";
 import {allowedServiceUrl, configureDesktopIdentity, readConfiguration} from "./configuration.ts";
-
-const folder = () => mkdtempSync(join(tmpdir(), "lumora-configuration-"));
+import {testFolder} from "./test-folder.ts";
 
 test.each([
   ["https://studio.example/", false, "https://studio.example"],
@@ -27,7 +25,7 @@ test.each([
 });
 
 test("the environment replaces the file's addresses, an empty value does not", () => {
-  const file = join(folder(), "configuration.json");
+  const file = join(testFolder(), "configuration.json");
   const addresses = {serverUrl: "https://a.example/", collaborationUrl: "wss://a.example/collaboration"};
   writeFileSync(file, JSON.stringify({...addresses, updateUrl: "https://a.example/updates/"}));
   expect(readConfiguration(file, {KIVO_API_URL: "", KIVO_COLLAB_URL: "ws://localhost:9"})).toEqual({
@@ -42,7 +40,7 @@ test("the environment replaces the file's addresses, an empty value does not", (
 });
 
 test("the user-data folder is private and holds the pages' data too", () => {
-  const appData = folder();
+  const appData = testFolder();
   const app = {setName: vi.fn(), getPath: () => appData, setPath: vi.fn()};
   const directory = configureDesktopIdentity(app);
   expect(directory).toBe(join(appData, "Orbelle"));

@@ -1,9 +1,7 @@
-import {mkdtempSync} from "node:fs";
-import {tmpdir} from "node:os";
-import {join} from "node:path";
 import {expect, onTestFinished, test, vi} from "vitest";
 import {openAccount} from "../account/account.ts";
 import {createTestSafeStorage} from "../account/test-safe-storage.ts";
+import {testFolder} from "../app/test-folder.ts";
 import {openFakeWindows, settled} from "../windows/fake-windows.ts";
 import {registerAccountHandlers} from "./account-handlers.ts";
 import {createFakeBridge} from "./fake-bridge.ts";
@@ -15,7 +13,7 @@ async function setUp() {
   const cleanup = vi.fn(async () => {});
   const account = openAccount({
     safeStorage: createTestSafeStorage(),
-    userData: mkdtempSync(join(tmpdir(), "lumora-account-")),
+    userData: testFolder(),
     serviceUrl: "https://a.example",
     cleanup,
   });
