@@ -1,0 +1,124 @@
+import {execFileSync} from "node:child_process";
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import type {FileHandle} from "node:fs/promises";
+import {tmpdir} from "node:os";
+import {join} from "node:path";
+import {afterEach, beforeEach, expect, test, vi} from "vitest";
+import {boundedRead, registry} from "./bounded-read.ts";
+
+/** What another program does to the disk right before a file is opened, and before the first bytes are read. */
+const meanwhile: {opening?: () => void; reading?: () => void} = {};
+
+vi.mock(import("../../shared/files/plain-files.ts"), async original => {
+  const plainFiles = await original();
+  return {
+    ...plainFiles,
+    async openPlainFile(path: string): Promise<FileHandle> {
+      meanwhile.opening?.();
+      const file = await plainFiles.openPlainFile(path);
+      const read = file.read.bind(file);
+      Object.assign(file, {
+        read: (...args: Parameters<typeof read>) => {
+          meanwhile.reading?.();
+          meanwhile.reading = undefined;
+          return read(...args);
+        },
+      });
+      return file;
+    },
+  };
+});
+
+let root: string;
+let file: string;
+beforeEach(() => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), "lumora-read-")));
+  mkdirSync(join(root, "a/b"), {recursive: true});
+  file = join(root, "a/b/file");
+  writeFileSync(file, "hello");
+});
+afterEach(() => {
+  meanwhile.opening = undefined;
+  meanwhile.reading = undefined;
+  rmSync(root, {recursive: true, force: true});
+});
+
+const LINK = "File changed or is a symbolic link. Refresh the preview.";
+
+test("a file is read whole up to the bound, and not a byte beyond", async () => {
+  expect((await boundedRead(file, 5, root)).toString()).toBe("hello");
+  await expect(boundedRead(file, 4, root)).rejects.toThrow("File is unavailable or exceeds the size limit.");
+  writeFileSync(file, "");
+  expect(await boundedRead(file, 4)).toHaveLength(0);
+});
+
+test("links, pipes and folders are refused before they are opened", async () => {
+  meanwhile.opening = () => expect.fail("Something was opened.");
+  const link = join(root, "link");
+  symlinkSync(file, link);
+  execFileSync("mkfifo", [join(root, "pipe")]);
+  for (const name of ["link", "pipe", "a"])
+    await expect(boundedRead(join(root, name), 9)).rejects.toThrow(LINK);
+  await expect(boundedRead(file, 9, join(root, "a/b/fi"))).rejects.toThrow(LINK);
+  await expect(boundedRead(join(root, "none"), 9)).rejects.toMatchObject({code: "ENOENT"});
+});
+
+test("a folder on the way may be a link only where no root is given", async () => {
+  symlinkSync(join(root, "a"), join(root, "to-a"));
+  const through = join(root, "to-a/b/file");
+  expect((await boundedRead(through, 9)).toString()).toBe("hello");
+  await expect(boundedRead(through, 9, root)).rejects.toThrow(LINK);
+});
+
+/** Puts a new folder in the place of an old one, which goes elsewhere. */
+const replaceFolder = (name: string) => {
+  renameSync(join(root, name), join(root, "moved"));
+  mkdirSync(join(root, name));
+};
+test.each([
+  ["opening", "File changed while being opened.", () => appendFileSync(file, "!")],
+  ["opening", "File changed while being opened.", () => replaceFolder("a/b/file")],
+  ["reading", "File changed while being read.", () => appendFileSync(file, "!")],
+  ["reading", "File changed while being read.", () => writeFileSync(file, "HELLO")],
+  [
+    "reading",
+    "File path changed while being read.",
+    () => {
+      replaceFolder("a/b");
+      writeFileSync(file, "hello");
+    },
+  ],
+  [
+    "reading",
+    "File parent changed while being read.",
+    () => {
+      replaceFolder("a");
+      renameSync(join(root, "moved/b"), join(root, "a/b"));
+    },
+  ],
+] as const)("a change before %s ends in: %s", async (moment, refusal, change) => {
+  meanwhile[moment] = change;
+  await expect(boundedRead(file, 9, root)).rejects.toThrow(`${refusal} Refresh the preview.`);
+});
+
+test("a registry is read, missing, in another form, or unavailable", async () => {
+  writeFileSync(file, '{"a": 1}');
+  expect(await registry(file)).toEqual({data: {a: 1}});
+  expect(await registry(join(root, "none"))).toEqual({error: "not-found"});
+  expect(await registry(join(root, "a"))).toEqual({error: "unavailable"});
+  symlinkSync(file, join(root, "link"));
+  expect(await registry(join(root, "link"))).toEqual({error: "unavailable"});
+  writeFileSync(file, "{");
+  expect(await registry(file)).toEqual({error: "unsupported"});
+  writeFileSync(file, `{}${" ".repeat(8_388_607)}`);
+  expect(await registry(file)).toEqual({error: "unavailable"});
+});

@@ -1,0 +1,88 @@
+import type {Stats} from "node:fs";
+import {type FileHandle, lstat, realpath} from "node:fs/promises";
+import {dirname, sep} from "node:path";
+import {openPlainFile, stamp} from "../../shared/files/plain-files.ts";
+import {isMissing} from "../git/metadata-reads.ts";
+
+const REGISTRY_BYTES = 8 * 1024 * 1024;
+
+const LINK = "File changed or is a symbolic link. Refresh the preview.";
+const PARENT_LINK = "File parent changed or is a symbolic link. Refresh the preview.";
+const CHANGED_AT_OPENING = "File changed while being opened. Refresh the preview.";
+const TOO_LARGE = "File is unavailable or exceeds the size limit.";
+const CHANGED = "File changed while being read. Refresh the preview.";
+const PATH_CHANGED = "File path changed while being read. Refresh the preview.";
+const PARENT_CHANGED = "File parent changed while being read. Refresh the preview.";
+
+/**
+ * The bytes of a regular file that stayed the same from the first look to the last; anything else is refused, never
+ * read again. With `root`, a canonical folder, the file must lie in it and no part of its path may be a link.
+ */
+export async function boundedRead(file: string, maxBytes: number, root?: string): Promise<Buffer> {
+  if (root !== undefined && !file.startsWith(root + sep)) throw new Error(LINK);
+  const isCanonical = async () => root === undefined || (await realpath(file)) === file;
+  if (!(await isCanonical())) throw new Error(LINK);
+  const parents = root === undefined ? [] : await examineParents(file, root);
+  const expected = await lstat(file);
+  if (!expected.isFile()) throw new Error(LINK);
+
+  await using opened = await openPlainFile(file);
+  const before = await opened.stat();
+  if (stamp(before) !== stamp(expected)) throw new Error(CHANGED_AT_OPENING);
+  if (!before.isFile() || before.size > maxBytes) throw new Error(TOO_LARGE);
+  const bytes = await readWhole(opened, before.size);
+  if (bytes === undefined || stamp(await opened.stat()) !== stamp(before)) throw new Error(CHANGED);
+
+  if (stamp(await lstat(file)) !== stamp(before)) throw new Error(PATH_CHANGED);
+  for (const parent of parents)
+    if (!isSameFolder(await lstat(parent.path), parent.status)) throw new Error(PARENT_CHANGED);
+  if (!(await isCanonical())) throw new Error(LINK);
+  return bytes;
+}
+
+interface Parent {
+  readonly path: string;
+  readonly status: Stats;
+}
+
+async function examineParents(file: string, root: string): Promise<readonly Parent[]> {
+  const paths: string[] = [];
+  for (let path = dirname(file); path !== root; path = dirname(path)) paths.unshift(path);
+  const parents: Parent[] = [];
+  for (const path of [root, ...paths]) {
+    const status = await lstat(path);
+    if (!status.isDirectory()) throw new Error(PARENT_LINK);
+    parents.push({path, status});
+  }
+  return parents;
+}
+
+/** Times and sizes of a folder change with every file in it; the folder stays the same one. */
+function isSameFolder(now: Stats, before: Stats): boolean {
+  return now.isDirectory() && now.dev === before.dev && now.ino === before.ino;
+}
+
+/** The contents, or nothing when the file no longer holds exactly `size` bytes. */
+async function readWhole(file: FileHandle, size: number): Promise<Buffer | undefined> {
+  const buffer = Buffer.allocUnsafe(size + 1);
+  let filled = 0;
+  while (filled < buffer.length) {
+    const {bytesRead} = await file.read(buffer, filled, buffer.length - filled, filled);
+    if (bytesRead === 0) break;
+    filled += bytesRead;
+  }
+  return filled === size ? buffer.subarray(0, size) : undefined;
+}
+
+export type RegistryRead =
+  {readonly data: unknown} | {readonly error: "not-found" | "unsupported" | "unavailable"};
+
+/** Reads a list that another program keeps of its projects. Never fails. */
+export async function registry(file: string): Promise<RegistryRead> {
+  try {
+    return {data: JSON.parse((await boundedRead(file, REGISTRY_BYTES)).toString("utf8"))};
+  } catch (error) {
+    if (error instanceof SyntaxError) return {error: "unsupported"};
+    return {error: isMissing(error) ? "not-found" : "unavailable"};
+  }
+}
