@@ -6,12 +6,9 @@ export type FormOptions = {
   /** How far the shade reaches in from the lower right, in line widths; 0 for none. */
   depth?: number;
   shade?: string;
-  /** Without its outline a form reads as a part of the one below it. */
-  bare?: boolean;
 };
 
 export type Pen = {
-  readonly width: number;
   /** A filled shape with the light on its upper left, its shade on the lower right, and an ink outline. */
   form(path: string, color: string, options?: FormOptions): string;
   /** A line in ink, or in the colour given; width in line widths. */
@@ -29,23 +26,27 @@ export function createPen(width: number): Pen {
   const patch: Pen["patch"] = (path, color, opacity = 1) =>
     `<path d="${path}" fill="${color}"${opacity < 1 ? ` opacity="${opacity}"` : ""}/>`;
   return {
-    width,
     line,
     patch,
     tube(paths, color, lines) {
       const together = typeof paths === "string" ? paths : paths.join("");
       return line(together, INK, lines + 2) + line(together, color, lines);
     },
-    form(path, color, {inside = "", depth = 1.4, shade = shaded(color), bare = false} = {}) {
-      const clip = `c${hash(path)}`;
+    form(path, color, {inside = "", depth = 1.4, shade = shaded(color)} = {}) {
       const shift = `${round(-0.7 * depth * width)} ${round(-depth * width)}`;
       const body =
         depth > 0
           ? `${patch(path, shade)}<path d="${path}" transform="translate(${shift})" fill="${color}"/>`
           : patch(path, color);
-      return `<clipPath id="${clip}"><path d="${path}"/></clipPath><g clip-path="url(#${clip})">${body}${inside}</g>${bare ? "" : line(path)}`;
+      return clipped(path, body + inside) + line(path);
     },
   };
+}
+
+/** The part of a drawing that lies within an outline. */
+export function clipped(path: string, drawing: string): string {
+  const id = `c${hash(path)}`;
+  return `<clipPath id="${id}"><path d="${path}"/></clipPath><g clip-path="url(#${id})">${drawing}</g>`;
 }
 
 /** A soft glint along a path, on the side of the light. */

@@ -249,7 +249,7 @@ export function swordfish(): string {
   const coat = "#4f78c4";
   const flank = blob("78,51 70,40 52,34 30,41 16,50 30,59 52,67 70,62");
   return (
-    pen.form(polygon("68,44 98,49 98,52 68,57", 1.5), "#c9d8f5", {depth: 0.6}) +
+    pen.form(polygon("68,44 96,49 96,52 68,57", 1.5), "#c9d8f5", {depth: 0.6}) +
     pen.form(blob("22,50 13,30 5,14 4,32 9,50 4,68 5,86 13,70", 0.9), coat) +
     pen.form(blob("64,38 54,8 42,10 42,24 32,44", 0.8), coat, {inside: rays(coat, "M54 36L50 14")}) +
     pen.form(blob("54,62 44,88 33,84 38,58", 0.9), coat) +

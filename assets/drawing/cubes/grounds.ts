@@ -1,6 +1,6 @@
 import {roundedHexagonPath} from "../../../src/lib/people/emblems/emblem-glass.ts";
 import {INK, lit, shaded} from "../colors.ts";
-import {createPen} from "../pen.ts";
+import {clipped, createPen} from "../pen.ts";
 import {curve, each, ellipse, type Point} from "../shapes.ts";
 
 /** The grounds and the frame cover the whole stage. */
@@ -33,23 +33,20 @@ function ground({top, side, grains}: Soil, details: string): string {
   const back = [LEFT, ...edge(LEFT, BACK, 5, -2, 4), BACK, ...edge(BACK, RIGHT, 4, -3, 5), RIGHT];
   const front = [RIGHT, ...edge(RIGHT, FRONT, -3, 5, -2, 4), FRONT, ...edge(FRONT, LEFT, 4, -3, 5, -2), LEFT];
   const rim = curve(front);
-  const surface = `${curve(back)}${rim.replace(/^M[^C]*/, "")}Z`;
-  return (
-    `<clipPath id="inside"><path d="${INSIDE}"/></clipPath><g clip-path="url(#inside)">` +
-    // The two walls behind, one of them away from the light, and the edge where they meet.
-    pen.patch("M175 0L350 100L350 270L175 172Z", INK, 0.07) +
-    `<g opacity="0.5">${pen.line("M175 4L175 172", "#ffffff", 1.4)}</g>` +
-    // The soil seen through the front panes.
+  // The front edge goes on where the back one ends.
+  const surface = `${curve(back)}${rim.slice(rim.indexOf("C"))}Z`;
+  const walls =
+    pen.patch("M175 0L350 100L350 270L175 172Z", INK, 0.07) + pen.line("M175 4L175 172", lit(INK, 0.97), 1);
+  const soilBehindGlass =
     pen.patch("M0 262L175 358L175 400L0 400Z", side) +
     pen.patch("M350 262L175 358L175 400L350 400Z", shaded(side, 0.24)) +
-    pen.line("M4 282L175 381L346 282", shaded(side, 0.32), 0.9) +
-    pen.patch(surface, top) +
-    each(STREWN, (x, y, _, index) =>
-      pen.patch(ellipse(x, y, index % 3 ? 3 : 4.4, index % 3 ? 1.8 : 2.6), grains),
-    ) +
-    details +
-    pen.line(rim, lit(top, 0.7), 1.3) +
-    "</g>"
+    pen.line("M4 282L175 381L346 282", shaded(side, 0.32), 0.9);
+  const strewn = each(STREWN, (x, y, _, index) =>
+    pen.patch(ellipse(x, y, index % 3 ? 3 : 4.4, index % 3 ? 1.8 : 2.6), grains),
+  );
+  return clipped(
+    INSIDE,
+    walls + soilBehindGlass + pen.patch(surface, top) + strewn + details + pen.line(rim, lit(top, 0.7), 1.3),
   );
 }
 

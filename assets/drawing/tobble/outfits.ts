@@ -1,4 +1,5 @@
 import {lit, shaded} from "../colors.ts";
+import {clipped} from "../pen.ts";
 import {curve, each, ellipse, polygon} from "../shapes.ts";
 import {type Build, bodyPath, pen} from "./body.ts";
 
@@ -13,15 +14,9 @@ const neckline = (y: number, sides = 13) => `M0 ${y - sides}Q64 ${y + sides + 4}
 
 /** Cloth on the body: its upper edge gets a line, its sides share the body's. */
 function cloth(build: Build, top: string, color: string, inside: string): string {
-  const path = bodyPath(build);
-  return (
-    `<clipPath id="cloth"><path d="${path}"/></clipPath><g clip-path="url(#cloth)">` +
-    pen.form(`${top}L128 130L0 130Z`, color, {
-      depth: 0,
-      inside: pen.patch("M0 108Q74 108 128 84L128 130L0 130Z", shaded(color)) + inside,
-    }) +
-    `</g>${pen.line(path)}`
-  );
+  const shade = pen.patch("M0 108Q74 108 128 84L128 130L0 130Z", shaded(color));
+  const piece = pen.form(`${top}L128 130L0 130Z`, color, {depth: 0, inside: shade + inside});
+  return clipped(bodyPath(build), piece) + pen.line(bodyPath(build));
 }
 
 const none: Outfit = () => "";
@@ -48,7 +43,7 @@ const dungarees: Outfit = (build, neck) => {
     `M${64 + side * 15} ${neck + 5}L${64 + side * (build.belly + 2)} ${neck - 12}`;
   return (
     cloth(build, neckline(neck + 9, 2), denim, "") +
-    `<g clip-path="url(#cloth)">${pen.tube([strap(-1), strap(1)], denim, 0.9)}</g>` +
+    clipped(bodyPath(build), pen.tube([strap(-1), strap(1)], denim, 0.9)) +
     pen.form(
       `M46 ${neck + 2}Q64 ${neck + 6} 82 ${neck + 2}L83 ${neck + 16}Q64 ${neck + 19} 45 ${neck + 16}Z`,
       denim,

@@ -1,6 +1,6 @@
 import {createEmblemRandom, type EmblemRandom} from "../../../src/lib/people/emblems/emblem-random.ts";
 import {distance, INK} from "../colors.ts";
-import {moved, picture} from "../pen.ts";
+import {clipped, moved, picture} from "../pen.ts";
 import {ellipse} from "../shapes.ts";
 import {
   BUILDS,
@@ -106,8 +106,7 @@ export function tobbleFigure(character: Looks): string {
     character.outfit(build, build.top + 54, color, trim) +
     wing(build, coat, -1, false) +
     onFace(blush(74) + character.eyes()) +
-    (glasses &&
-      `<clipPath id="head"><path d="${bodyPath(build)}"/></clipPath><g clip-path="url(#head)">${onFace(glasses)}</g>`) +
+    (glasses && clipped(bodyPath(build), onFace(glasses))) +
     onFace(character.bill()) +
     onHead(hat.before(hatColor, trim)) +
     (held ? moved(held(color, trim), 64 + build.belly + 12, 82, {scale: 1.08}) : "") +
