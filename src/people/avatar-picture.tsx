@@ -3,7 +3,7 @@ import {AVATAR_FALLBACK_IMAGE, avatarImagePath} from "../lib/people/avatar-numbe
 
 export type AvatarPictureProps = {number: number} & Pick<
   ComponentProps<"img">,
-  "width" | "height" | "alt" | "loading" | "className"
+  "width" | "height" | "alt" | "loading"
 >;
 
 /** The picture of a number, and the plain creature where it cannot be loaded. */

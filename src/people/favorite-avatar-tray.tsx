@@ -102,7 +102,7 @@ export function FavoriteAvatarTray({
           ))}
         </ul>
       ) : (
-        <p className="favorite-empty">Found a tobble you like? Add it here to find it again.</p>
+        <p>Found a tobble you like? Add it here to find it again.</p>
       )}
       <Button
         ref={toggle}

@@ -37,8 +37,10 @@ const FRAMED_SIZE_MIN = 200;
 
 type Style = CSSProperties & Record<`--${string}`, string | number>;
 
-/** Stage pixels to pixels of the view, to a tenth so that equal emblems are laid out alike. */
-type Scale = (stagePixels: number) => string;
+/** Stage pixels as pixels of a view of this height, to a tenth so that equal emblems are laid out alike. */
+const emblemPx = (size: number) => (stagePixels: number) => `${Math.round((stagePixels * size) / 40) / 10}px`;
+
+type Scale = ReturnType<typeof emblemPx>;
 
 /** A little aquarium that follows entirely from its seed. Decoration: nothing is read out. */
 export const CubeView = memo(function CubeView(props: CubeViewProps) {
@@ -46,7 +48,7 @@ export const CubeView = memo(function CubeView(props: CubeViewProps) {
   const scene = emblemScene(seed, picks);
   const small = size <= SMALL_SIZE_MAX;
   const motion = small ? "still" : (props.motion ?? "calm");
-  const px: Scale = stagePixels => `${Math.round((stagePixels * size) / 40) / 10}px`;
+  const px = emblemPx(size);
   const classes = ["cube-view", `cube-${motion}`, small && "cube-small", className].filter(Boolean);
   return (
     <span

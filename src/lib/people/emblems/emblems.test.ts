@@ -3,6 +3,7 @@ import {EMBLEM_DECOR_ITEMS, EMBLEM_FLOOR_CELLS, EMBLEM_SPRITE_IDS, EMBLEM_SWIMME
 import {EMBLEM_GLASS_PATH} from "./emblem-glass.ts";
 import {createEmblemRandom, seedHash} from "./emblem-random.ts";
 import {emblemScene} from "./emblem-scene.ts";
+import {EMBLEM_SPRITE_URLS, emblemSpriteUrl, RUN_SWIMMERS} from "./emblem-sprites.ts";
 
 describe("the seeded stream", () => {
   it("gives the same numbers as every other installation", () => {
@@ -93,4 +94,11 @@ it("has as many rows as the pictures drawn for it", () => {
   ).toEqual([64, 37, 52, 106]);
   expect(EMBLEM_SWIMMERS.filter(({stable}) => stable)).toHaveLength(8);
   expect(EMBLEM_DECOR_ITEMS[5]?.name).toBe("Bunny Ears Cactus");
+});
+
+it("finds a picture for everything an emblem can hold, and none for anything else", () => {
+  expect([...EMBLEM_SPRITE_URLS.keys()].sort()).toEqual([...EMBLEM_SPRITE_IDS].sort());
+  expect(emblemSpriteUrl("ground-grass")).toMatch(/ground-grass.*\.webp/);
+  expect(emblemSpriteUrl("ground-lava")).toBeUndefined();
+  expect(RUN_SWIMMERS).toEqual(EMBLEM_SWIMMERS);
 });
