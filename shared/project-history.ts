@@ -14,17 +14,24 @@ export const PROJECT_HISTORY_LIMITS = Object.freeze({
   toolTitleChars: 200,
 });
 
+const CONTROL_CHARACTER = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f]/;
+
 /**
  * Terminal sequences go whole: what is left of one would stand as noise in the text, or hide a secret that it
- * colours. Tabs and line breaks are text.
+ * colours.
  */
-const CONTROL_TEXT =
-  /\x1b\[[0-?]*[ -/]*[@-~]|\x1b\][^\x07\x1b\n]*(?:\x07|\x1b\\)|\x1b[ -/]+[0-~]|[\0-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f]/g;
+const CONTROL_TEXT = new RegExp(
+  String.raw`\x1b\[[0-?]*[ -/]*[@-~]|\x1b\][^\x07\x1b\n]*(?:\x07|\x1b\\)|\x1b[ -/]+[0-~]|${CONTROL_CHARACTER.source}`,
+  "g",
+);
 
 /** The text without its control characters. Line breaks and tabs stay. */
 export function stripControl(text: string): string {
-  return text.replace(CONTROL_TEXT, "");
+  return CONTROL_CHARACTER.test(text) ? text.replace(CONTROL_TEXT, "") : text;
 }
+
+/** A name, a sign and a value, as in `token=a`. Most keys of records are shorter than that. */
+const SHORTEST_SECRET = 6;
 
 /**
  * The text with every secret in it replaced: private keys, the tokens of known providers, credentials in headers and
@@ -35,7 +42,8 @@ export function stripControl(text: string): string {
  * window waits for, and take time in proportion to the text, whatever it holds.
  */
 export function redactSecrets(text: string): string {
+  if (text.length < SHORTEST_SECRET) return text;
   const withoutKeys = hideSpans(text, privateKeySpans(text));
-  const withoutTokens = hideKnownCredentials(withoutKeys);
-  return hideSpans(withoutTokens, namedSecretSpans(withoutTokens));
+  const withoutCredentials = hideKnownCredentials(withoutKeys);
+  return hideSpans(withoutCredentials, namedSecretSpans(withoutCredentials));
 }

@@ -5,15 +5,18 @@ const NAME =
   "(?:api|access|secret|private|signing|encryption)[_-]?key(?:[_-]?base)?)";
 
 /**
- * A secret's name up to where its value begins: `name=`, `"name": "`, `--name `, with quotes escaped at any depth.
- * A word such as Bearer in front of the value is no part of it.
+ * A secret's name up to its value: `name=`, `"name": `, `--name `, with quotes escaped at any depth. The sign after the
+ * name comes first, because it is quick to find; the name is then read backwards from it.
  */
 const NAMED = new RegExp(
-  `(?:--(?:[a-z]+-){0,3}${NAME}[ \\t]+|` +
-    `${NAME}(?<nameEnd>\\\\*["'\`])?(?<separator>[ \\t]*(?:=(?![=>])|:=?(?!:)|=>(?<=["'\`][ \\t]*=>))[ \\t]*))` +
-    "(?:[bfru]{1,2}(?=[\"']))?(?<quote>\\\\*[\"'`])?(?<scheme>(?:bearer|basic|token|digest)[ \\t]+)?",
+  `--(?:[a-z]+-){0,3}${NAME}[ \\t]+|` +
+    `(?:=(?!=)>?|:=?(?!:))(?<=${NAME}(?<nameEnd>\\\\*["'\`])?(?<before>[ \\t]*)(?<sign>=>?|:=?))(?<after>[ \\t]*)`,
   "gi",
 );
+
+/** What may stand between a name and the secret itself: a quote, and words such as Bearer. */
+const OPENING =
+  /(?:[bfru]{1,2}(?=["']))?(?<quote>\\*["'`])?(?<scheme>(?:bearer|basic|token|digest)[ \t]+)?/iy;
 
 /** Stands for a secret that is kept elsewhere, or that the reader is to fill in. */
 const REFERENCE =
@@ -32,13 +35,17 @@ const TYPE_OR_SETTING =
 export function* namedSecretSpans(text: string): Generator<Span> {
   NAMED.lastIndex = 0;
   for (let named = NAMED.exec(text); named; named = NAMED.exec(text)) {
-    const start = NAMED.lastIndex;
-    const {nameEnd, separator, quote, scheme} = named.groups ?? {};
+    const {nameEnd, before, sign, after} = named.groups ?? {};
+    // An arrow gives a value to a quoted name; after a bare one it begins a function.
+    if (sign === "=>" && nameEnd === undefined) continue;
+    OPENING.lastIndex = NAMED.lastIndex;
+    const {quote, scheme} = OPENING.exec(text)?.groups ?? {};
+    const start = OPENING.lastIndex;
     if (matchAt(REFERENCE, text, start) !== undefined) continue;
     let end = start;
     if (quote === undefined) {
-      if (isBareSecret(text, start, separator === "=" || scheme !== undefined))
-        end += matchAt(BARE_VALUE, text, start)?.length ?? 0;
+      const isAssigned = scheme !== undefined || (sign === "=" && before === "" && after === "");
+      if (isBareSecret(text, start, isAssigned)) end += matchAt(BARE_VALUE, text, start)?.length ?? 0;
     } else if (nameEnd !== undefined || matchAt(AFTER_CLOSING_QUOTE, text, start) === undefined)
       end = endOfQuotedValue(text, start, quote);
     if (end === start) continue;

@@ -23,6 +23,7 @@ const LAST_LINE = /(?:\s|\\+[nrt])+[A-Za-z0-9+/=]+(?=[ \t]*(?:[\r\n\\"'`]|$))/y;
  * that, as far as it goes on like a key.
  */
 export function* privateKeySpans(text: string): Generator<Span> {
+  if (!PRIVATE_KEY_TEXT.test(text)) return;
   let opening: Span | undefined;
   for (const {0: boundary, index: start} of text.matchAll(BOUNDARY)) {
     const end = start + boundary.length;

@@ -1,0 +1,79 @@
+/**
+ * Times the redaction of transcripts beside reading and writing the same records as JSON.
+ *
+ *   node scripts/benchmarks/redaction.ts [--megabytes 64]
+ *
+ * Every text that leaves a transcript passes it on the loop that all windows wait for. So it also shows how long one
+ * text of 1 MB that was made to be slow holds that loop.
+ */
+import {readdirSync, readFileSync} from "node:fs";
+import {join} from "node:path";
+import {parseArgs} from "node:util";
+import {redactSecrets, stripControl} from "../../shared/project-history.ts";
+
+const {values} = parseArgs({options: {megabytes: {type: "string", default: "64"}}});
+const BYTES = Number(values.megabytes) * 1_000_000;
+
+/** Text as agents read and write it: this program's own source. */
+const source = ["shell/windows", "shell/git", "shell/account"]
+  .map(folder => join(import.meta.dirname, "../..", folder))
+  .flatMap(folder => readdirSync(folder).map(name => readFileSync(join(folder, name), "utf8")))
+  .join("\n");
+
+/** Records of a session: short messages, and tool results of up to 30,000 characters. */
+function* records(): Generator<string> {
+  for (let index = 0, written = 0; written < BYTES; index++) {
+    const start = (index * 7_919) % (source.length - 30_000);
+    const text = source.slice(start, start + (index % 10 === 0 ? 30_000 : 40 + (index % 7) * 200));
+    const line = JSON.stringify({
+      type: index % 2 ? "assistant" : "user",
+      uuid: `00000000-0000-4000-8000-${String(index).padStart(12, "0")}`,
+      sessionId: "7f9c24e8-3b12-4c5d-9e6f-0a1b2c3d4e5f",
+      timestamp: "2026-03-01T12:00:00.000Z",
+      cwd: "/home/ada/projects/engine",
+      message: {role: "user", id: `msg_${index}`, content: [{type: "text", text}]},
+    });
+    written += line.length;
+    yield line;
+  }
+}
+
+function redactAll(value: unknown): unknown {
+  if (typeof value === "string") return redactSecrets(stripControl(value));
+  if (Array.isArray(value)) return value.map(redactAll);
+  if (typeof value !== "object" || value === null) return value;
+  return Object.fromEntries(Object.entries(value).map(([key, inner]) => [redactAll(key), redactAll(inner)]));
+}
+
+const lines = [...records()];
+const bytes = lines.reduce((sum, line) => sum + line.length, 0);
+
+function time(name: string, work: () => void): number {
+  work();
+  const start = performance.now();
+  work();
+  const milliseconds = performance.now() - start;
+  console.log(
+    `${name.padEnd(52)} ${milliseconds.toFixed(0).padStart(6)} ms  ${(bytes / 1_000 / milliseconds).toFixed(0)} MB/s`,
+  );
+  return milliseconds;
+}
+
+console.log(`${lines.length} records, ${(bytes / 1_000_000).toFixed(0)} MB`);
+time("parse and write as JSON", () => {
+  for (const line of lines) JSON.stringify(JSON.parse(line));
+});
+time("parse, redact every text and key, write", () => {
+  for (const line of lines) JSON.stringify(redactAll(JSON.parse(line)));
+});
+
+console.log("\nthe slowest texts of 1 MB");
+const attacks = ["token:", "--a-", "eyJ", "://a:", "\\", '"', "\x1b]", "-----BEGIN A", `${"a".repeat(59)} `];
+const timed = attacks.map(piece => {
+  const text = piece.repeat(1_000_000 / piece.length);
+  const start = performance.now();
+  redactSecrets(stripControl(text));
+  return {piece, milliseconds: performance.now() - start};
+});
+for (const {piece, milliseconds} of timed.sort((a, b) => b.milliseconds - a.milliseconds).slice(0, 5))
+  console.log(`${JSON.stringify(piece).slice(0, 50).padEnd(52)} ${milliseconds.toFixed(0).padStart(6)} ms`);
