@@ -3,6 +3,7 @@ import {
   type FullImportError,
   type FullImportErrorCode,
 } from "../../shared/bridge/project-copies.ts";
+import {fieldOf, textOf} from "../../shared/service/fields.ts";
 import {refusal} from "../complete-export/export-errors.ts";
 
 /** Refusals that the exporter words for every case, and that need no other words here. */
@@ -115,7 +116,7 @@ export function shownPath(value: unknown): string {
 }
 
 /** Faults of its own after which the service stopped checking a copy. */
-const SERVER_GAVE_UP: ReadonlySet<unknown> = new Set([
+const SERVER_GAVE_UP: ReadonlySet<string | undefined> = new Set([
   "VERIFY_TIMEOUT",
   "INSUFFICIENT_STORAGE",
   "STORAGE_UNAVAILABLE",
@@ -123,25 +124,21 @@ const SERVER_GAVE_UP: ReadonlySet<unknown> = new Set([
 
 /** The failure behind the `error` of an upload that the service could not verify. */
 export function verifyFailure(error: unknown): FullImportError {
-  const {code, message, retryable, details, path: ownPath} = fields(error);
-  const {path: detailsPath, reason} = fields(details);
-  const path = [detailsPath, ownPath].find(value => typeof value === "string" && value !== "");
-  const canRetry = retryable === true;
-  return importError("VERIFY_FAILED", {
-    message: verifyMessage({
-      code,
-      retryable: canRetry,
-      detail: withoutEnding(oneLine(message)),
-      reason: oneLine(reason, 200),
-      path: shownPath(path),
-    }),
-    path: typeof path === "string" ? path : undefined,
-    retryable: canRetry,
+  const details = fieldOf(error, "details");
+  const path = textOf(details, "path") || textOf(error, "path");
+  const retryable = fieldOf(error, "retryable") === true;
+  const message = verifyMessage({
+    code: textOf(error, "code"),
+    retryable,
+    detail: oneLine(textOf(error, "message")).replace(/[.!\s]+$/, ""),
+    reason: oneLine(textOf(details, "reason"), 200),
+    path: shownPath(path),
   });
+  return importError("VERIFY_FAILED", {message, path, retryable});
 }
 
 interface VerifyFault {
-  readonly code: unknown;
+  readonly code: string | undefined;
   readonly retryable: boolean;
   readonly detail: string;
   readonly reason: string;
@@ -162,10 +159,4 @@ function verifyMessage({code, retryable, detail, reason, path}: VerifyFault): st
   if (!retryable && SERVER_GAVE_UP.has(code))
     return "The server couldn't finish checking this copy. Click the project in a few minutes to copy it again.";
   return `The server could not verify the copy${detail ? `: ${detail}` : ""}.${retryable ? " Try again." : ""}`;
-}
-
-const withoutEnding = (sentence: string) => sentence.replace(/[.!\s]+$/, "");
-
-function fields(value: unknown): Readonly<Record<string, unknown>> {
-  return typeof value === "object" && value !== null ? {...value} : {};
 }

@@ -4,6 +4,7 @@ import {basename, join} from "node:path";
 import {setImmediate as nextTurn} from "node:timers/promises";
 import type {CodexMirror, TranscriptHints} from "../../shared/bridge/transcripts.ts";
 import {openPlainFile, stamp} from "../../shared/files/plain-files.ts";
+import {textOf} from "../../shared/service/fields.ts";
 import {isMissing} from "../git/metadata-reads.ts";
 import {oneLine, TITLE_CHARS} from "./history-text.ts";
 import {codexRoot, SESSION_ID, type ToolFolderOptions, UUID} from "./tool-folders.ts";
@@ -53,11 +54,10 @@ export async function readCodexMirroredSessions({
   if (typeof ledger === "string") return {status: ledger, mirrors: []};
   const found = new Map<string, CodexMirror>();
   try {
-    for (const {imported_thread_id: id, source_path: source} of recordsIn(
-      JSON.parse(strictUtf8.decode(ledger.bytes)),
-    )) {
-      if (typeof id !== "string" || !UUID.test(id) || found.has(id)) continue;
-      found.set(id, {codexSessionId: id, claudeSessionId: claudeSessionOf(source)});
+    for (const record of recordsIn(JSON.parse(strictUtf8.decode(ledger.bytes)))) {
+      const id = textOf(record, "imported_thread_id");
+      if (id === undefined || !UUID.test(id) || found.has(id)) continue;
+      found.set(id, {codexSessionId: id, claudeSessionId: claudeSessionOf(textOf(record, "source_path"))});
       if (found.size > maxMirrors) return {status: "unreadable", mirrors: []};
     }
   } catch {
@@ -102,28 +102,24 @@ function addTitle(titles: Map<string, string>, line: string): void {
   } catch {
     return; // Another program writes this file; what it garbled names no session.
   }
-  if (!isRecord(row) || typeof row.id !== "string" || !SESSION_ID.test(row.id)) return;
-  const title = oneLine(row.thread_name, TITLE_CHARS);
-  if (title && (titles.has(row.id) || titles.size < MAX_TITLES)) titles.set(row.id, title);
+  const id = textOf(row, "id");
+  if (id === undefined || !SESSION_ID.test(id)) return;
+  const title = oneLine(textOf(row, "thread_name"), TITLE_CHARS);
+  if (title && (titles.has(id) || titles.size < MAX_TITLES)) titles.set(id, title);
 }
 
 /** Every object of a document in its order. The call stack is not used: a document may be nested without end. */
-function* recordsIn(document: unknown): Generator<Readonly<Record<string, unknown>>> {
+function* recordsIn(document: unknown): Generator<object> {
   const waiting = [document];
   while (waiting.length > 0) {
     const value = waiting.pop();
     if (typeof value !== "object" || value === null) continue;
-    if (isRecord(value)) yield value;
+    if (!Array.isArray(value)) yield value;
     for (const inner of Object.values(value).reverse()) if (typeof inner === "object") waiting.push(inner);
   }
 }
 
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-function claudeSessionOf(source: unknown): string | null {
-  if (typeof source !== "string") return null;
+function claudeSessionOf(source = ""): string | null {
   const stem = basename(source, ".jsonl");
   return UUID.test(stem) ? stem : null;
 }
