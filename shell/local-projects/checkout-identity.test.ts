@@ -1,0 +1,140 @@
+import {chownSync, existsSync, mkdirSync, symlinkSync} from "node:fs";
+import {dirname, join} from "node:path";
+import {afterEach, beforeEach, expect, test, vi} from "vitest";
+import {createGitWorkshop, type GitWorkshop, writeTestFiles} from "../git/test-repositories.ts";
+import {identifyCheckout, sensitiveRootReason} from "./checkout-identity.ts";
+
+let workshop: GitWorkshop;
+beforeEach(() => {
+  workshop = createGitWorkshop();
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  workshop.remove();
+});
+
+test("the checkouts of one repository share its group and its main working tree", async () => {
+  const {git, path} = workshop.repository("engine", {"src/a.txt": "a"});
+  const worktree = join(workshop.folder, "engine-fix");
+  git("worktree", "add", "--quiet", "-b", "fix", worktree);
+  symlinkSync(path, join(workshop.folder, "link"));
+  const shared = {rootPath: path, group: join(path, ".git"), available: true, git: true};
+
+  expect(await identifyCheckout(`${path}//src/../`)).toMatchObject({...shared, path, branch: "main"});
+  expect(await identifyCheckout(join(workshop.folder, "link"))).toMatchObject({...shared, path});
+  expect(await identifyCheckout(join(path, "src"))).toMatchObject({...shared, path: join(path, "src")});
+  expect(await identifyCheckout(worktree)).toMatchObject({...shared, path: worktree, branch: "fix"});
+  workshop.at(worktree).git("checkout", "--quiet", "--detach");
+  expect(await identifyCheckout(worktree)).toMatchObject({...shared, path: worktree, branch: null});
+});
+
+test("where no main working tree can be told, a checkout is its own root", async () => {
+  const {path} = workshop.repository("apart", {a: "a"}, `--separate-git-dir=${workshop.folder}/data`);
+  expect(await identifyCheckout(path)).toMatchObject({rootPath: path, group: join(workshop.folder, "data")});
+});
+
+test("folders without a repository, without Git's consent, and without being there", async () => {
+  const plain = join(workshop.folder, "plain");
+  mkdirSync(plain);
+  const alone = {
+    path: plain,
+    rootPath: plain,
+    group: plain,
+    branch: null,
+    remote: "none",
+    tobbleProject: null,
+  };
+  expect(await identifyCheckout(plain)).toEqual({...alone, available: true, git: false});
+  expect(await identifyCheckout(join(plain, "none/.."))).toMatchObject({path: plain, available: true});
+  expect(await identifyCheckout(join(plain, "none"))).toMatchObject({
+    path: join(plain, "none"),
+    available: false,
+  });
+  writeTestFiles(plain, {file: ""});
+  expect(await identifyCheckout(join(plain, "file"))).toMatchObject({available: false});
+
+  const {path} = workshop.repository("foreign", {"src/a.txt": "a"});
+  if (process.getuid?.() === 0) {
+    chownSync(path, 4_242, 4_242);
+    chownSync(join(path, ".git"), 4_242, 4_242);
+    expect(await identifyCheckout(join(path, "src"))).toMatchObject({
+      git: true,
+      branch: null,
+      group: join(path, "src"),
+    });
+  }
+  vi.stubEnv("PATH", plain);
+  expect(await identifyCheckout(path)).toMatchObject({available: true, git: true, branch: null, group: path});
+});
+
+test("the last origin, every push address and the last connected project count", async () => {
+  const {git, path} = workshop.repository("engine", {a: "a"});
+  const found = async () => {
+    const {remote, tobbleProject} = await identifyCheckout(path);
+    return [remote, tobbleProject];
+  };
+  expect(await found()).toEqual(["none", null]);
+  git("config", "--add", "remote.origin.url", "https://example.com/a/b");
+  git("config", "--add", "remote.origin.url", "git@github.com:ada/engine.git");
+  git("config", "--add", "tobble.project", "first");
+  git("config", "--add", "tobble.project", "room-2");
+  expect(await found()).toEqual(["github", "room-2"]);
+  git("config", "--add", "remote.origin.pushurl", "https://example.com/a/b");
+  git("config", "--add", "tobble.project", "-room");
+  expect(await found()).toEqual(["other", null]);
+});
+
+test("nothing that a repository or the environment configures runs or redirects Git", async () => {
+  const {git, path} = workshop.repository("hostile", {a: "a"});
+  const other = workshop.repository("other", {a: "a"});
+  const trap = join(workshop.folder, "trap");
+  const sprung = join(workshop.folder, "sprung");
+  writeTestFiles(workshop.folder, {trap: {executable: `#!/bin/sh\necho "$0 $@" >> "${sprung}"\n`}});
+  writeTestFiles(path, {"hooks/post-index-change": {executable: `#!/bin/sh\ntouch "${sprung}"\n`}});
+  for (const key of ["core.fsmonitor", "core.pager", "pager.config", "core.editor", "core.sshCommand"])
+    git("config", key, trap);
+  git("config", "core.hooksPath", join(path, "hooks"));
+  git("config", "credential.helper", `!${trap}`);
+  git("config", "alias.rev-parse", `!${trap}`);
+  vi.stubEnv("GIT_DIR", join(other.path, ".git"));
+  vi.stubEnv("Git_Index_File", trap);
+  vi.stubEnv("GIT_PAGER", trap);
+  vi.stubEnv("GIT_TRACE", sprung);
+  expect(await identifyCheckout(path)).toMatchObject({group: join(path, ".git"), branch: "main"});
+  expect(existsSync(sprung)).toBe(false);
+});
+
+test("folders of tools and accounts are private, but not the worktrees that agents put there", async () => {
+  const {git, path} = workshop.repository("home/engine", {a: "a"});
+  const {home} = workshop;
+  const worktree = (name: string) => {
+    mkdirSync(dirname(join(home, name)), {recursive: true});
+    git("worktree", "add", "--quiet", "--detach", join(home, name));
+  };
+  for (const name of [
+    ".codex/worktrees/1/engine",
+    ".Claude/worktrees/2",
+    ".codex/other/3",
+    ".ssh/worktrees/4",
+  ])
+    worktree(name);
+  workshop.repository("home/.claude/worktrees/own", {a: "a"});
+  mkdirSync(join(home, "work/.config/tool"), {recursive: true});
+
+  const isPrivate = async (folder: string) =>
+    (await sensitiveRootReason(await identifyCheckout(folder))) ===
+    "This folder contains private tool or account settings. Choose a source project folder instead.";
+  expect(await isPrivate(path)).toBe(false);
+  expect(await isPrivate(join(home, ".codex/worktrees/1/engine"))).toBe(false);
+  expect(await isPrivate(join(home, ".Claude/worktrees/2"))).toBe(false);
+  for (const name of [
+    ".codex",
+    ".codex/worktrees",
+    ".codex/other/3",
+    ".ssh/worktrees/4",
+    ".claude/worktrees/own",
+  ])
+    expect(await isPrivate(join(home, name))).toBe(true);
+  for (const name of ["work/.config/tool", ".SSH/none", "engine/.git"])
+    expect(await isPrivate(join(home, name))).toBe(true);
+});

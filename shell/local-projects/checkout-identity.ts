@@ -1,0 +1,152 @@
+import {lstat, realpath, stat} from "node:fs/promises";
+import {devNull} from "node:os";
+import {basename, dirname, join, parse, resolve, sep} from "node:path";
+import {validAbsolute} from "../../shared/files/plain-files.ts";
+import {hasGitMarker} from "../git/git-marker.ts";
+import {userEnvironment} from "../git/sealed-git.ts";
+import {PROJECT_ID, type RemoteKind, remoteKind} from "../tobble/github-remote.ts";
+import {runBriefly} from "./brief-run.ts";
+import {SENSITIVE_DIRECTORIES} from "./folder-rules.ts";
+
+export interface CheckoutIdentity {
+  /** The canonical folder; the path as it was given for a folder that is not there. */
+  readonly path: string;
+  readonly rootPath: string;
+  /** The same for all checkouts of one repository. */
+  readonly group: string;
+  readonly available: boolean;
+  readonly branch: string | null;
+  readonly git: boolean;
+  readonly remote: RemoteKind;
+  readonly tobbleProject: string | null;
+  /** The top level and the common Git folder, where Git could tell. */
+  readonly gitRoot?: string;
+  readonly gitCommon?: string;
+}
+
+const GIT_TIMEOUT_MS = 1_500;
+const PRIVATE_FOLDER =
+  "This folder contains private tool or account settings. Choose a source project folder instead.";
+
+/**
+ * Asks Git about a folder that the user is only looking at. The user's configuration counts, but nothing that a
+ * repository configures runs, waits for an answer or writes.
+ */
+export function runGit(args: readonly string[], maxBytes: number): Promise<string> {
+  const settings = ["core.fsmonitor=false", "core.untrackedCache=false", `core.hooksPath=${devNull}`];
+  return runBriefly("git", ["--no-pager", ...settings.flatMap(setting => ["-c", setting]), ...args], {
+    timeoutMs: GIT_TIMEOUT_MS,
+    maxBytes,
+    env: {...userEnvironment(), GIT_TERMINAL_PROMPT: "0", GIT_OPTIONAL_LOCKS: "0"},
+  });
+}
+
+/** What a folder is, by its place and by Git. Never fails: what cannot be found out is left out. */
+export async function identifyCheckout(folder: string): Promise<CheckoutIdentity> {
+  const given = resolve(folder);
+  const path = await canonicalFolder(given);
+  if (path === undefined) return missingCheckout(given);
+  const repository = await readRepository(path);
+  if (repository === undefined)
+    return {...withoutRepository(path), available: true, git: await hasGitMarker(path)};
+  const {gitRoot, gitCommon} = repository;
+  const branch = await readBranch(gitRoot);
+  return {
+    path,
+    rootPath: basename(gitCommon) === ".git" ? dirname(gitCommon) : gitRoot,
+    group: gitCommon,
+    available: true,
+    branch,
+    git: true,
+    gitRoot,
+    gitCommon,
+    ...(await readRemote(gitRoot)),
+  };
+}
+
+/** What is known of a folder that is not there, or that cannot be looked at. */
+export function missingCheckout(folder: string): CheckoutIdentity {
+  return {...withoutRepository(folder), available: false, git: false};
+}
+
+function withoutRepository(path: string) {
+  return {path, rootPath: path, group: path, branch: null, remote: "none", tobbleProject: null} as const;
+}
+
+/** The folder with every link resolved, or nothing when there is none. */
+export async function canonicalFolder(folder: string): Promise<string | undefined> {
+  try {
+    const path = await realpath(folder);
+    return (await stat(path)).isDirectory() ? path : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+async function readRepository(
+  folder: string,
+): Promise<{readonly gitRoot: string; readonly gitCommon: string} | undefined> {
+  const query = ["rev-parse", "--path-format=absolute", "--show-toplevel", "--git-common-dir"];
+  try {
+    const [root, common] = (await runGit(["-C", folder, ...query], 16_384)).trim().split("\n");
+    if (!validAbsolute(root) || !validAbsolute(common)) return undefined;
+    return {gitRoot: await realpath(root), gitCommon: await realpath(common)};
+  } catch {
+    return undefined;
+  }
+}
+
+/** The short name of the current branch; none on a detached HEAD. */
+async function readBranch(gitRoot: string): Promise<string | null> {
+  const output = runGit(["-C", gitRoot, "symbolic-ref", "--quiet", "--short", "HEAD"], 4_096);
+  return (await output.catch(() => "")).trim() || null;
+}
+
+/** Where a repository's commits go, and the project that it is connected to. */
+export async function readRemote(
+  gitRoot: string,
+): Promise<Pick<CheckoutIdentity, "remote" | "tobbleProject">> {
+  const keys = "^(remote\\.origin\\.(url|pushurl)|tobble\\.project)$";
+  const output = runGit(["-C", gitRoot, "config", "--get-regexp", keys], 65_536);
+  // Git fails when none of the keys is set.
+  const lines = (await output.catch(() => "")).split("\n");
+  const valuesOf = (key: string) =>
+    lines.filter(line => line.startsWith(`${key} `)).map(line => line.slice(key.length + 1));
+  const project = valuesOf("tobble.project").at(-1);
+  return {
+    remote: remoteKind(valuesOf("remote.origin.url").at(-1), valuesOf("remote.origin.pushurl")),
+    tobbleProject: project !== undefined && PROJECT_ID.test(project) ? project : null,
+  };
+}
+
+/** Why a folder is never offered: it lies among the settings of a tool or an account. */
+export async function sensitiveRootReason(identity: CheckoutIdentity): Promise<string | null> {
+  let folder = parse(identity.path).root;
+  const parts = identity.path.slice(folder.length).split(sep);
+  for (const [index, part] of parts.entries()) {
+    folder = join(folder, part);
+    if (!SENSITIVE_DIRECTORIES.has(part.toLowerCase())) continue;
+    const isWorktree =
+      /^\.(?:claude|codex)$/i.test(part) &&
+      parts[index + 1]?.toLowerCase() === "worktrees" &&
+      (await isForeignWorktree(identity, folder));
+    if (!isWorktree) return PRIVATE_FOLDER;
+  }
+  return null;
+}
+
+/** Agents put linked worktrees of the user's own repositories into their tool's folder. */
+async function isForeignWorktree(
+  {gitRoot, gitCommon}: CheckoutIdentity,
+  toolFolder: string,
+): Promise<boolean> {
+  if (gitRoot === undefined || gitCommon === undefined) return false;
+  if (!gitRoot.startsWith(join(toolFolder, "worktrees") + sep) || gitCommon.startsWith(toolFolder + sep))
+    return false;
+  try {
+    // A linked worktree has a file in the place of the Git folder.
+    return (await lstat(join(gitRoot, ".git"))).isFile();
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,89 @@
+import {lstatSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync} from "node:fs";
+import {tmpdir} from "node:os";
+import {dirname, join} from "node:path";
+import {afterEach, beforeEach, expect, test} from "vitest";
+import {CHOSEN_FOLDERS_BYTES, createChosenFolders} from "./chosen-folders.ts";
+
+let file: string;
+beforeEach(() => {
+  file = join(mkdtempSync(join(tmpdir(), "lumora-chosen-")), "data/chosen.json");
+});
+afterEach(() => rmSync(dirname(dirname(file)), {recursive: true, force: true}));
+
+const reload = async () => {
+  const chosen = createChosenFolders(file);
+  await chosen.loadChosen();
+  return chosen;
+};
+
+test("choices last, in their order, in a file for this user alone", async () => {
+  const {folders, saveChosen} = await reload();
+  folders.add("/b");
+  const first = saveChosen();
+  folders.add("/ä");
+  await Promise.all([first, saveChosen()]);
+  expect(readFileSync(file, "utf8")).toBe('{"version":1,"folders":["/b","/ä"]}\n');
+  expect(lstatSync(file).mode & 0o777).toBe(0o600);
+  expect(lstatSync(dirname(file)).mode & 0o777).toBe(0o700);
+  expect([...(await reload()).folders]).toEqual(["/b", "/ä"]);
+});
+
+test("only paths that can be used are taken from the file, the newest 200", async () => {
+  await (await reload()).saveChosen();
+  const paths = Array.from({length: 250}, (_, index) => `/${index}`);
+  writeFileSync(file, JSON.stringify({version: 1, folders: paths}));
+  expect([...(await reload()).folders]).toEqual(paths.slice(50));
+  writeFileSync(
+    file,
+    JSON.stringify({version: 1, folders: ["a", `/${"a".repeat(4096)}`, "/a\n", 7, "/a", "/a"]}),
+  );
+  expect([...(await reload()).folders]).toEqual(["/a"]);
+  for (const content of [
+    JSON.stringify({version: 2, folders: ["/a"]}),
+    '{"version":1,"folders":"/a"}',
+    "{",
+  ]) {
+    writeFileSync(file, content);
+    expect((await reload()).folders.size).toBe(0);
+  }
+});
+
+test("the oldest choices go when there are too many, or too long ones", async () => {
+  const {folders, saveChosen} = await reload();
+  for (let index = 0; index < 201; index++) folders.add(`/${index}`);
+  await saveChosen();
+  expect([...folders].slice(0, 1)).toEqual(["/1"]);
+  for (let index = 0; index < 100; index++) folders.add(`/${index}/${"é".repeat(2000)}`);
+  await saveChosen();
+  const written = readFileSync(file);
+  expect(written.length).toBeLessThanOrEqual(CHOSEN_FOLDERS_BYTES);
+  expect(written.length).toBeGreaterThan(CHOSEN_FOLDERS_BYTES - 5000);
+  expect([...(await reload()).folders]).toEqual([...folders]);
+});
+
+test("a link is not read, and the next choice takes its place; nothing is left beside the file", async () => {
+  await (await reload()).saveChosen();
+  const target = join(dirname(file), "target");
+  writeFileSync(target, '{"version":1,"folders":["/a"]}');
+  rmSync(file);
+  symlinkSync(target, file);
+  writeFileSync(`${file}.${process.pid}.tmp`, "left over");
+  const {folders, saveChosen} = await reload();
+  expect(folders.size).toBe(0);
+  folders.add("/b");
+  await saveChosen();
+  expect(lstatSync(file).isFile()).toBe(true);
+  expect(readdirSync(dirname(file)).sort()).toEqual(["chosen.json", "target"]);
+});
+
+test("a choice that cannot be kept still counts, and so does the next one", async () => {
+  const {folders, saveChosen} = createChosenFolders(join(tmpdir(), "x".repeat(300)));
+  folders.add("/a");
+  await saveChosen();
+  await saveChosen();
+  expect([...folders]).toEqual(["/a"]);
+  const unkept = createChosenFolders("relative.json");
+  unkept.folders.add("/a");
+  await unkept.saveChosen();
+  expect([...unkept.folders]).toEqual(["/a"]);
+});

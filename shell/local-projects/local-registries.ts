@@ -1,0 +1,47 @@
+import type {ProjectSource} from "../../shared/bridge/local-projects.ts";
+import {validAbsolute} from "../../shared/files/plain-files.ts";
+import {fieldOf} from "../../shared/service/fields.ts";
+
+/** A folder that somebody worked in, as a tool's list or the user's choice names it. */
+export interface RegistryCandidate {
+  readonly path: string;
+  readonly source: ProjectSource;
+  /** Milliseconds since the epoch. */
+  readonly lastUsedAt: number | null;
+}
+
+export interface RegistryCandidates {
+  readonly candidates: readonly RegistryCandidate[];
+  /** Whether the list has a form that this program knows. */
+  readonly supported: boolean;
+}
+
+/** The folders in the list that Codex keeps: its projects first, then the roots of its older form. */
+export function codexCandidates(data: unknown): RegistryCandidates {
+  const projects = fieldOf(data, "local-projects");
+  const savedRoots = fieldOf(data, "electron-saved-workspace-roots");
+  const candidates: RegistryCandidate[] = [];
+  const add = (paths: unknown, updatedAt?: unknown) => {
+    if (!Array.isArray(paths)) return;
+    const lastUsedAt = typeof updatedAt === "number" && Number.isFinite(updatedAt) ? updatedAt : null;
+    for (const path of paths) if (validAbsolute(path)) candidates.push({path, source: "codex", lastUsedAt});
+  };
+  const hasProjects = typeof projects === "object" && projects !== null;
+  if (hasProjects)
+    for (const project of Object.values(projects))
+      add(fieldOf(project, "rootPaths"), fieldOf(project, "updatedAt"));
+  add(savedRoots);
+  return {candidates, supported: hasProjects || Array.isArray(savedRoots)};
+}
+
+/** The folders in the list that Claude Code keeps: the names of its projects. */
+export function claudeCandidates(data: unknown): RegistryCandidates {
+  const projects = fieldOf(data, "projects");
+  if (typeof projects !== "object" || projects === null || Array.isArray(projects))
+    return {candidates: [], supported: false};
+  const paths = Object.keys(projects).filter(validAbsolute);
+  return {
+    candidates: paths.map(path => ({path, source: "claude-code", lastUsedAt: null})),
+    supported: true,
+  };
+}

@@ -1,0 +1,104 @@
+import {randomUUID} from "node:crypto";
+import {basename} from "node:path";
+import type {
+  DiscoveredCheckout,
+  DiscoveredProject,
+  ProjectSource,
+} from "../../shared/bridge/local-projects.ts";
+import type {CheckoutRecord} from "../app/desktop-services.ts";
+import type {CheckoutIdentity} from "./checkout-identity.ts";
+import type {RegistryCandidate} from "./local-registries.ts";
+
+interface ListedCheckout extends Omit<DiscoveredCheckout, "sources" | "lastUsedAt"> {
+  readonly sources: ProjectSource[];
+  lastUsedAt: number | null;
+}
+
+interface ListedProject extends Omit<DiscoveredProject, "sources" | "checkouts"> {
+  readonly sources: ProjectSource[];
+  readonly checkouts: ListedCheckout[];
+}
+
+/** A folder that was looked at, and why it is not offered. */
+export interface FoundFolder {
+  readonly identity: CheckoutIdentity;
+  readonly privateReason: string | null;
+}
+
+export interface ProjectCatalogue {
+  /** Begins a new list. Folders that it names again keep their checkout ids. */
+  clear(): void;
+  /** Lists a folder under its repository and answers that project. */
+  add(folder: FoundFolder, candidate: Omit<RegistryCandidate, "path">): DiscoveredProject;
+  checkout(id: string): CheckoutRecord | undefined;
+  /** Forgets the ids of folders that the list no longer names. */
+  forgetUnlisted(): void;
+  /** The projects, the last used first. */
+  projects(): readonly DiscoveredProject[];
+}
+
+export function createProjectCatalogue(): ProjectCatalogue {
+  const projects = new Map<string, ListedProject>();
+  const checkouts = new Map<string, CheckoutRecord>();
+  /** From path to checkout id. */
+  const ids = new Map<string, string>();
+
+  const projectOf = ({group, rootPath}: CheckoutIdentity): ListedProject => {
+    const known = projects.get(group);
+    if (known) return known;
+    const project = {
+      id: randomUUID(),
+      name: basename(rootPath) || rootPath,
+      rootPath,
+      sources: [],
+      checkouts: [],
+    };
+    projects.set(group, project);
+    return project;
+  };
+
+  const checkoutOf = (project: ListedProject, {identity, privateReason}: FoundFolder): ListedCheckout => {
+    const {path, branch, available, remote, tobbleProject, git} = identity;
+    const known = project.checkouts.find(checkout => checkout.path === path);
+    if (known) return known;
+    const id = ids.get(path) ?? randomUUID();
+    ids.set(path, id);
+    const checkout: ListedCheckout = {
+      id,
+      path,
+      branch,
+      available: available && privateReason === null,
+      ...(privateReason === null ? {} : {unavailableReason: privateReason}),
+      sources: [],
+      lastUsedAt: null,
+      remote,
+      tobbleProject,
+    };
+    project.checkouts.push(checkout);
+    checkouts.set(id, {checkout, name: project.name, git});
+    return checkout;
+  };
+
+  return {
+    clear() {
+      projects.clear();
+      checkouts.clear();
+    },
+    add(folder, {source, lastUsedAt}) {
+      const project = projectOf(folder.identity);
+      const checkout = checkoutOf(project, folder);
+      for (const {sources} of [project, checkout]) if (!sources.includes(source)) sources.push(source);
+      if (lastUsedAt) checkout.lastUsedAt = Math.max(checkout.lastUsedAt ?? 0, lastUsedAt);
+      return project;
+    },
+    checkout: id => checkouts.get(id),
+    forgetUnlisted() {
+      for (const [path, id] of ids) if (!checkouts.has(id)) ids.delete(path);
+    },
+    projects() {
+      const lastUse = ({checkouts}: ListedProject) =>
+        Math.max(...checkouts.map(({lastUsedAt}) => lastUsedAt ?? 0));
+      return [...projects.values()].sort((a, b) => lastUse(b) - lastUse(a) || a.name.localeCompare(b.name));
+    },
+  };
+}

@@ -1,0 +1,151 @@
+import {mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync} from "node:fs";
+import {tmpdir} from "node:os";
+import {join} from "node:path";
+import {afterEach, beforeEach, expect, test, vi} from "vitest";
+import type {RequestChannel} from "../../shared/bridge/contract.ts";
+import type {ProjectCopyOptions} from "../app/desktop-services.ts";
+import {createFakeBridge} from "../bridge/fake-bridge.ts";
+import {FakePage} from "../windows/fake-windows.ts";
+import {type RegistrationOptions, registerProjectDiscovery} from "./project-discovery-channels.ts";
+
+let home: string;
+beforeEach(() => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), "lumora-channels-")));
+  mkdirSync(join(home, "notes"));
+});
+afterEach(() => rmSync(home, {recursive: true, force: true}));
+
+function setUp(options: Partial<RegistrationOptions> = {}) {
+  const bridge = createFakeBridge();
+  const showOpenDialog = vi.fn(async () => ({canceled: false, filePaths: [join(home, "notes")]}));
+  const showItemInFolder = vi.fn();
+  const page = new FakePage();
+  const discovery = registerProjectDiscovery({
+    handlers: bridge.handlers,
+    trusted: event => Object.is(event.sender, page),
+    dialog: {showOpenDialog},
+    shell: {showItemInFolder},
+    getWindow: () => null,
+    homeDirectory: home,
+    codexHome: join(home, ".codex"),
+    ...options,
+  });
+  const ask = (channel: RequestChannel, ...args: unknown[]) => bridge.ask(page, channel, args);
+  return {bridge, discovery, ask, showOpenDialog, showItemInFolder};
+}
+
+test("a folder is chosen in the system's dialog and shown in its file manager", async () => {
+  const {ask, discovery, showOpenDialog, showItemInFolder} = setUp();
+  expect(await ask("kivo:projects:choose")).toMatchObject({name: "notes", sources: ["folder"]});
+  expect(showOpenDialog).toHaveBeenCalledWith({
+    title: "Choose a project folder",
+    properties: ["openDirectory"],
+  });
+  const {projects} = await discovery.discover();
+  await ask("kivo:projects:reveal", projects[0]?.checkouts[0]?.id);
+  expect(showItemInFolder).toHaveBeenCalledWith(join(home, "notes"));
+  await expect(ask("kivo:projects:reveal", "none")).rejects.toThrow(
+    "Choose a project from the local project list.",
+  );
+
+  for (const answer of [
+    {canceled: true, filePaths: [home]},
+    {canceled: false, filePaths: []},
+  ]) {
+    showOpenDialog.mockResolvedValueOnce(answer);
+    expect(await ask("kivo:projects:choose")).toBe(null);
+  }
+});
+
+const CHANNELS = [
+  "discover",
+  "choose",
+  "preview",
+  "read",
+  "preview-git",
+  "export-git",
+  "reveal",
+  "export-full",
+  "upload-resume",
+  "upload-cancel",
+  "upload-status",
+  "upload-ack",
+  "uploads-busy",
+  "transcript-hints",
+] as const;
+
+test("other pages get no answer on any channel", async () => {
+  const {bridge} = setUp();
+  for (const name of CHANNELS)
+    await expect(bridge.ask(new FakePage(), `kivo:projects:${name}`)).rejects.toThrow("Untrusted window");
+});
+
+test("while projects cannot be copied or reviewed, the channels say so", async () => {
+  mkdirSync(join(home, ".codex"));
+  writeFileSync(join(home, ".codex/session_index.jsonl"), '{"id":"a","thread_name":"Name"}');
+  const {ask, discovery} = setUp();
+  const error = {
+    code: "SERVER_UNSUPPORTED",
+    message: "Lumora's server can't store complete projects yet. Try again after the next update.",
+    retryable: false,
+  };
+  for (const name of ["export-full", "upload-resume", "upload-cancel"] as const)
+    expect(await ask(`kivo:projects:${name}`, "id")).toEqual({ok: false, error});
+  expect(await ask("kivo:projects:upload-status")).toEqual([]);
+  expect(await ask("kivo:projects:upload-ack", "id")).toBe(undefined);
+  expect(await ask("kivo:projects:uploads-busy")).toBe(false);
+  expect(await ask("kivo:projects:transcript-hints")).toEqual({
+    ledger: "absent",
+    mirrors: [],
+    codexTitles: {a: "Name"},
+  });
+  expect(discovery.fullImport).toBe(null);
+
+  const {checkouts} = await discovery.chooseFolder(join(home, "notes"));
+  const refusal =
+    "This repository could not be reviewed safely. Refresh the review or choose another folder.";
+  expect(await ask("kivo:projects:preview", checkouts[0]?.id)).toMatchObject({
+    complete: false,
+    notice: refusal,
+  });
+  await expect(ask("kivo:projects:preview-git", checkouts[0]?.id)).rejects.toThrow(refusal);
+});
+
+test("the copy service gets the catalogue, the shell's options and each request's whole argument list", async () => {
+  const failure = {ok: false, error: {code: "BUSY", message: "", retryable: false}} as const;
+  const copies = {
+    exportFull: vi.fn(async () => failure),
+    resume: vi.fn(async () => failure),
+    cancel: vi.fn(async () => failure),
+    list: vi.fn(async () => []),
+    acknowledge: vi.fn(async () => {}),
+    transcriptHints: vi.fn(async () => ({ledger: "read", mirrors: [], codexTitles: {}}) as const),
+    busy: () => true,
+    shutdown: () => {},
+  };
+  const fullImport: ProjectCopyOptions = {
+    serviceUrl: "https://service.example",
+    getOwner: () => "token",
+    directory: join(home, "uploads"),
+    appVersion: "1.0.0",
+    broadcast: () => {},
+    keepAwake: {start: () => 1, stop: () => {}},
+  };
+  const createProjectImportService = vi.fn(() => copies);
+  const {ask, discovery} = setUp({fullImport, createProjectImportService});
+  expect(discovery.fullImport).toBe(copies);
+  expect(createProjectImportService).toHaveBeenCalledWith(
+    expect.objectContaining({...fullImport, homeDirectory: home, codexHome: join(home, ".codex")}),
+  );
+  for (const [name, operation] of [
+    ["export-full", copies.exportFull],
+    ["upload-resume", copies.resume],
+    ["upload-cancel", copies.cancel],
+    ["upload-ack", copies.acknowledge],
+  ] as const) {
+    await ask(`kivo:projects:${name}`, "id", 7);
+    expect(operation).toHaveBeenCalledWith(["id", 7]);
+  }
+  expect(await ask("kivo:projects:uploads-busy")).toBe(true);
+  expect(await ask("kivo:projects:transcript-hints")).toMatchObject({ledger: "read"});
+});

@@ -1,0 +1,102 @@
+import type {
+  FullImportResult,
+  FullImportSummary,
+  UploadCancelOutcome,
+} from "../../shared/bridge/project-copies.ts";
+import type {TranscriptHints} from "../../shared/bridge/transcripts.ts";
+import type {ProjectCopyOptions, ProjectDiscoveryOptions} from "../app/desktop-services.ts";
+import {onlyTrusted} from "../bridge/sender-check.ts";
+import {importError} from "../project-upload/import-errors.ts";
+import {readTranscriptHints} from "../transcripts/transcript-hints.ts";
+import {createProjectDiscovery, type DiscoveryOptions, type DiscoveryService} from "./project-discovery.ts";
+
+/** Copies whole projects to the service. Operations take a request's whole argument list, and never fail. */
+export interface ProjectImportService {
+  exportFull(args: readonly unknown[]): Promise<FullImportResult>;
+  resume(args: readonly unknown[]): Promise<FullImportResult>;
+  cancel(args: readonly unknown[]): Promise<UploadCancelOutcome>;
+  list(): Promise<readonly FullImportSummary[]>;
+  acknowledge(args: readonly unknown[]): Promise<void>;
+  transcriptHints(): Promise<TranscriptHints>;
+  /** Whether a copy runs in this process. */
+  busy(): boolean;
+  /** Pauses what runs, for good. */
+  shutdown(): void;
+}
+
+export interface ProjectImportServiceOptions extends ProjectCopyOptions {
+  readonly discovery: Pick<DiscoveryService, "getCheckout">;
+  readonly codexHome?: string;
+  readonly homeDirectory?: string;
+}
+
+export interface RegistrationOptions
+  extends DiscoveryOptions,
+    Omit<ProjectDiscoveryOptions, "chosenFoldersFile" | "fullImport"> {
+  /** With both of these, projects can be copied whole. */
+  readonly fullImport?: ProjectCopyOptions;
+  readonly createProjectImportService?: (options: ProjectImportServiceOptions) => ProjectImportService;
+}
+
+/** Creates the catalogue of local projects and answers the pages' requests about them. */
+export function registerProjectDiscovery({
+  handlers,
+  trusted,
+  dialog,
+  shell,
+  getWindow,
+  fullImport: copyOptions,
+  createProjectImportService,
+  ...options
+}: RegistrationOptions): DiscoveryService & {readonly fullImport: ProjectImportService | null} {
+  const {codexHome, homeDirectory} = options;
+  const discovery = createProjectDiscovery(options);
+  const fullImport =
+    copyOptions && createProjectImportService
+      ? createProjectImportService({discovery, codexHome, homeDirectory, ...copyOptions})
+      : null;
+  const copies = fullImport ?? noCopies(() => readTranscriptHints({codexHome, homeDirectory}));
+  const {handle} = onlyTrusted(handlers, trusted);
+
+  handle("kivo:projects:discover", () => discovery.discover());
+  handle("kivo:projects:choose", async ({sender}) => {
+    const question = {title: "Choose a project folder", properties: ["openDirectory" as const]};
+    const window = getWindow(sender);
+    const {canceled, filePaths} = await (window
+      ? dialog.showOpenDialog(window, question)
+      : dialog.showOpenDialog(question));
+    const [folder] = filePaths;
+    return canceled || folder === undefined ? null : await discovery.chooseFolder(folder);
+  });
+  handle("kivo:projects:preview", (_event, checkoutId) => discovery.preview(checkoutId));
+  handle("kivo:projects:read", (_event, previewId, paths) => discovery.readSelection(previewId, paths));
+  handle("kivo:projects:preview-git", (_event, checkoutId) => discovery.previewGit(checkoutId));
+  handle("kivo:projects:export-git", (_event, reviewId, paths) => discovery.exportGit(reviewId, paths));
+  handle("kivo:projects:reveal", async (_event, checkoutId) => {
+    const {checkout} = await discovery.getCheckout(checkoutId);
+    shell.showItemInFolder(checkout.path);
+  });
+
+  handle("kivo:projects:export-full", (_event, ...args) => copies.exportFull(args));
+  handle("kivo:projects:upload-resume", (_event, ...args) => copies.resume(args));
+  handle("kivo:projects:upload-cancel", (_event, ...args) => copies.cancel(args));
+  handle("kivo:projects:upload-status", () => copies.list());
+  handle("kivo:projects:upload-ack", (_event, ...args) => copies.acknowledge(args));
+  handle("kivo:projects:uploads-busy", () => copies.busy());
+  handle("kivo:projects:transcript-hints", () => copies.transcriptHints());
+  return {...discovery, fullImport};
+}
+
+/** What pages hear while projects cannot be copied whole. */
+function noCopies(transcriptHints: () => Promise<TranscriptHints>): Omit<ProjectImportService, "shutdown"> {
+  const refuse = async () => ({ok: false, error: importError("SERVER_UNSUPPORTED")}) as const;
+  return {
+    exportFull: refuse,
+    resume: refuse,
+    cancel: refuse,
+    list: async () => [],
+    acknowledge: async () => {},
+    busy: () => false,
+    transcriptHints,
+  };
+}

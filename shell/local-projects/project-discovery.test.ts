@@ -1,0 +1,212 @@
+import {mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync} from "node:fs";
+import {join} from "node:path";
+import {afterEach, beforeEach, expect, test} from "vitest";
+import {createGitWorkshop, type GitWorkshop} from "../git/test-repositories.ts";
+import type {DiskCheck} from "./disk-check.ts";
+import {createProjectDiscovery, type DiscoveryOptions} from "./project-discovery.ts";
+
+let workshop: GitWorkshop;
+let chosenFoldersFile: string;
+beforeEach(() => {
+  workshop = createGitWorkshop();
+  chosenFoldersFile = join(workshop.folder, "data/chosen.json");
+});
+afterEach(() => workshop.remove());
+
+const start = (options?: DiscoveryOptions) =>
+  createProjectDiscovery({
+    homeDirectory: workshop.home,
+    codexHome: join(workshop.home, ".codex"),
+    chosenFoldersFile,
+    ...options,
+  });
+
+function makeFolder(name: string): string {
+  const path = join(workshop.folder, name);
+  mkdirSync(path, {recursive: true});
+  return path;
+}
+
+/** Lists folders as Codex does, each with the time of its last use. */
+function listInCodex(...projects: readonly (readonly [path: string, updatedAt?: number])[]): void {
+  mkdirSync(join(workshop.home, ".codex"), {recursive: true});
+  const entries = projects.map(([path, updatedAt], index) => [`p${index}`, {rootPaths: [path], updatedAt}]);
+  writeFileSync(
+    join(workshop.home, ".codex/.codex-global-state.json"),
+    JSON.stringify({"local-projects": Object.fromEntries(entries)}),
+  );
+}
+
+function listInClaude(...paths: readonly string[]): void {
+  const projects = Object.fromEntries(paths.map(path => [path, {}]));
+  writeFileSync(join(workshop.home, ".claude.json"), JSON.stringify({projects}));
+}
+
+const MOVED = "This checkout moved or changed. Discover projects again.";
+
+test("both tools' lists and the user's choices come together, by repository and by last use", async () => {
+  const {git, path: engine} = workshop.repository("engine", {"src/a.txt": "a"});
+  const worktree = join(workshop.folder, "engine-fix");
+  git("worktree", "add", "--quiet", "-b", "fix", worktree);
+  const [notes, art, link] = [makeFolder("notes"), makeFolder("art"), join(workshop.folder, "link")];
+  symlinkSync(engine, link);
+  listInCodex([worktree, 2_000], [notes], [engine, 1_000], [worktree, 500]);
+  listInClaude(link, join(engine, "src"), art);
+  const discovery = start();
+  await discovery.chooseFolder(engine);
+
+  const {projects, sources} = await discovery.discover();
+  expect(projects).toMatchObject([
+    {name: "engine", rootPath: engine, sources: ["codex", "claude-code", "folder"]},
+    {name: "art", sources: ["claude-code"]},
+    {name: "notes", sources: ["codex"], checkouts: [{path: notes, lastUsedAt: null}]},
+  ]);
+  const checkouts = new Map(projects[0]?.checkouts.map(checkout => [checkout.path, checkout]));
+  expect([...checkouts.keys()].sort()).toEqual([engine, worktree, join(engine, "src")].sort());
+  expect(checkouts.get(worktree)).toMatchObject({branch: "fix", lastUsedAt: 2_000, sources: ["codex"]});
+  expect(checkouts.get(engine)).toMatchObject({
+    lastUsedAt: 1_000,
+    sources: ["codex", "claude-code", "folder"],
+  });
+  expect(sources.map(({status, message}) => [status, message])).toEqual([
+    ["found", "4 saved paths checked."],
+    ["found", "3 saved paths checked."],
+  ]);
+});
+
+test("a list that is missing, broken or unknown is told apart, and the other one still counts", async () => {
+  const discovery = start();
+  const sources = async () =>
+    (await discovery.discover()).sources.map(({status, message}) => [status, message]);
+  const none = ["not-found", "No local project registry found."];
+  expect(await sources()).toEqual([none, none]);
+  listInCodex([makeFolder("notes")]);
+  const found = ["found", "1 saved path checked."];
+  writeFileSync(join(workshop.home, ".claude.json"), "{");
+  const unreadable = "The local project registry could not be read. Choose a folder instead.";
+  expect(await sources()).toEqual([found, ["unsupported", unreadable]]);
+  writeFileSync(join(workshop.home, ".claude.json"), '{"projects": []}');
+  const unknown = "This project registry format is not supported yet. Choose a folder instead.";
+  expect(await sources()).toEqual([found, ["unsupported", unknown]]);
+});
+
+test("of a long list the first 200 folders are looked at", async () => {
+  const paths = Array.from({length: 250}, (_, index) => join(workshop.folder, `gone-${index}`));
+  listInCodex(...paths.map(path => [path] as const));
+  const {projects, sources} = await start().discover();
+  expect(projects).toHaveLength(200);
+  expect(sources[0]?.message).toBe(
+    "Showing the first 200 saved paths. Choose a folder to open another project.",
+  );
+});
+
+test("a checkout keeps its id while it is listed; projects and forgotten folders get new ones", async () => {
+  const [notes, art] = [makeFolder("notes"), makeFolder("art")];
+  const discovery = start();
+  const idsOf = async () => {
+    const {projects} = await discovery.discover();
+    return new Map(projects.map(({name, id, checkouts}) => [name, {id, checkout: checkouts[0]?.id}]));
+  };
+  listInClaude(notes, art);
+  const first = await idsOf();
+  listInClaude(notes);
+  const second = await idsOf();
+  listInClaude(notes, art);
+  const third = await idsOf();
+  expect(third.get("notes")?.checkout).toBe(first.get("notes")?.checkout);
+  expect(second.get("notes")?.id).not.toBe(first.get("notes")?.id);
+  expect(third.get("art")?.checkout).not.toBe(first.get("art")?.checkout);
+});
+
+test("a checkout id opens its folder only while that is in its place", async () => {
+  const [notes, art] = [makeFolder("notes"), makeFolder("art")];
+  const secret = join(workshop.home, ".ssh/keys");
+  mkdirSync(secret, {recursive: true});
+  listInClaude(notes, art, secret, join(workshop.folder, "gone"));
+  const discovery = start();
+  const {projects} = await discovery.discover();
+  const idOf = (name: string) => projects.find(project => project.name === name)?.checkouts[0]?.id;
+
+  expect(await discovery.getCheckout(idOf("notes"))).toMatchObject({
+    checkout: {path: notes},
+    name: "notes",
+    git: false,
+  });
+  const gone = "This checkout is no longer available. Choose its new folder.";
+  await expect(discovery.getCheckout(idOf("gone"))).rejects.toThrow(gone);
+  const isPrivate =
+    "This folder contains private tool or account settings. Choose a source project folder instead.";
+  await expect(discovery.getCheckout(idOf("keys"))).rejects.toThrow(isPrivate);
+  expect(projects.find(({name}) => name === "keys")?.checkouts[0]).toMatchObject({
+    available: false,
+    unavailableReason: isPrivate,
+  });
+  for (const id of [notes, undefined, 7, idOf("notes")?.toUpperCase()])
+    await expect(discovery.getCheckout(id)).rejects.toThrow("Choose a project from the local project list.");
+
+  renameSync(notes, join(workshop.folder, "notes-2"));
+  await expect(discovery.getCheckout(idOf("notes"))).rejects.toThrow(MOVED);
+  symlinkSync(art, notes);
+  await expect(discovery.getCheckout(idOf("notes"))).rejects.toThrow(MOVED);
+});
+
+test("who asks during a look gets an answer from its end, and a second look joins it", async () => {
+  const [notes, art] = [makeFolder("notes"), makeFolder("art")];
+  listInClaude(notes);
+  const discovery = start();
+  const {projects} = await discovery.discover();
+  const id = projects[0]?.checkouts[0]?.id;
+  listInClaude(art);
+  const looking = discovery.discover();
+  const answer = discovery.getCheckout(id);
+  expect(discovery.discover()).toBe(looking);
+  await expect(answer).rejects.toThrow("Choose a project from the local project list.");
+  expect((await looking).projects).toMatchObject([{name: "art"}]);
+});
+
+test("chosen folders last until they are gone; refused ones are never kept", async () => {
+  const [notes, art] = [makeFolder("notes"), makeFolder("art")];
+  const discovery = start();
+  for (const [folder, refusal] of [
+    ["notes", "Invalid folder selection."],
+    [join(notes, "none"), "This folder is no longer available."],
+    [workshop.repository("home/.config/x", {a: "a"}).path, "This folder contains private tool"],
+  ] as const)
+    await expect(discovery.chooseFolder(folder)).rejects.toThrow(refusal);
+  expect(await discovery.chooseFolder(`${notes}/`)).toMatchObject({name: "notes", sources: ["folder"]});
+  await discovery.chooseFolder(art);
+  const kept = () => JSON.parse(readFileSync(chosenFoldersFile, "utf8")).folders;
+  expect(kept()).toEqual([notes, art]);
+
+  rmSync(notes, {recursive: true});
+  const later = start();
+  expect((await later.discover()).projects).toMatchObject([{name: "art", sources: ["folder"]}]);
+  expect(kept()).toEqual([art]);
+});
+
+test("a silent disk holds nobody up, and its chosen folders are not forgotten", async () => {
+  const [notes, away] = [makeFolder("notes"), makeFolder("away")];
+  const silent = new Set<string>();
+  const disks: DiskCheck = {
+    silentFolders: async folders => new Set(folders.filter(folder => silent.has(folder))),
+    isAnswering: async folder => !silent.has(folder),
+  };
+  const discovery = start({disks});
+  await discovery.chooseFolder(away);
+  listInClaude(away, notes);
+  const {projects} = await discovery.discover();
+  const id = projects.find(({name}) => name === "away")?.checkouts[0]?.id;
+
+  silent.add(away);
+  await expect(discovery.getCheckout(id)).rejects.toThrow(MOVED);
+  await expect(discovery.chooseFolder(away)).rejects.toThrow("This folder is no longer available.");
+  expect((await discovery.discover()).projects).toMatchObject([
+    {name: "away", checkouts: [{id, available: false}]},
+    {name: "notes", checkouts: [{available: true}]},
+  ]);
+  silent.clear();
+  listInClaude();
+  expect((await discovery.discover()).projects).toMatchObject([
+    {name: "away", checkouts: [{available: true}]},
+  ]);
+});

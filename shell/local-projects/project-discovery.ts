@@ -1,0 +1,232 @@
+import {homedir} from "node:os";
+import {join, resolve} from "node:path";
+import type {
+  DiscoveredProject,
+  DiscoveryResult,
+  GitSnapshotExport,
+  GitSnapshotPreview,
+  ProjectPreview,
+  ProjectSelection,
+  RegistrySourceStatus,
+} from "../../shared/bridge/local-projects.ts";
+import {validAbsolute} from "../../shared/files/plain-files.ts";
+import type {CheckoutRecord} from "../app/desktop-services.ts";
+import {boundedRead, registry} from "../files/bounded-read.ts";
+import {ReviewError} from "../git/review-errors.ts";
+import {codexFolder} from "../transcripts/tool-folders.ts";
+import {
+  type CheckoutIdentity,
+  canonicalFolder,
+  identifyCheckout,
+  missingCheckout,
+  sensitiveRootReason,
+} from "./checkout-identity.ts";
+import {createChosenFolders} from "./chosen-folders.ts";
+import {createDiskCheck, type DiskCheck} from "./disk-check.ts";
+import {EXCLUDED_DIRECTORIES, privateName, validRelative} from "./folder-rules.ts";
+import {claudeCandidates, codexCandidates, type RegistryCandidate} from "./local-registries.ts";
+import {createProjectCatalogue, type FoundFolder} from "./project-catalogue.ts";
+import {createProjectPreviews, type RepositoryReview} from "./project-preview.ts";
+
+export {LIMITS} from "./project-preview.ts";
+
+const MAX_CANDIDATES = 200;
+const IDENTIFIED_AT_ONCE = 6;
+
+/** The catalogue of local projects, and the one way from a checkout id to a folder. Ids come from pages unchecked. */
+export interface DiscoveryService {
+  /** Looks for projects anew, or joins the look that is under way. */
+  discover(): Promise<DiscoveryResult>;
+  chooseFolder(folder: unknown): Promise<DiscoveredProject>;
+  preview(checkoutId: unknown): Promise<ProjectPreview>;
+  readSelection(previewId: unknown, paths: unknown): Promise<ProjectSelection>;
+  getCheckout(checkoutId: unknown): Promise<CheckoutRecord>;
+  previewGit(checkoutId: unknown): Promise<GitSnapshotPreview>;
+  exportGit(previewId: unknown, paths: unknown): Promise<GitSnapshotExport>;
+}
+
+/** Reviews a checkout as a Git snapshot and exports what was reviewed. */
+export interface GitProjectExport extends Pick<DiscoveryService, "previewGit" | "exportGit"> {
+  /** Drops every review and stops what runs. */
+  clear(): void;
+}
+
+/** What discovery lends to the Git snapshot review. */
+export interface GitProjectExportOptions {
+  readonly getCheckout: DiscoveryService["getCheckout"];
+  readonly boundedRead: typeof boundedRead;
+  readonly validRelative: typeof validRelative;
+  readonly privateName: typeof privateName;
+  readonly excludedDirectories: typeof EXCLUDED_DIRECTORIES;
+}
+
+export interface DiscoveryOptions {
+  readonly homeDirectory?: string;
+  readonly codexHome?: string;
+  readonly codexRegistry?: string;
+  readonly claudeRegistry?: string;
+  /** Keeps the folders that the user chose; without it they last as long as the program. */
+  readonly chosenFoldersFile?: string;
+  /** Bound the walk of a preview. */
+  readonly scanEntries?: number;
+  readonly scanBytes?: number;
+  /** Without a review no checkout can be reviewed: previews say so, and snapshots are refused. */
+  readonly review?: RepositoryReview;
+  readonly createGitProjectExport?: (options: GitProjectExportOptions) => GitProjectExport;
+  readonly disks?: DiskCheck;
+  readonly now?: () => number;
+}
+
+export function createProjectDiscovery({
+  homeDirectory = homedir(),
+  codexHome,
+  codexRegistry = join(codexFolder({codexHome, homeDirectory}), ".codex-global-state.json"),
+  claudeRegistry = join(homeDirectory, ".claude.json"),
+  chosenFoldersFile,
+  scanEntries,
+  scanBytes,
+  review = noReview,
+  createGitProjectExport = () => noGitProjectExport,
+  disks = createDiskCheck(),
+  now = Date.now,
+}: DiscoveryOptions = {}): DiscoveryService {
+  const catalogue = createProjectCatalogue();
+  const {folders: chosen, loadChosen, saveChosen} = createChosenFolders(chosenFoldersFile);
+  const previews = createProjectPreviews({getCheckout, review, scanEntries, scanBytes, now});
+  const snapshots = createGitProjectExport({
+    getCheckout,
+    boundedRead,
+    validRelative,
+    privateName,
+    excludedDirectories: EXCLUDED_DIRECTORIES,
+  });
+  const registries = [
+    {source: "codex", file: codexRegistry, parse: codexCandidates},
+    {source: "claude-code", file: claudeRegistry, parse: claudeCandidates},
+  ] as const;
+  let scanning: Promise<DiscoveryResult> | undefined;
+
+  async function scan(): Promise<DiscoveryResult> {
+    await loadChosen();
+    snapshots.clear();
+    previews.clear();
+    catalogue.clear();
+    const sources: RegistrySourceStatus[] = [];
+    for (const {source, file, parse} of registries) {
+      const read = await registry(file);
+      if ("error" in read) {
+        sources.push({source, status: read.error, message: REGISTRY_ERRORS[read.error]});
+        continue;
+      }
+      const {candidates, supported} = parse(read.data);
+      if (supported) await addCandidates(candidates.slice(0, MAX_CANDIDATES));
+      sources.push(
+        supported
+          ? {source, status: "found", message: checkedMessage(candidates.length)}
+          : {source, status: "unsupported", message: UNSUPPORTED_REGISTRY},
+      );
+    }
+    await addChosenFolders();
+    catalogue.forgetUnlisted();
+    return {projects: catalogue.projects(), sources, scannedAt: now()};
+  }
+
+  async function addCandidates(candidates: readonly RegistryCandidate[]): Promise<void> {
+    const silent = await disks.silentFolders(candidates.map(({path}) => path));
+    for (let index = 0; index < candidates.length; index += IDENTIFIED_AT_ONCE)
+      await Promise.all(
+        candidates.slice(index, index + IDENTIFIED_AT_ONCE).map(async candidate => {
+          catalogue.add(await lookAt(candidate.path, silent), candidate);
+        }),
+      );
+  }
+
+  /** Lists the chosen folders and forgets those that are gone. One on a silent disk may be back later. */
+  async function addChosenFolders(): Promise<void> {
+    const silent = await disks.silentFolders([...chosen]);
+    const gone: string[] = [];
+    for (const folder of [...chosen]) {
+      const found = await lookAt(folder, silent);
+      if (refusalOf(found) === null || silent.has(folder)) catalogue.add(found, CHOSEN);
+      else gone.push(folder);
+    }
+    for (const folder of gone) chosen.delete(folder);
+    if (gone.length > 0) await saveChosen();
+  }
+
+  async function chooseFolder(folder: unknown): Promise<DiscoveredProject> {
+    if (!validAbsolute(folder)) throw new Error("Invalid folder selection.");
+    await loadChosen();
+    const found = await lookAt(folder, new Set((await disks.isAnswering(folder)) ? [] : [folder]));
+    const refusal = refusalOf(found);
+    if (refusal !== null) throw new Error(refusal);
+    if (!chosen.has(found.identity.path)) {
+      chosen.add(found.identity.path);
+      await saveChosen();
+    }
+    return catalogue.add(found, CHOSEN);
+  }
+
+  async function getCheckout(checkoutId: unknown): Promise<CheckoutRecord> {
+    while (scanning) await scanning;
+    const record = typeof checkoutId === "string" ? catalogue.checkout(checkoutId) : undefined;
+    if (!record) throw new Error("Choose a project from the local project list.");
+    const {path, available, unavailableReason} = record.checkout;
+    if (!available)
+      throw new Error(unavailableReason ?? "This checkout is no longer available. Choose its new folder.");
+    if (!(await disks.isAnswering(path)) || (await canonicalFolder(path)) !== path)
+      throw new Error("This checkout moved or changed. Discover projects again.");
+    return record;
+  }
+
+  return {
+    discover() {
+      scanning ??= scan().finally(() => {
+        scanning = undefined;
+      });
+      return scanning;
+    },
+    chooseFolder,
+    preview: previews.preview,
+    readSelection: previews.readSelection,
+    getCheckout,
+    previewGit: snapshots.previewGit,
+    exportGit: snapshots.exportGit,
+  };
+}
+
+const CHOSEN = {source: "folder", lastUsedAt: null} as const;
+
+/** A folder as it is now; one on a silent disk counts as missing and is not touched. */
+async function lookAt(folder: string, silent: ReadonlySet<string>): Promise<FoundFolder> {
+  const identity: CheckoutIdentity = silent.has(folder)
+    ? missingCheckout(resolve(folder))
+    : await identifyCheckout(folder);
+  return {identity, privateReason: await sensitiveRootReason(identity)};
+}
+
+function refusalOf({identity, privateReason}: FoundFolder): string | null {
+  return identity.available ? privateReason : "This folder is no longer available.";
+}
+
+const UNREADABLE_REGISTRY = "The local project registry could not be read. Choose a folder instead.";
+const REGISTRY_ERRORS = {
+  "not-found": "No local project registry found.",
+  unsupported: UNREADABLE_REGISTRY,
+  unavailable: UNREADABLE_REGISTRY,
+} as const;
+const UNSUPPORTED_REGISTRY = "This project registry format is not supported yet. Choose a folder instead.";
+
+function checkedMessage(count: number): string {
+  if (count > MAX_CANDIDATES)
+    return `Showing the first ${MAX_CANDIDATES} saved paths. Choose a folder to open another project.`;
+  return `${count} saved path${count === 1 ? "" : "s"} checked.`;
+}
+
+const refuseReview = () => Promise.reject(new ReviewError("REVIEW_UNAVAILABLE"));
+const noReview: RepositoryReview = {
+  captureRepositorySnapshot: refuseReview,
+  assertRepositorySnapshot: refuseReview,
+  listRepositoryFiles: refuseReview,
+};
+const noGitProjectExport: GitProjectExport = {previewGit: refuseReview, exportGit: refuseReview, clear() {}};

@@ -1,0 +1,189 @@
+import {randomUUID} from "node:crypto";
+import {join} from "node:path";
+import type {
+  ProjectPreview,
+  ProjectSelection,
+  RepositorySnapshot,
+} from "../../shared/bridge/local-projects.ts";
+import {sha256Hex} from "../../shared/bytes/digests.ts";
+import type {CheckoutRecord} from "../app/desktop-services.ts";
+import {boundedRead} from "../files/bounded-read.ts";
+import {ReviewError} from "../git/review-errors.ts";
+import {validRelative} from "./folder-rules.ts";
+import {type PreviewWalk, walkPreview} from "./preview-walk.ts";
+
+/** What may be copied by hand: files of a selection, bytes of each, bytes of all. */
+export const LIMITS = Object.freeze({files: 200, fileBytes: 512 * 1024, totalBytes: 4 * 1024 * 1024});
+
+const SCAN_ENTRIES = 4000;
+const SCAN_BYTES = 64 * 1024 * 1024;
+const WALK_MS = 15_000;
+const LISTING = {timeoutMs: 2_500, maxBuffer: 1024 * 1024};
+const PREVIEWS_KEPT = 10;
+const PREVIEW_LIFETIME_MS = 15 * 60_000;
+
+const SPLIT_INDEX =
+  "This checkout uses a split Git index. Read-only import is not supported for it yet, because Git file listing would update its metadata. Choose a checkout with a standard index; Lumora has not changed this one.";
+const NO_LISTING = "Git could not list this checkout safely. Refresh the preview or choose a smaller folder.";
+const WALK_FAILURES = {
+  "too-large":
+    "This folder is too large to preview completely. Choose a smaller folder before creating a hosted copy.",
+  unreadable: "Some files changed or could not be read. Refresh the preview, or choose a smaller folder.",
+} as const;
+
+/** Tells whether a folder, with its Git state, is still what it was. Nothing is written to it. */
+export interface RepositoryReview {
+  captureRepositorySnapshot(folder: string): Promise<RepositorySnapshot>;
+  /** Refuses when the folder no longer matches the snapshot. */
+  assertRepositorySnapshot(folder: string, expected: RepositorySnapshot): Promise<RepositorySnapshot>;
+  /** Runs `git ls-files` on a copy of the index. */
+  listRepositoryFiles(
+    root: string,
+    args: readonly string[],
+    options: {readonly timeoutMs: number; readonly maxBuffer: number},
+  ): Promise<{readonly stdout: Buffer}>;
+}
+
+interface SavedPreview {
+  readonly result: ProjectPreview;
+  /** From a listed file's path to the SHA-256 of its bytes. */
+  readonly fingerprints: ReadonlyMap<string, string>;
+  readonly createdAt: number;
+}
+
+export interface ProjectPreviewsOptions {
+  readonly getCheckout: (checkoutId: unknown) => Promise<CheckoutRecord>;
+  readonly review: RepositoryReview;
+  readonly scanEntries?: number;
+  readonly scanBytes?: number;
+  readonly now: () => number;
+}
+
+export interface ProjectPreviews {
+  /** Lists the text files of a checkout that may be copied. What goes wrong in the folder becomes the notice. */
+  preview(checkoutId: unknown): Promise<ProjectPreview>;
+  /** The texts of chosen files, as long as nothing changed since their preview. */
+  readSelection(previewId: unknown, paths: unknown): Promise<ProjectSelection>;
+  clear(): void;
+}
+
+/** Why a preview does not show everything. */
+class Incomplete extends Error {}
+
+export function createProjectPreviews({
+  getCheckout,
+  review,
+  scanEntries,
+  scanBytes,
+  now,
+}: ProjectPreviewsOptions): ProjectPreviews {
+  const previews = new Map<string, SavedPreview>();
+  const isFresh = ({createdAt}: SavedPreview) => now() - createdAt < PREVIEW_LIFETIME_MS;
+
+  const trackedFiles = async (root: string): Promise<ReadonlySet<string>> => {
+    try {
+      const args = ["-z", "--cached", "--others", "--exclude-standard", "--", "."];
+      const {stdout} = await review.listRepositoryFiles(root, args, LISTING);
+      return new Set(stdout.toString("utf8").split("\0").filter(Boolean));
+    } catch {
+      throw new Incomplete(NO_LISTING);
+    }
+  };
+
+  const keep = (preview: SavedPreview) => {
+    for (const [id, saved] of previews) if (!isFresh(saved)) previews.delete(id);
+    for (const id of previews.keys()) if (previews.size >= PREVIEWS_KEPT) previews.delete(id);
+    previews.set(preview.result.id, preview);
+  };
+
+  return {
+    async preview(checkoutId) {
+      const {checkout, name, git} = await getCheckout(checkoutId);
+      const root = checkout.path;
+      const deadline = now() + WALK_MS;
+      let repository: RepositorySnapshot | null = null;
+      let walk: PreviewWalk = {files: [], excluded: [], failure: null};
+      let notice: string | null = null;
+      try {
+        repository = await review.captureRepositorySnapshot(root);
+        if (repository.indexMode === "split") throw new Incomplete(SPLIT_INDEX);
+        walk = await walkPreview(root, {
+          tracked: repository.kind === "git" || git ? await trackedFiles(root) : undefined,
+          maxFileBytes: LIMITS.fileBytes,
+          maxEntries: scanEntries || SCAN_ENTRIES,
+          maxBytes: scanBytes || SCAN_BYTES,
+          isLate: () => now() > deadline,
+        });
+        if (walk.failure !== null) throw new Incomplete(WALK_FAILURES[walk.failure]);
+        await review.assertRepositorySnapshot(root, repository);
+      } catch (error) {
+        const isKnown = error instanceof Incomplete || error instanceof ReviewError;
+        notice = (isKnown ? error : new ReviewError("REVIEW_UNAVAILABLE")).message;
+      }
+      const files = walk.files.toSorted((a, b) => a.path.localeCompare(b.path));
+      const result: ProjectPreview = {
+        id: randomUUID(),
+        checkoutId: checkout.id,
+        name,
+        path: root,
+        branch: repository?.branch ?? null,
+        repository,
+        files: files.map(({path, bytes}) => ({path, bytes})),
+        excluded: walk.excluded,
+        complete: notice === null,
+        notice,
+        limits: {...LIMITS},
+      };
+      const fingerprints = new Map(files.map(({path, sha256}) => [path, sha256]));
+      keep({result, fingerprints, createdAt: now()});
+      return result;
+    },
+
+    async readSelection(previewId, paths) {
+      const preview = typeof previewId === "string" ? previews.get(previewId) : undefined;
+      if (!preview || !isFresh(preview)) throw new Error("This preview expired. Preview the project again.");
+      const {checkoutId, name, repository, complete} = preview.result;
+      if (!complete) throw new Error("Preview the complete folder before creating a hosted copy.");
+      if (
+        !Array.isArray(paths) ||
+        paths.length < 1 ||
+        paths.length > LIMITS.files ||
+        new Set(paths).size < paths.length
+      )
+        throw new Error(`Select between 1 and ${LIMITS.files} different text files.`);
+      const {checkout} = await getCheckout(checkoutId);
+      if (!repository) throw new Error("Refresh the repository review before creating a hosted copy.");
+      await review.assertRepositorySnapshot(checkout.path, repository);
+      const texts = await readTexts(checkout.path, paths, preview.fingerprints);
+      await review.assertRepositorySnapshot(checkout.path, repository);
+      return {name, files: Object.fromEntries(texts)};
+    },
+
+    clear: () => previews.clear(),
+  };
+}
+
+async function readTexts(
+  root: string,
+  paths: readonly unknown[],
+  fingerprints: ReadonlyMap<string, string>,
+): Promise<ReadonlyMap<string, string>> {
+  const texts = new Map<string, string>();
+  let totalBytes = 0;
+  for (const path of paths) {
+    const fingerprint = validRelative(path) ? fingerprints.get(path) : undefined;
+    if (!validRelative(path) || fingerprint === undefined)
+      throw new Error("A selected file was not in the preview.");
+    const changed = `File changed since the preview: ${path}. Refresh before creating a hosted copy.`;
+    const bytes = await boundedRead(join(root, path), LIMITS.fileBytes, root).catch((error: unknown) => {
+      // The system's own words for a missing or forbidden file name its absolute path.
+      throw error instanceof Error && "code" in error ? new Error(changed) : error;
+    });
+    if (sha256Hex(bytes) !== fingerprint) throw new Error(changed);
+    totalBytes += bytes.length;
+    if (totalBytes > LIMITS.totalBytes)
+      throw new Error("Selected files exceed the 4 MiB text limit. Select fewer files.");
+    texts.set(path, bytes.toString("utf8"));
+  }
+  return texts;
+}
