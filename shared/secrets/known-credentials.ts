@@ -43,12 +43,19 @@ const PREFIXED_TOKENS = [
 const PREFIX = new RegExp(`[_.-](?<=${PREFIXED_TOKENS.map(([prefix]) => prefix).join("|")})`);
 const PREFIXED_TOKEN = new RegExp(PREFIXED_TOKENS.map(([prefix, rest]) => prefix + rest).join("|"), "g");
 
-/**
- * Keys of clouds, addresses that post into a chat, and signed web tokens. A web token that begins within a run of its
- * own characters was tried with that run.
- */
-const OTHER_TOKEN =
-  /A(?:KIA|SIA)[A-Z0-9]{16}[A-Za-z0-9]*|AIza[A-Za-z0-9_-]{35,}|hooks\.slack\.com\/services\/[A-Za-z0-9/]{20,}|eyJ(?<!(?<!\\)[A-Za-z0-9_-]eyJ)[A-Za-z0-9_-]{8,}\.eyJ[A-Za-z0-9_-]{8,}\.[A-Za-z0-9_-]*/g;
+const OTHER_TOKENS = new RegExp(
+  [
+    // Keys of clouds, and addresses that post into a chat.
+    "A(?:KIA|SIA)[A-Z0-9]{16}[A-Za-z0-9]*",
+    "AIza[A-Za-z0-9_-]{35,}",
+    "hooks\\.slack\\.com/services/[A-Za-z0-9/]{20,}",
+    // A private key in the base64 of a cluster's settings. Certificates begin alike and are public.
+    "LS0tLS1CRUdJTiB(?!DRVJU)[A-Za-z0-9+/=]{40,}",
+    // Signed web tokens. One that begins within a run of its own characters was tried with that run.
+    "eyJ(?<!(?<!\\\\)[A-Za-z0-9_-]eyJ)[A-Za-z0-9_-]{8,}\\.eyJ[A-Za-z0-9_-]{8,}\\.[A-Za-z0-9_-]*",
+  ].join("|"),
+  "g",
+);
 
 const BEARER = /(bearer[ \t]+)[\w.~+/=-]{16,}/gi;
 const ADDRESS_PASSWORD = /(:\/\/[^\s/?#:@"'`<>\\]*:)[^\s/?#@"'`<>\\[{]+(?=@)/g;
@@ -56,7 +63,7 @@ const ADDRESS_PASSWORD = /(:\/\/[^\s/?#:@"'`<>\\]*:)[^\s/?#@"'`<>\\[{]+(?=@)/g;
 /** Hides what shows by its own form that it is a secret: tokens of known providers, and passwords in addresses. */
 export function hideKnownCredentials(text: string): string {
   let hidden = PREFIX.test(text) ? text.replace(PREFIXED_TOKEN, REDACTED) : text;
-  hidden = replaceAny(hidden, OTHER_TOKEN, REDACTED);
+  hidden = replaceAny(hidden, OTHER_TOKENS, REDACTED);
   hidden = replaceAny(hidden, BEARER, `$1${REDACTED}`);
   return replaceAny(hidden, ADDRESS_PASSWORD, `$1${REDACTED}`);
 }

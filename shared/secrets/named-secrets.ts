@@ -20,7 +20,7 @@ const OPENING =
 
 /** Stands for a secret that is kept elsewhere, or that the reader is to fill in. */
 const REFERENCE =
-  /(?:\$\w{1,100}|\$?\{\{?[^{}"'`\n]{0,100}\}\}?|<[^<>"'`\n]{0,100}>|%\w|\[redacted\])(?=[\s"'`,;&@)\\]|$)/y;
+  /(?:\$\w{1,100}|\$\{[^{}\n]{0,100}\}|\$?\{\{?[^{}"'`\n]{0,100}\}\}?|<[^<>"'`\n]{0,100}>|%\w|\[redacted\])(?=[\s"'`,;&@)\\]|$)/y;
 
 /** After these a quote closes the text whose last word is the name, as in `ask("Password: ")`. */
 const AFTER_CLOSING_QUOTE = /[\s),;:\]}+>]|$/y;
@@ -60,7 +60,7 @@ export function* namedSecretSpans(text: string): Generator<Span> {
  */
 function isBareSecret(text: string, start: number, isAssigned: boolean): boolean {
   const value = matchAt(BARE_VALUE_START, text, start);
-  if (value === undefined || TYPE_OR_SETTING.test(value)) return false;
+  if (value === undefined || !/[A-Za-z\d]/.test(value) || TYPE_OR_SETTING.test(value)) return false;
   const end = start + value.length;
   const isCall = /[([{]/.test(text.charAt(end));
   if (isCall) return false;
