@@ -18,6 +18,6 @@ export const SETTINGS_VARIABLE = "LUMORA_RUNTIME_SETTINGS";
 export const CERTIFICATE_VARIABLE = "LUMORA_RUNTIME_CERTIFICATE";
 export const PROGRAM_VARIABLE = "LUMORA_RUNTIME_PROGRAM";
 
-export function readSettings(environment: NodeJS.ProcessEnv = process.env): RuntimeSettings {
-  return JSON.parse(environment[SETTINGS_VARIABLE] || "{}");
+export function readSettings(): RuntimeSettings {
+  return JSON.parse(process.env[SETTINGS_VARIABLE] || "{}");
 }
