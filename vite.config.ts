@@ -1,9 +1,13 @@
 import react from "@vitejs/plugin-react";
 import {defineConfig} from "vite";
+import {ARTWORK_FOLDER} from "./scripts/draw-artwork.ts";
 
 /** The interface, as windows and browsers load it. `scripts/build.ts` builds the shell's two files. */
 export default defineConfig({
   plugins: [react()],
+  // Sprites are found beside the main script, wherever the interface is served.
+  base: "./",
+  publicDir: ARTWORK_FOLDER,
   build: {
     outDir: "dist/interface",
     emptyOutDir: true,

@@ -16,6 +16,8 @@ export default defineConfig({
       },
       {
         plugins: [react()],
+        // Found late, a package reloads the page in the middle of a test.
+        optimizeDeps: {include: ["react-dom/client", "lucide-react"]},
         test: {
           name: "page",
           include: ["src/**/*.test.tsx"],

@@ -1,11 +1,15 @@
-import {copyFile, mkdir, rm} from "node:fs/promises";
+import {createHash} from "node:crypto";
+import {copyFile, glob, mkdir, readFile, rename, rm, stat, writeFile} from "node:fs/promises";
 import {join} from "node:path";
 import {build, type InlineConfig} from "vite";
+import {drawArtwork} from "./draw-artwork.ts";
 
 const root = join(import.meta.dirname, "..");
+const output = join(root, "dist");
+const stamp = join(output, "built-from");
 
 /** One file of the shell, bundled for Node with the desktop runtime left outside. */
-function shellFile(entry: string, fileName: string, format: "es" | "cjs"): InlineConfig {
+function shellFile(entry: string, folder: string, fileName: string, format: "es" | "cjs"): InlineConfig {
   return {
     root,
     configFile: false,
@@ -13,7 +17,7 @@ function shellFile(entry: string, fileName: string, format: "es" | "cjs"): Inlin
     ssr: {noExternal: true, external: ["electron"]},
     build: {
       ssr: join(root, entry),
-      outDir: join(root, "dist/shell"),
+      outDir: folder,
       emptyOutDir: false,
       target: "node24",
       minify: false,
@@ -25,24 +29,59 @@ function shellFile(entry: string, fileName: string, format: "es" | "cjs"): Inlin
   };
 }
 
-export async function buildShell(): Promise<void> {
-  const output = join(root, "dist/shell");
-  await rm(output, {recursive: true, force: true});
-  await mkdir(output, {recursive: true});
-  await Promise.all([
-    build(shellFile("shell/main.ts", "main.js", "es")),
-    // A sandboxed page's script is one CommonJS file and cannot load others.
-    build(shellFile("shell/bridge/preload.ts", "preload.cjs", "cjs")),
-    copyFile(join(root, "shell/configuration.json"), join(output, "configuration.json")),
-  ]);
+/** Builds beside the folder and puts it in place at the end, so that a running program never meets a half. */
+async function replaceFolder(name: string, fill: (folder: string) => Promise<unknown>): Promise<void> {
+  const folder = join(output, name);
+  const next = join(output, `.next-${name}-${process.pid}`);
+  const previous = join(output, `.previous-${name}-${process.pid}`);
+  try {
+    await mkdir(next, {recursive: true});
+    await fill(next);
+    await rename(folder, previous).catch(error => {
+      if (error.code !== "ENOENT") throw error;
+    });
+    await rename(next, folder);
+  } finally {
+    await Promise.all([next, previous].map(path => rm(path, {recursive: true, force: true})));
+  }
 }
 
-export async function buildInterface(): Promise<void> {
-  await build({root, logLevel: "warn"});
+const buildShell = () =>
+  replaceFolder("shell", folder =>
+    Promise.all([
+      build(shellFile("shell/main.ts", folder, "main.js", "es")),
+      // A sandboxed page's script is one CommonJS file and cannot load others.
+      build(shellFile("shell/bridge/preload.ts", folder, "preload.cjs", "cjs")),
+      copyFile(join(root, "shell/configuration.json"), join(folder, "configuration.json")),
+    ]),
+  );
+
+const buildInterface = () =>
+  replaceFolder("interface", async folder => {
+    await drawArtwork();
+    await build({root, logLevel: "warn", build: {outDir: folder}});
+  });
+
+/** Changes when a source was written since. */
+async function sourceDigest(): Promise<string> {
+  const sources = ["{shell,shared,src,assets}/**/*.*", "{index.html,vite.config.ts,package-lock.json}"];
+  const files = (await Array.fromAsync(glob(sources, {cwd: root}))).sort();
+  const digest = createHash("sha256");
+  for (const file of files) {
+    const {size, mtimeMs} = await stat(join(root, file));
+    digest.update(`${file}\0${size}\0${mtimeMs}\0`);
+  }
+  return digest.digest("hex");
 }
 
-if (import.meta.main) {
+/** Builds the program, unless the last build was made from the same sources. */
+export async function buildProgram(): Promise<void> {
+  const digest = await sourceDigest();
+  if ((await readFile(stamp, "utf8").catch(() => "")) === digest) return;
   const started = performance.now();
   await Promise.all([buildShell(), buildInterface()]);
+  await writeFile(stamp, digest);
   console.log(`Built in ${((performance.now() - started) / 1000).toFixed(1)} s.`);
 }
+
+if (import.meta.main) await buildProgram();
