@@ -42,6 +42,8 @@ export const collaboration = defineArea(core => {
   async function load(name: string): Promise<Document> {
     const {document} = await server.openDirectConnection(name);
     if (!document) throw new Error("The shared document could not be opened.");
+    // Its clean-up of old presence must not keep the process of a stopped service alive.
+    document.awareness._checkInterval.unref();
     return document;
   }
 
