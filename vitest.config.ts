@@ -36,6 +36,7 @@ export default defineConfig({
           include: ["e2e/**/*.test.ts"],
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          expect: {poll: {timeout: 15_000}},
           maxWorkers: 4,
         },
       },

@@ -1,11 +1,9 @@
 import {once} from "node:events";
-import {cp, mkdir, writeFile} from "node:fs/promises";
-import {join} from "node:path";
 import {expect, onTestFinished, test} from "vitest";
 import {WebSocketServer} from "ws";
 import {OTHER_WINDOW_EDITS} from "../shared/bridge/windows.ts";
-import {makePrivateFolder, removePrivateFolder} from "../shared/files/plain-files.ts";
 import {type Desktop, type DesktopOptions, launchDesktop} from "./support/desktop.ts";
+import {programWithPage} from "./support/page-program.ts";
 
 /** A page that claims its project and answers the shell as the interface does, with edits that a test decides on. */
 const PAGE = `<!doctype html>
@@ -25,17 +23,12 @@ const PAGE = `<!doctype html>
 
 /** Runs the built shell with that page for its interface. */
 async function start(options: DesktopOptions = {}): Promise<Desktop> {
-  const folder = await makePrivateFolder("lumora-program-");
-  onTestFinished(() => removePrivateFolder(folder));
-  await cp(join(import.meta.dirname, "../dist/shell"), join(folder, "shell"), {recursive: true});
-  await mkdir(join(folder, "interface"));
-  await writeFile(join(folder, "interface/index.html"), PAGE);
   const env = {
     KIVO_API_URL: "http://127.0.0.1:9",
     KIVO_COLLAB_URL: "ws://127.0.0.1:9/collaboration",
     ...options.env,
   };
-  return launchDesktop({...options, program: join(folder, "shell/main.js"), env});
+  return launchDesktop({...options, program: await programWithPage(PAGE), env});
 }
 
 /** The page of the window that shows a project. */
@@ -82,7 +75,8 @@ test("each project has one window, whose page decides whether it may close", asy
   await expectWindows(desktop, "Lobby", "[notes]");
   await expect(lobby.evaluate("orbelle.openProjectWindow('../notes')")).rejects.toThrow("Invalid project.");
 
-  await notes.evaluate("keepsEdits = true");
+  // A link that the shell refuses to follow leaves the page in place, still to be asked.
+  await notes.evaluate("keepsEdits = true; location.assign('https://elsewhere.example/')");
   await desktop.focusWindow(await idOf(desktop, "Lobby"));
   await desktop.closeWindow(await idOf(desktop, "notes"));
   await expectWindows(desktop, "Lobby", "[notes]");

@@ -58,7 +58,7 @@ test("prepared windows wait for the change, which does not ask them again", asyn
   // However long the change takes, the held windows stay held.
   const change = windows.changeAccount(page, async () => {
     await app.clock.advance(120_000);
-    page.emit("did-start-navigation", {isMainFrame: true, isSameDocument: false});
+    page.emit("did-navigate");
     expect(windows.cancelAccountChange(page)).toBe(false);
     await settled();
     expect(other.urls).toEqual(["b"]);

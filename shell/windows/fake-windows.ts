@@ -110,7 +110,7 @@ export class FakeWindow extends EventEmitter implements PlatformWindow {
 
   async loadURL(url: string): Promise<void> {
     this.urls.push(url);
-    this.webContents.emit("did-start-navigation", {isMainFrame: true, isSameDocument: false});
+    this.webContents.emit("did-navigate");
     this.webContents.emit("did-finish-load");
     this.webContents.replyTo("subscribed", "");
     if (this.urls.length === 1) this.emit("ready-to-show");

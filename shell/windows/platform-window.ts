@@ -9,20 +9,22 @@ export interface ProcessEnd {
   readonly reason: string;
 }
 
+/** The code with which a page reports a load that something else replaced. */
+export const ABORTED_LOAD = -3;
+
 /** The page of a window, as the shell uses it. The runtime's `WebContents` is one. */
 export interface WindowPage {
   readonly mainFrame: {readonly url: string};
   send(channel: string, payload: unknown): void;
   executeJavaScript(code: string): Promise<unknown>;
   setWindowOpenHandler(handler: (request: {url: string}) => {action: "deny"}): void;
-  on(event: "did-finish-load" | "unresponsive" | "responsive", listener: () => void): unknown;
+  on(
+    event: "did-navigate" | "did-finish-load" | "unresponsive" | "responsive",
+    listener: () => void,
+  ): unknown;
   on(
     event: "will-navigate" | "will-attach-webview" | "will-prevent-unload",
     listener: (event: Preventable) => void,
-  ): unknown;
-  on(
-    event: "did-start-navigation",
-    listener: (navigation: {readonly isMainFrame: boolean; readonly isSameDocument: boolean}) => void,
   ): unknown;
   on(
     event: "did-fail-load",

@@ -3,7 +3,7 @@ import {acceptedBounds} from "./geometry.ts";
 import type {LayoutRecorder} from "./layout-recorder.ts";
 import type {OperationQueue} from "./operation-queue.ts";
 import type {Operations} from "./operations.ts";
-import type {WindowPage} from "./platform-window.ts";
+import {ABORTED_LOAD, type WindowPage} from "./platform-window.ts";
 import type {ProjectClaims} from "./project-claims.ts";
 import type {WindowRecord} from "./records.ts";
 import type {Reloads} from "./reloads.ts";
@@ -133,8 +133,10 @@ export function createWindowEvents({
       });
       window.on("closed", () => closed(record));
 
-      contents.on("did-start-navigation", ({isMainFrame, isSameDocument}) => {
-        if (isMainFrame && !isSameDocument) documentStarted(record);
+      // Not at the start of a navigation: one that is refused, like a click on a link, leaves the page as it is.
+      contents.on("did-navigate", () => documentStarted(record));
+      contents.on("did-fail-load", (_event, code, _description, _url, isMainFrame) => {
+        if (isMainFrame && code !== ABORTED_LOAD) documentStarted(record);
       });
       contents.on("did-finish-load", () => documentLoaded(record));
       contents.on("render-process-gone", (_event, {reason}) => processEnded(record, reason));

@@ -3,7 +3,7 @@ import type {Dialog, Shell} from "../app/desktop-runtime.ts";
 import type {ActiveInterfaceRoot, InterfaceUpdater} from "../app/desktop-services.ts";
 import {registerExternalLinks} from "../links/external-links.ts";
 import type {AppWindows} from "./app-windows.ts";
-import type {PlatformWindow, WindowPage} from "./platform-window.ts";
+import {ABORTED_LOAD, type PlatformWindow, type WindowPage} from "./platform-window.ts";
 import type {WindowRecord} from "./records.ts";
 
 export interface WindowWiringOptions {
@@ -67,7 +67,7 @@ export function createWindowWiring({
         disarm = updaters.interface?.armHealthWindow() ?? disarm;
       });
       contents.on("did-fail-load", (_event, code, _description, _url, isMainFrame) => {
-        const aborted = code === -3;
+        const aborted = code === ABORTED_LOAD;
         if (isMainFrame && !aborted) reportRendererFailure(`did-fail-load:${code}`);
       });
       contents.on("render-process-gone", (_event, {reason}) => {
