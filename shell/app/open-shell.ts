@@ -10,12 +10,15 @@ import type {AppWindows} from "../windows/app-windows.ts";
 import {serveInterface} from "../windows/interface-scheme.ts";
 import type {WindowWiring} from "../windows/window-wiring.ts";
 import {createApplicationMenu} from "./application-menu.ts";
-import {PRODUCT_NAME, type ShellConfiguration} from "./configuration.ts";
+import {isLoopbackHost, PRODUCT_NAME, type ShellConfiguration} from "./configuration.ts";
 import {demoPlayersMenu} from "./demo-players-menu.ts";
 import type {DesktopAreas} from "./desktop-areas.ts";
 import type {BrowserWindow, DesktopRuntime} from "./desktop-runtime.ts";
 import type {DesktopServices} from "./desktop-services.ts";
 import type {Updaters} from "./desktop-work.ts";
+
+/** Without these a page cannot reach a service on this very computer, as in development. It gets no others. */
+const LOOPBACK_PERMISSIONS = ["local-network-access", "loopback-network"];
 
 /** What `startShell` put together. */
 export interface ShellParts {
@@ -41,8 +44,12 @@ export async function openShell(shell: ShellParts): Promise<void> {
   const {app, session, powerMonitor} = runtime;
   app.setAboutPanelOptions({applicationName: PRODUCT_NAME});
   links.settleInvite();
-  session.defaultSession.setPermissionRequestHandler((_page, _permission, answer) => answer(false));
-  session.defaultSession.setPermissionCheckHandler(() => false);
+  const allowed = (permission: string) =>
+    LOOPBACK_PERMISSIONS.includes(permission) && isLoopbackHost(new URL(configuration.serverUrl).hostname);
+  session.defaultSession.setPermissionRequestHandler((_page, permission, answer) =>
+    answer(allowed(permission)),
+  );
+  session.defaultSession.setPermissionCheckHandler((_page, permission) => allowed(permission));
   serveInterface(runtime.protocol, {
     ...configuration,
     bundledRoot: join(shell.directory, "..", "interface"),
