@@ -115,7 +115,7 @@ export const accounts = defineArea(core => {
     endToken,
     isMember: (email: string) => [...users.values()].some(user => user.email === email.toLowerCase()),
     byId: (id: string) => users.get(id),
-    byToken: (token: unknown) => (typeof token === "string" ? sessions.get(token)?.user : undefined),
+    byToken: (token: string) => sessions.get(token)?.user,
     /** The account that makes this request, or a 401. */
     caller: (call: Call) => sessionOf(call).user,
     onCreated: (listener: (user: User) => void) => void creationListeners.add(listener),

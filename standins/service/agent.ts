@@ -2,6 +2,7 @@ import {collaboration} from "./collaboration.ts";
 import type {Core} from "./core.ts";
 import type {ToolCall} from "./messages.ts";
 import {type Question, questions, textOfAnswer} from "./questions.ts";
+import {rooms} from "./rooms.ts";
 import type {Agent, Run, RunStep} from "./runs.ts";
 import {sessionMessages} from "./session-messages.ts";
 
@@ -25,6 +26,7 @@ const COLOR: Question = {
  * question, "delegate" start a sub-agent, "long" write at length, and "fail" give up.
  */
 export function createAgent(core: Core): Agent {
+  const projects = rooms(core);
   const documents = collaboration(core);
   const people = questions(core);
   const context = sessionMessages(core);
@@ -65,10 +67,10 @@ export function createAgent(core: Core): Agent {
       yield* write(`\n\nI wrote \`${file}\`; everyone in the project can edit it now.`);
     }
     if (wants("long"))
-      for (let part = 1; part <= 12; part += 1)
-        yield* write(
-          `\n\n## Part ${part}\n\n${"Small steps, checked one by one, carry a project further. ".repeat(6)}`,
-        );
+      for (let part = 1; part <= 12; part += 1) {
+        yield* write(`\n\n## Part ${part}\n\n${"Small steps, checked one by one, go further. ".repeat(8)}`);
+        yield* heed(run);
+      }
 
     yield* heed(run);
     yield {activity: null};
@@ -81,6 +83,7 @@ export function createAgent(core: Core): Agent {
   async function* heed(run: Run): AsyncGenerator<RunStep, void> {
     for (let steer = run.steers.shift(); steer; steer = run.steers.shift()) {
       steer.steering = {runId: run.id, deliveredAt: new Date(core.now()).toISOString()};
+      projects.changed(run.room);
       yield* write(`\n\nUnderstood: “${shorten(steer.content)}”.`);
     }
   }

@@ -38,6 +38,10 @@ test("members edit a project's files together and see each other; nobody else ge
     .poll(() => [...(second.awareness?.getStates().values() ?? [])])
     .toContainEqual({user: {id: ada.user.id}});
 
+  const closed = new Promise(resolve => second.on("close", resolve));
+  service.expireToken(bo.token);
+  await closed;
+
   await service.restart();
   const later = connect(address, room.id, ada.token);
   await expect.poll(() => textOf(later)?.toString()).toBe("<h1>Hello</h1>");

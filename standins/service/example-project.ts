@@ -33,7 +33,6 @@ const SESSIONS: readonly {readonly title: string; readonly lines: readonly Line[
           "",
           "Name a file in a message, such as `notes/plan.md`, and I will write it.",
         ].join("\n"),
-        {reactions: [{kind: "member", memberId: "friend", name: "Mira", emoji: "🦆"}]},
       ],
     ],
   },

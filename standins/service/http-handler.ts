@@ -46,6 +46,8 @@ export function createHttpHandler({routes, log, address, servePage}: HttpHandler
       record.status = response.headersSent ? response.statusCode : result === undefined ? 204 : 200;
       if (!response.headersSent) answer(response, record.status, result);
     } catch (error) {
+      // The client went away: there is nobody to answer.
+      if (request.socket.destroyed) return;
       const {status, body} = refusalFor(error);
       record.status = status;
       if (response.headersSent) response.destroy();
@@ -97,7 +99,8 @@ function createCall(
 async function readAll(request: IncomingMessage): Promise<Buffer> {
   const pieces: Buffer[] = [];
   let size = 0;
-  for await (const piece of request) {
+  // Leaving early must not end the connection on which the refusal is to be sent.
+  for await (const piece of request.iterator({destroyOnReturn: false})) {
     size += piece.length;
     if (size > MAX_BODY_BYTES) throw new Refusal(413, "This request is too large.");
     pieces.push(piece);

@@ -66,6 +66,7 @@ export const questions = defineArea(core => {
     "/rooms/:room/threads/:thread/questions/:question/answer",
     async (call, id, threadId, questionId) => {
       const {room, member} = projects.enter(call, id);
+      sessions.findOwn(room, threadId, member.id);
       const entry = asked.find(({request}) => request.id === questionId);
       if (entry?.run.reply.threadId !== threadId) throw new Refusal(404, "This question no longer exists.");
       const {run, request, answered} = entry;

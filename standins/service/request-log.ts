@@ -22,6 +22,8 @@ export interface Disturbance {
   readonly breakOff?: "before" | "after";
 }
 
+const KEPT_REQUESTS = 1000;
+
 export type RequestLog = ReturnType<typeof createRequestLog>;
 
 export function createRequestLog() {
@@ -38,6 +40,7 @@ export function createRequestLog() {
 
     record(request: RecordedRequest): void {
       requests.push(request);
+      if (requests.length > KEPT_REQUESTS) requests.shift();
     },
 
     async disturbanceFor({method, path}: RecordedRequest): Promise<Disturbance | undefined> {

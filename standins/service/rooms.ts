@@ -6,6 +6,7 @@ import {type Call, Refusal} from "./router.ts";
 
 export type Role = "owner" | "editor";
 
+/** A project as the service keeps it; its members see a snapshot. */
 export interface Room {
   readonly id: string;
   name: string;
@@ -27,7 +28,7 @@ export interface Visit {
 
 const COLORS = ["#3559b7", "#bd523b", "#33735b", "#8752a1", "#a8641a", "#1f7a8c", "#b03a6f", "#5d6b1f"];
 
-export const roomName = z.string().trim().min(1).max(80);
+const roomName = z.string().trim().min(1).max(80);
 
 /** The projects with their members; every change of one reaches its open windows as a snapshot. */
 export const rooms = defineArea(core => {

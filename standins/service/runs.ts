@@ -40,6 +40,8 @@ export interface Run {
   readonly stopping: AbortController;
   readonly readers: Set<(news: RunNews | undefined) => void>;
   state: "queued" | "live" | "over";
+  /** The next text begins a section of its own, since the agent did something in between. */
+  isSectionOver: boolean;
   active: {-readonly [Field in keyof ActiveRun]: ActiveRun[Field]};
 }
 
@@ -52,7 +54,6 @@ export const runs = defineArea(core => {
   const encryption = requestEncryption(core);
   const all = new Map<string, Run>();
   const waiting = new Map<Run, Agent>();
-  const endListeners = new Set<(run: Run) => void>();
   let gate: PromiseWithResolvers<void> | undefined;
 
   const liveIn = (threadId: string) =>
@@ -86,11 +87,14 @@ export const runs = defineArea(core => {
       stopping: new AbortController(),
       readers: new Set(),
       state: "queued",
+      isSectionOver: false,
       active: {messageId: reply.id, threadId: reply.threadId, steeringSupported: true},
     };
     all.set(run.id, run);
-    if (liveIn(reply.threadId)) waiting.set(run, agent);
-    else void work(run, agent);
+    if (liveIn(reply.threadId)) {
+      waiting.set(run, agent);
+      projects.changed(room);
+    } else void work(run, agent);
   }
 
   async function work(run: Run, agent: Agent): Promise<void> {
@@ -113,6 +117,7 @@ export const runs = defineArea(core => {
       run.reply.modelCompletedAt = new Date(core.now()).toISOString();
       settle(run, "complete");
     } catch {
+      // The agent gave up, or the run was cancelled and is over already.
       settle(run, "error");
     }
   }
@@ -133,6 +138,8 @@ export const runs = defineArea(core => {
     const at = core.now();
     if ("text" in step) {
       const offset = reply.content.length;
+      if (run.isSectionOver && offset > 0) reply.contentBreaks = [...(reply.contentBreaks ?? []), offset];
+      run.isSectionOver = false;
       reply.content += step.text;
       emit(run, "message:stream", {messageId, threadId, offset, text: step.text, runProgress});
     } else if ("stage" in step) {
@@ -143,6 +150,7 @@ export const runs = defineArea(core => {
       active.activity = step.activity === null ? undefined : {label: step.activity, at};
       emit(run, "message:activity", {messageId, threadId, label: step.activity, at});
     } else {
+      run.isSectionOver = true;
       if ("tool" in step) reply.tools = withEntry(reply.tools, step.tool);
       else reply.agents = withEntry(reply.agents, step.agent);
       emit(run, "message:update", {...reply, runProgress, roomRevision: run.room.revision});
@@ -171,7 +179,6 @@ export const runs = defineArea(core => {
     tellReaders(run, {order, text: "", toolsChanged: true});
     tellReaders(run, undefined);
     projects.changed(run.room);
-    for (const listener of endListeners) listener(run);
     const [next] = [...waiting].filter(([other]) => other.reply.threadId === run.reply.threadId);
     if (!next) return;
     waiting.delete(next[0]);
@@ -237,7 +244,6 @@ export const runs = defineArea(core => {
     find: (id: string) => all.get(id),
     live,
     liveIn,
-    onEnded: (listener: (run: Run) => void) => void endListeners.add(listener),
 
     /** Keeps every agent from going on until `release`. */
     hold(): void {

@@ -84,20 +84,20 @@ export const sending = defineArea(core => {
     const thread = sessions.find(room, body.threadId);
     const {content, attachments, modelId, options, harnessId = "opencode"} = body;
     if (content.trim() === "" && !attachments) throw new Refusal(400, "Write a message first.");
-    const isForeign = thread.ownerId !== undefined && thread.ownerId !== member.id;
     if (body.askAgent) {
-      if (isForeign) throw new Refusal(403, "The session’s owner approves requests to its AI.");
+      sessions.findOwn(room, thread.id, member.id);
       if (!MODELS.some(model => model.id === modelId && model.capability !== "unsupported"))
         throw new Refusal(422, "This model is not available. Choose another one.");
       if (options && options.capabilityRevision !== offers.revisionOf(harnessId, modelId))
         throw new Refusal(409, "The effort options have changed. Choose the effort again.");
     }
-    if (thread.titlePending) Object.assign(thread, {title: titleFor(content), titlePending: false});
     const message = post(visit, body, {
       modelId,
-      attachments: body.attachments?.map(file => files.find(room, file)),
+      attachments: attachments?.map(file => files.find(room, file)),
     });
-    if (!body.askAgent && isForeign) context.offer(visit, thread, thread, content);
+    if (thread.titlePending) Object.assign(thread, {title: titleFor(content), titlePending: false});
+    if (!sessions.isOwn(thread, member.id)) context.offer(visit, thread, thread, content);
+    projects.changed(room);
     if (body.askAgent) {
       const reply = transcript.add(room, {
         id: core.id("message"),
@@ -114,7 +114,6 @@ export const sending = defineArea(core => {
       });
       agentRuns.request(room, message, reply, agent);
     }
-    projects.changed(room);
     return message;
   });
 
@@ -125,6 +124,7 @@ export const sending = defineArea(core => {
     const repeated = repeatedMessage(visit, body);
     if (repeated) return repeated;
     const run = agentRuns.find(body.steerRunId);
+    sessions.findOwn(visit.room, body.threadId, visit.member.id);
     if (run?.room !== visit.room || run.reply.threadId !== body.threadId)
       throw new Refusal(404, "This response no longer exists.");
     agentRuns.checkRoute(call, run);

@@ -94,7 +94,7 @@ export function createService({
         socket.once("close", () => connections.delete(socket));
       });
       server.on("upgrade", (request: IncomingMessage, socket: Duplex, head: Buffer) => {
-        const {pathname} = new URL(request.url ?? "/", address());
+        const [pathname = ""] = (request.url ?? "").split("?", 1);
         if (pathname.startsWith("/socket.io/")) return;
         if (pathname === "/collaboration" && allowsOrigin(request.headers.origin))
           documents.connect(request, socket, head);

@@ -57,7 +57,10 @@ export const signIn = defineArea(core => {
   routes.post("/account/magic-link/request", async call => {
     const {email, challenge, handoff, invitationCode} = await call.body(
       z.strictObject({
-        email: z.email().max(254),
+        email: z
+          .string()
+          .max(254)
+          .regex(/^[^\s@]+@[^\s@]+\.[^\s@]+$/),
         challenge: secret,
         handoff: z.literal("desktop").optional(),
         invitationCode: z.string().optional(),

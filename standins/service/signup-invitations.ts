@@ -50,7 +50,6 @@ export const signupInvitations = defineArea(core => {
 
   return {
     open,
-    all: () => [...invitations.values()],
     create(inviter: User, note: string | null = null): SignupInvitation {
       const id = core.uuid();
       const secret = core.secret();

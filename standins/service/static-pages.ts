@@ -29,27 +29,34 @@ const POLICY = [
 ].join("; ");
 
 /**
- * Serves the built interface from the service's own origin. A path without a file ending is a page of the
- * interface, as in links that are opened from a mail.
+ * Serves the built interface from the service's own origin. Whatever else a browser opens, such as a link from a
+ * mail, is a page of the interface.
  */
 export function createPageServer(folder: string | undefined, address: () => string) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const path = pathOf(request.url ?? "/");
-    const file = folder && path !== undefined && join(folder, extname(path) ? path : "index.html");
-    const status = file ? await stat(file).catch(() => undefined) : undefined;
-    if (!file || !status?.isFile() || (request.method !== "GET" && request.method !== "HEAD")) {
+    const named = folder && path !== undefined ? await readableFile(join(folder, path)) : undefined;
+    const isNavigation = request.headers.accept?.includes("text/html");
+    const found =
+      named ?? (folder && isNavigation ? await readableFile(join(folder, "index.html")) : undefined);
+    if (!found || (request.method !== "GET" && request.method !== "HEAD")) {
       response.writeHead(404, {"Content-Type": "text/plain"}).end("There is no such page.");
       return;
     }
     response.writeHead(200, {
-      "Content-Type": TYPES[extname(file)] ?? "application/octet-stream",
-      "Content-Length": status.size,
+      "Content-Type": TYPES[extname(found.file)] ?? "application/octet-stream",
+      "Content-Length": found.size,
       "Cache-Control": "no-cache",
       "Content-Security-Policy": `${POLICY}; connect-src 'self' ${address().replace(/^http/, "ws")}`,
     });
     if (request.method === "HEAD") response.end();
-    else await pipeline(createReadStream(file), response);
+    else await pipeline(createReadStream(found.file), response);
   };
+}
+
+async function readableFile(file: string): Promise<{file: string; size: number} | undefined> {
+  const status = await stat(file).catch(() => undefined);
+  return status?.isFile() ? {file, size: status.size} : undefined;
 }
 
 /** The decoded path without dots that would lead out of the folder, or none for a malformed one. */

@@ -39,6 +39,14 @@ export const threads = defineArea(core => {
     return thread;
   }
 
+  /** A session whose agent this member may use; others ask its owner. */
+  function findOwn(room: Room, id: string, memberId: string): StoredThread {
+    const thread = find(room, id);
+    if (!isOwn(thread, memberId)) throw new Refusal(403, "The session’s owner approves requests to its AI.");
+    return thread;
+  }
+  const isOwn = ({ownerId}: StoredThread, memberId: string) => ownerId === undefined || ownerId === memberId;
+
   function create(room: Room, owner: User, title?: string): StoredThread {
     const thread = make(owner.id, title);
     list(room).push(thread);
@@ -71,6 +79,8 @@ export const threads = defineArea(core => {
   return {
     list,
     find,
+    findOwn,
+    isOwn,
     create,
     /** Removes a session, as another member may. */
     remove(room: Room, id: string): void {
