@@ -9,11 +9,7 @@ export async function startService(options: ServiceOptions = {}): Promise<StandI
   return service;
 }
 
-/** What the desktop program's environment needs to reach this service and trust its certificate. */
+/** Where the desktop program finds this service; it also needs to trust `service.certificate()`. */
 export function serviceEnvironment(service: StandInService): Record<string, string> {
-  return {
-    KIVO_API_URL: service.address(),
-    KIVO_COLLAB_URL: service.collaborationAddress(),
-    NODE_EXTRA_CA_CERTS: service.certificate().file,
-  };
+  return {KIVO_API_URL: service.address(), KIVO_COLLAB_URL: service.collaborationAddress()};
 }
