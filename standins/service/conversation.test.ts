@@ -1,5 +1,7 @@
 import {randomUUID} from "node:crypto";
 import {expect, test} from "vitest";
+import {collaboration} from "./collaboration.ts";
+import {createExampleProject} from "./example-project.ts";
 import {messages} from "./messages.ts";
 import {rooms} from "./rooms.ts";
 import {startTestService} from "./test-client.ts";
@@ -124,4 +126,19 @@ test("a disturbed request fails as a lost or failing service would, and the next
   expect((await send()).status).toBe(200);
   expect((await current()).messages).toHaveLength(1);
   expect(service.requests.at(-2)).toMatchObject({method: "POST", body: message, status: 200});
+});
+
+test("a new account finds an example project with a friend, conversations and files", async () => {
+  const {service, request} = await startTestService();
+  const {token, user} = service.signIn("ada@lumora.test", "Ada");
+  await createExampleProject(service.core, user);
+  const [{id, name}] = (await request("GET", "/rooms", token)).body.rooms;
+  expect(name).toBe("Welcome to Lumora");
+  const {threads, messages} = (await request("GET", `/rooms/${id}`, token)).body;
+  expect(new Set(messages.map((message: {threadId: string}) => message.threadId))).toEqual(
+    new Set(threads.map((thread: {id: string}) => thread.id)),
+  );
+  expect(
+    await collaboration(service.core).readFiles(rooms(service.core).visit(user, id).room),
+  ).toHaveProperty(["index.html"]);
 });

@@ -122,23 +122,30 @@ export async function createExampleProject(core: Core, owner: User): Promise<voi
         ? Object.assign(first, {title, titlePending: false})
         : sessions.create(room, owner, title);
     for (const [speaker, minutes, content, more] of lines) {
-      const createdAt = new Date(time).toISOString();
+      const before = new Date(time).toISOString();
       time += minutes * MINUTE_MS;
+      const now = new Date(time).toISOString();
       messages(core).add(room, {
         id: core.id("message"),
         threadId: thread.id,
         content,
-        createdAt,
         status: "complete",
         ...(speaker === "friend"
-          ? {role: "user", authorId: friend.id, authorName: friend.name, authorImage: friend.image}
+          ? {
+              role: "user",
+              createdAt: now,
+              authorId: friend.id,
+              authorName: friend.name,
+              authorImage: friend.image,
+            }
           : {
               role: "assistant",
               authorId: "assistant",
               authorName: model?.name,
               modelId: model?.id,
               executionMode: "preview",
-              completedAt: new Date(time).toISOString(),
+              createdAt: before,
+              completedAt: now,
             }),
         ...more,
       });
