@@ -61,6 +61,12 @@ test.each([
   expect(redactSecrets(hidden)).toBe(hidden);
 });
 
+test("a program that only names a key's two lines keeps the code between them", () => {
+  const program = (opening: string) =>
+    `const BEGIN = "${opening}";\n${"code;\n".repeat(4_000)}const END = "-----END PRIVATE KEY-----";`;
+  expect(redactSecrets(program("-----BEGIN PRIVATE KEY-----"))).toBe(program("[redacted]"));
+});
+
 test.each([
   "",
   "Two issues with the token: first, it expires.",

@@ -69,15 +69,13 @@ function isBareSecret(text: string, start: number, isAssigned: boolean): boolean
   return value.length >= 6 && /[\d!#$%@^*+=~]/.test(value);
 }
 
-const ENDS: Readonly<Record<string, RegExp>> = {'"': /["\n]/g, "'": /['\n]/g, "`": /[`\n]/g};
-
 /**
  * Where the quote that opened a value closes it, or the line ends. Quoting a quoted text doubles its backslashes and
  * escapes its quotes, so a quote that opened behind n backslashes closes behind n more than a multiple of 2n + 2.
  */
 function endOfQuotedValue(text: string, start: number, quote: string): number {
   const depth = quote.length - 1;
-  const ends = ENDS[quote.charAt(depth)] ?? /\n/g;
+  const ends = new RegExp(`[${quote.charAt(depth)}\\n]`, "g");
   ends.lastIndex = start;
   for (let found = ends.exec(text); found; found = ends.exec(text)) {
     if (found[0] === "\n") return found.index;

@@ -11,6 +11,8 @@ const BOUNDARY = new RegExp(
   "g",
 );
 
+/** What lies further apart are two lines that somebody wrote about, such as constants of a program. */
+const KEY_LENGTH = 16_384;
 /** Shorter runs are words and paths; keys are written in lines of 64 characters and more. */
 const KEY_LINE_LENGTH = 60;
 /** Room for the headers between an opening line and the key, and for line numbers or quotes between lines. */
@@ -27,13 +29,12 @@ export function* privateKeySpans(text: string): Generator<Span> {
   let opening: Span | undefined;
   for (const {0: boundary, index: start} of text.matchAll(BOUNDARY)) {
     const end = start + boundary.length;
-    if (PRIVATE_KEY_TEXT.test(boundary)) {
-      if (opening) yield {start: opening.start, end: endOfCutKey(text, opening.end, start)};
-      opening = {start, end};
-    } else if (opening) {
-      yield {start: opening.start, end};
-      opening = undefined;
+    const isOpening = PRIVATE_KEY_TEXT.test(boundary);
+    if (opening) {
+      const isWhole = !isOpening && end - opening.start <= KEY_LENGTH;
+      yield {start: opening.start, end: isWhole ? end : endOfCutKey(text, opening.end, start)};
     }
+    opening = isOpening ? {start, end} : undefined;
   }
   if (opening) yield {start: opening.start, end: endOfCutKey(text, opening.end, text.length)};
 }

@@ -32,6 +32,15 @@ export {LIMITS} from "./project-preview.ts";
 
 const MAX_CANDIDATES = 200;
 const IDENTIFIED_AT_ONCE = 6;
+const CHOSEN = {source: "folder", lastUsedAt: null} as const;
+
+const UNREADABLE_REGISTRY = "The local project registry could not be read. Choose a folder instead.";
+const REGISTRY_ERRORS = {
+  "not-found": "No local project registry found.",
+  unsupported: UNREADABLE_REGISTRY,
+  unavailable: UNREADABLE_REGISTRY,
+} as const;
+const UNSUPPORTED_REGISTRY = "This project registry format is not supported yet. Choose a folder instead.";
 
 /** The catalogue of local projects, and the one way from a checkout id to a folder. Ids come from pages unchecked. */
 export interface DiscoveryService {
@@ -195,8 +204,6 @@ export function createProjectDiscovery({
   };
 }
 
-const CHOSEN = {source: "folder", lastUsedAt: null} as const;
-
 /** A folder as it is now; one on a silent disk counts as missing and is not touched. */
 async function lookAt(folder: string, silent: ReadonlySet<string>): Promise<FoundFolder> {
   const identity: CheckoutIdentity = silent.has(folder)
@@ -208,14 +215,6 @@ async function lookAt(folder: string, silent: ReadonlySet<string>): Promise<Foun
 function refusalOf({identity, privateReason}: FoundFolder): string | null {
   return identity.available ? privateReason : "This folder is no longer available.";
 }
-
-const UNREADABLE_REGISTRY = "The local project registry could not be read. Choose a folder instead.";
-const REGISTRY_ERRORS = {
-  "not-found": "No local project registry found.",
-  unsupported: UNREADABLE_REGISTRY,
-  unavailable: UNREADABLE_REGISTRY,
-} as const;
-const UNSUPPORTED_REGISTRY = "This project registry format is not supported yet. Choose a folder instead.";
 
 function checkedMessage(count: number): string {
   if (count > MAX_CANDIDATES)

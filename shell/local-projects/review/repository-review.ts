@@ -1,0 +1,108 @@
+import type {RepositorySnapshot} from "../../../shared/bridge/local-projects.ts";
+import {sha256Hex} from "../../../shared/bytes/digests.ts";
+import {validAbsolute} from "../../../shared/files/plain-files.ts";
+import {ReviewError} from "../../git/review-errors.ts";
+import {type Inspection, type InspectionOptions, inspectChanges} from "./change-counts.ts";
+import {type CapturedCore, changed, core, demandSame, type GitCore, unavailable} from "./review-core.ts";
+import {type ReviewRun, type ReviewRunOptions, runReviewCommand, withCapturedIndex} from "./review-git.ts";
+
+export {sharedIndexHash} from "../../git/shared-index-hash.ts";
+export {LIMITS} from "./review-git.ts";
+
+/**
+ * Describes a folder, with its Git state, at one moment. Nothing is written to it. Refuses only with a `ReviewError`.
+ */
+export async function captureRepositorySnapshot(
+  folder: string,
+  options: InspectionOptions = {},
+): Promise<RepositorySnapshot> {
+  if (!validAbsolute(folder)) throw unavailable();
+  try {
+    const captured = await core(folder);
+    const inspection = isGit(captured) ? await countChanges(captured, options) : null;
+    demandSame((await core(folder)).core, captured.core);
+    return snapshotOf(captured, inspection);
+  } catch (error) {
+    throw error instanceof ReviewError ? error : unavailable();
+  }
+}
+
+/** The snapshot of a folder that is still as `expected` describes it. */
+export async function assertRepositorySnapshot(
+  folder: string,
+  expected: Pick<RepositorySnapshot, "version" | "fingerprint">,
+  options?: InspectionOptions,
+): Promise<RepositorySnapshot> {
+  if (expected?.version !== 1 || typeof expected.fingerprint !== "string") throw changed();
+  const snapshot = await captureRepositorySnapshot(folder, options);
+  if (snapshot.fingerprint !== expected.fingerprint) throw changed();
+  return snapshot;
+}
+
+/** Runs `git ls-files` on a private copy of the index, in a checkout that stays the same meanwhile. */
+export async function listRepositoryFiles(
+  root: string,
+  args: readonly string[],
+  {timeoutMs, maxBuffer}: ReviewRunOptions = {},
+): Promise<ReviewRun> {
+  const captured = await core(root);
+  const listed = await withCapturedIndex(captured, index =>
+    runReviewCommand(root, "ls-files", args, {timeoutMs, maxBuffer, index}),
+  );
+  demandSame((await core(root)).core, captured.core);
+  return listed;
+}
+
+/** Runs one of the Git commands that a review allows. Git never sees the checkout's own index file. */
+export async function runRepositoryGit(
+  root: string,
+  command: string,
+  args: readonly string[] = [],
+  options: ReviewRunOptions = {},
+): Promise<ReviewRun> {
+  return command === "ls-files"
+    ? await listRepositoryFiles(root, args, options)
+    : await runReviewCommand(root, command, args, options);
+}
+
+function isGit(captured: CapturedCore): captured is CapturedCore<GitCore> {
+  return captured.core.kind === "git";
+}
+
+/** Null where changes cannot be counted: a checkout too large or unusual for that is reviewed all the same. */
+async function countChanges(
+  captured: CapturedCore<GitCore>,
+  options: InspectionOptions,
+): Promise<Inspection | null> {
+  if (captured.core.indexMode === "split") return null;
+  try {
+    return await inspectChanges(captured, options);
+  } catch (error) {
+    if (error instanceof ReviewError && error.code === "REVIEW_CHANGED") throw error;
+    return null;
+  }
+}
+
+function snapshotOf(captured: CapturedCore, inspection: Inspection | null): RepositorySnapshot {
+  const {core} = captured;
+  const git = core.kind === "git" ? core : null;
+  return {
+    version: 1,
+    kind: core.kind,
+    checkoutId: sha256Hex(JSON.stringify({selected: core.selected, git: git?.git ?? null})),
+    repositoryId: git && sha256Hex(JSON.stringify(git.common)),
+    head: git ? headOf(git) : "none",
+    branch: git?.branch ?? null,
+    baseCommit: git?.baseCommit ?? null,
+    changes: inspection?.changes ?? null,
+    comparison: git && "raw-bytes",
+    status: git && (inspection?.status ?? "unavailable"),
+    indexMode: git?.indexMode ?? null,
+    fingerprint: sha256Hex(JSON.stringify({core, status: inspection?.token ?? null})),
+  };
+}
+
+function headOf({branch, baseCommit}: GitCore): RepositorySnapshot["head"] {
+  if (branch === null) return "detached";
+  return baseCommit === null ? "unborn" : "branch";
+}

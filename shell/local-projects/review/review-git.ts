@@ -1,0 +1,97 @@
+import {execFile} from "node:child_process";
+import {writeFile} from "node:fs/promises";
+import {join} from "node:path";
+import {makePrivateFolder, removePrivateFolder} from "../../../shared/files/plain-files.ts";
+import {ReviewError} from "../../git/review-errors.ts";
+import {gitFlags, userEnvironment} from "../../git/sealed-git.ts";
+import type {CapturedCore} from "./review-core.ts";
+
+const MIB = 1024 * 1024;
+
+/** What a review reads at most. `entries` bounds each of Git's listings and the paths that are compared. */
+export const LIMITS = Object.freeze({
+  entries: 5000,
+  outputBytes: 2 * MIB,
+  indexBytes: 32 * MIB,
+  fileBytes: 512 * 1024,
+  totalBytes: 64 * MIB,
+  timeoutMs: 1500,
+});
+
+export interface ReviewRunOptions {
+  readonly timeoutMs?: number;
+  readonly maxBuffer?: number;
+}
+
+export interface ReviewRun {
+  readonly stdout: Buffer;
+}
+
+/** Commands that can run a repository's content filters are not among them. */
+const COMMANDS: ReadonlySet<string> = new Set(["rev-parse", "symbolic-ref", "ls-files", "ls-tree"]);
+const LISTING_ARGUMENTS: ReadonlySet<string> = new Set([
+  "--stage",
+  "--cached",
+  "--others",
+  "--exclude-standard",
+  "--full-name",
+  "-z",
+  "--",
+  ".",
+]);
+
+/**
+ * Runs one of a few Git commands that only read, with nothing that the repository or the user configured able to run,
+ * ask, write or reach the network. `index` is a private copy of the index: Git may write to the file it is shown.
+ */
+export async function runReviewCommand(
+  root: string,
+  command: string,
+  args: readonly string[],
+  {timeoutMs = LIMITS.timeoutMs, maxBuffer = LIMITS.outputBytes, index}: ReviewRunOptions & {index?: string},
+): Promise<ReviewRun> {
+  if (!COMMANDS.has(command)) throw new ReviewError("REVIEW_UNAVAILABLE");
+  if (command === "ls-files" && !args.every(argument => LISTING_ARGUMENTS.has(argument)))
+    throw new ReviewError("REVIEW_UNAVAILABLE");
+  const env: Record<string, string> = {
+    ...userEnvironment(),
+    GIT_TERMINAL_PROMPT: "0",
+    GIT_OPTIONAL_LOCKS: "0",
+    GIT_NO_LAZY_FETCH: "1",
+    GIT_ALLOW_PROTOCOL: "",
+    GIT_ATTR_NOSYSTEM: "1",
+    LC_ALL: "C",
+    ...(index === undefined ? {} : {GIT_INDEX_FILE: index}),
+  };
+  return await new Promise((resolve, reject) => {
+    execFile(
+      "git",
+      [...gitFlags, "-c", "core.untrackedCache=false", "-C", root, command, ...args],
+      {env, timeout: timeoutMs, maxBuffer, encoding: "buffer", windowsHide: true},
+      (error, stdout) => {
+        if (error === null) resolve({stdout});
+        else reject(new ReviewError("REVIEW_UNAVAILABLE", typeof error.code === "number" ? error.code : null));
+      },
+    );
+  });
+}
+
+/**
+ * Gives an action a copy of the index as the review captured it. Git rewrites a split index merely by reading it, so
+ * that one is refused.
+ */
+export async function withCapturedIndex<Answer>(
+  {core, index}: CapturedCore,
+  action: (index: string) => Promise<Answer>,
+): Promise<Answer> {
+  if (core.kind !== "git" || core.indexMode !== "standard") throw new ReviewError("REVIEW_UNAVAILABLE");
+  const folder = await makePrivateFolder("tobble-review-index-");
+  try {
+    const copy = join(folder, "index");
+    // A checkout without an index has nothing staged; Git takes the missing file for just that.
+    if (index !== null) await writeFile(copy, index, {flag: "wx", mode: 0o600});
+    return await action(copy);
+  } finally {
+    await removePrivateFolder(folder);
+  }
+}

@@ -1,0 +1,39 @@
+import {isSecretName} from "../../../shared/paths/secret-names.ts";
+import {SENSITIVE_DIRECTORIES} from "../folder-rules.ts";
+
+/** Files that a review never opens. What may be copied is decided elsewhere, by stricter lists. */
+const PRIVATE_FILES: ReadonlySet<string> = new Set([
+  ".npmrc",
+  ".pypirc",
+  ".netrc",
+  ".git-credentials",
+  ".gitconfig",
+  ".claude.json",
+  ".codex-global-state.json",
+  ".bash_history",
+  ".zsh_history",
+  "auth.json",
+  "id_rsa",
+  "id_dsa",
+  "id_ecdsa",
+  "id_ed25519",
+]);
+
+const BINARY_NAME =
+  /\.(?:png|jpg|jpeg|gif|webp|ico|avif|pdf|zip|gz|tar|7z|woff|woff2|ttf|mp3|mp4|mov|sqlite|db|wasm|exe|dylib)$/i;
+
+/** Whether a path that Git lists leads to one place below the checkout's top, on every system. */
+export function isReviewable(path: string): boolean {
+  return !/[\\\0]/.test(path) && path.split("/").every(part => part !== "" && part !== "." && part !== "..");
+}
+
+/** Whether a review leaves a file's contents unread because of its name. */
+export function isUnread(path: string): boolean {
+  return (
+    BINARY_NAME.test(path) ||
+    path
+      .toLowerCase()
+      .split("/")
+      .some(name => SENSITIVE_DIRECTORIES.has(name) || PRIVATE_FILES.has(name) || isSecretName(name))
+  );
+}
