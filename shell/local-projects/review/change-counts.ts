@@ -32,7 +32,12 @@ const LINK = "120000";
  */
 export async function inspectChanges(
   captured: CapturedCore<GitCore>,
-  {entries = LIMITS.entries, fileBytes = LIMITS.fileBytes, totalBytes = LIMITS.totalBytes, ...run}: InspectionOptions,
+  {
+    entries = LIMITS.entries,
+    fileBytes = LIMITS.fileBytes,
+    totalBytes = LIMITS.totalBytes,
+    ...run
+  }: InspectionOptions,
 ): Promise<Inspection> {
   const {checkout, baseCommit, objectFormat} = captured.core;
   const top = checkout.path;
@@ -67,7 +72,8 @@ export async function inspectChanges(
     const expected = expectedEntry(entry, state);
     if (expected === "unchecked") unchecked++;
     else if (expected === "changed") unstaged++;
-    else if (isUnread(path) || expected.stat.size > Math.min(fileBytes, totalBytes - comparedBytes)) unchecked++;
+    else if (isUnread(path) || expected.stat.size > Math.min(fileBytes, totalBytes - comparedBytes))
+      unchecked++;
     else {
       const bytes = await contents(path, expected);
       comparedBytes += bytes.length;

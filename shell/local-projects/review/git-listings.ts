@@ -27,7 +27,12 @@ function* items(bytes: Buffer, maxEntries: number): Generator<string> {
 /** Reads what `ls-files --stage` or `ls-tree -r` lists. */
 export function listing(bytes: Buffer, kind: "index" | "tree", maxEntries: number): readonly ListedEntry[] {
   return Array.from(items(bytes, maxEntries), item => {
-    const {mode, oid, path, stage = "0"} = (kind === "index" ? INDEX_ENTRY : TREE_ENTRY).exec(item)?.groups ?? {};
+    const {
+      mode,
+      oid,
+      path,
+      stage = "0",
+    } = (kind === "index" ? INDEX_ENTRY : TREE_ENTRY).exec(item)?.groups ?? {};
     if (mode === undefined || oid === undefined || path === undefined) throw unavailable();
     return {path, mode, oid, stage: Number(stage)};
   });

@@ -70,7 +70,8 @@ export async function runReviewCommand(
       {env, timeout: timeoutMs, maxBuffer, encoding: "buffer", windowsHide: true},
       (error, stdout) => {
         if (error === null) resolve({stdout});
-        else reject(new ReviewError("REVIEW_UNAVAILABLE", typeof error.code === "number" ? error.code : null));
+        else
+          reject(new ReviewError("REVIEW_UNAVAILABLE", typeof error.code === "number" ? error.code : null));
       },
     );
   });
