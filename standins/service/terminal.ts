@@ -1,0 +1,21 @@
+import {accounts} from "./accounts.ts";
+import {createExampleProject} from "./example-project.ts";
+import {createService, type ServiceOptions, type StandInService} from "./service.ts";
+import {signIn} from "./sign-in.ts";
+
+/** A service for a person: it takes its time, welcomes new accounts with a project, and shows their mail here. */
+export async function startTerminalService(
+  options: ServiceOptions,
+  onLink: (link: string) => void = () => {},
+): Promise<StandInService> {
+  const service = createService({agentPace: 1, ...options});
+  accounts(service.core).onCreated(user => void createExampleProject(service.core, user));
+  signIn(service.core).onMail(({to, link}) => {
+    console.log(`\nSign-in link for ${to}:\n  ${link}`);
+    onLink(link);
+  });
+  await service.start();
+  for (const signal of ["SIGINT", "SIGTERM"] as const)
+    process.once(signal, () => void service.stop().then(() => process.exit(0)));
+  return service;
+}
