@@ -1,4 +1,5 @@
 import {isAbsolute} from "node:path";
+import {isSecretName} from "../../shared/paths/secret-names.ts";
 
 /** Folders of tools and accounts. Nothing below them is ever offered as a project. Names are compared in lower case. */
 export const SENSITIVE_DIRECTORIES: ReadonlySet<string> = new Set([
@@ -56,18 +57,10 @@ export const PRIVATE_NAMES: ReadonlySet<string> = new Set([
   "id_ed25519",
 ]);
 
-const CREDENTIAL_NAME = /^(?:credentials?|secrets?)(?:\.|$)/;
-const KEY_FILE_NAME = /\.(?:pem|key|p12|pfx|ppk|keystore)$/;
-
 /** Whether a file or folder of this name is private to its owner. */
 export function privateName(name: string): boolean {
   const lower = name.toLowerCase();
-  return (
-    lower.startsWith(".env") ||
-    PRIVATE_NAMES.has(lower) ||
-    CREDENTIAL_NAME.test(lower) ||
-    KEY_FILE_NAME.test(lower)
-  );
+  return PRIVATE_NAMES.has(lower) || isSecretName(lower);
 }
 
 /** Whether a value is a path below a project that means the same on every system. */

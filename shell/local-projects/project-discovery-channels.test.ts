@@ -80,7 +80,7 @@ test("other pages get no answer on any channel", async () => {
     await expect(bridge.ask(new FakePage(), `kivo:projects:${name}`)).rejects.toThrow("Untrusted window");
 });
 
-test("while projects cannot be copied or reviewed, the channels say so", async () => {
+test("while projects cannot be copied, the channels say so", async () => {
   mkdirSync(join(home, ".codex"));
   writeFileSync(join(home, ".codex/session_index.jsonl"), '{"id":"a","thread_name":"Name"}');
   const {ask, discovery} = setUp();
@@ -102,13 +102,10 @@ test("while projects cannot be copied or reviewed, the channels say so", async (
   expect(discovery.fullImport).toBe(null);
 
   const {checkouts} = await discovery.chooseFolder(join(home, "notes"));
-  const refusal =
-    "This repository could not be reviewed safely. Refresh the review or choose another folder.";
-  expect(await ask("kivo:projects:preview", checkouts[0]?.id)).toMatchObject({
-    complete: false,
-    notice: refusal,
-  });
-  await expect(ask("kivo:projects:preview-git", checkouts[0]?.id)).rejects.toThrow(refusal);
+  expect(await ask("kivo:projects:preview", checkouts[0]?.id)).toMatchObject({complete: true, files: []});
+  await expect(ask("kivo:projects:preview-git", checkouts[0]?.id)).rejects.toThrow(
+    "This repository could not be reviewed safely. Refresh the review or choose another folder.",
+  );
 });
 
 test("the copy service gets the catalogue, the shell's options and each request's whole argument list", async () => {

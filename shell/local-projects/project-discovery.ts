@@ -26,7 +26,7 @@ import {createDiskCheck, type DiskCheck} from "./disk-check.ts";
 import {EXCLUDED_DIRECTORIES, privateName, validRelative} from "./folder-rules.ts";
 import {claudeCandidates, codexCandidates, type RegistryCandidate} from "./local-registries.ts";
 import {createProjectCatalogue, type FoundFolder} from "./project-catalogue.ts";
-import {createProjectPreviews, type RepositoryReview} from "./project-preview.ts";
+import {createProjectPreviews} from "./project-preview.ts";
 
 export {LIMITS} from "./project-preview.ts";
 
@@ -79,8 +79,7 @@ export interface DiscoveryOptions {
   /** Bound the walk of a preview. */
   readonly scanEntries?: number;
   readonly scanBytes?: number;
-  /** Without a review no checkout can be reviewed: previews say so, and snapshots are refused. */
-  readonly review?: RepositoryReview;
+  /** Without it no checkout can be reviewed as a Git snapshot. */
   readonly createGitProjectExport?: (options: GitProjectExportOptions) => GitProjectExport;
   readonly disks?: DiskCheck;
   readonly now?: () => number;
@@ -94,14 +93,13 @@ export function createProjectDiscovery({
   chosenFoldersFile,
   scanEntries,
   scanBytes,
-  review = noReview,
   createGitProjectExport = () => noGitProjectExport,
   disks = createDiskCheck(),
   now = Date.now,
 }: DiscoveryOptions = {}): DiscoveryService {
   const catalogue = createProjectCatalogue();
   const {folders: chosen, loadChosen, saveChosen} = createChosenFolders(chosenFoldersFile);
-  const previews = createProjectPreviews({getCheckout, review, scanEntries, scanBytes, now});
+  const previews = createProjectPreviews({getCheckout, scanEntries, scanBytes, now});
   const snapshots = createGitProjectExport({
     getCheckout,
     boundedRead,
@@ -223,9 +221,4 @@ function checkedMessage(count: number): string {
 }
 
 const refuseReview = () => Promise.reject(new ReviewError("REVIEW_UNAVAILABLE"));
-const noReview: RepositoryReview = {
-  captureRepositorySnapshot: refuseReview,
-  assertRepositorySnapshot: refuseReview,
-  listRepositoryFiles: refuseReview,
-};
 const noGitProjectExport: GitProjectExport = {previewGit: refuseReview, exportGit: refuseReview, clear() {}};

@@ -1,7 +1,6 @@
 import {mkdirSync, renameSync, symlinkSync} from "node:fs";
 import {join} from "node:path";
 import {afterEach, beforeEach, expect, test} from "vitest";
-import type {RepositorySnapshot} from "../../shared/bridge/local-projects.ts";
 import {ReviewError} from "../git/review-errors.ts";
 import {
   createGitWorkshop,
@@ -9,47 +8,21 @@ import {
   type TestFiles,
   writeTestFiles,
 } from "../git/test-repositories.ts";
-import {createProjectPreviews, type RepositoryReview} from "./project-preview.ts";
+import {createProjectPreviews, type ProjectPreviewsOptions} from "./project-preview.ts";
+import * as repositoryReview from "./review/repository-review.ts";
 
 let workshop: GitWorkshop;
 let root: string;
 let time: number;
-/** What the review sees; a preview holds only while it stays. */
-let snapshot: RepositorySnapshot;
 beforeEach(() => {
   workshop = createGitWorkshop();
   root = join(workshop.folder, "project");
   mkdirSync(root);
   time = 0;
-  snapshot = {
-    version: 1,
-    kind: "folder",
-    checkoutId: "folder",
-    repositoryId: null,
-    head: "none",
-    branch: null,
-    baseCommit: null,
-    changes: null,
-    comparison: null,
-    status: null,
-    indexMode: null,
-    fingerprint: "first",
-  };
 });
 afterEach(() => workshop.remove());
 
-const review: RepositoryReview = {
-  captureRepositorySnapshot: async () => snapshot,
-  async assertRepositorySnapshot(_folder, expected) {
-    if (expected.fingerprint !== snapshot.fingerprint) throw new ReviewError("REVIEW_CHANGED");
-    return snapshot;
-  },
-  listRepositoryFiles: async (folder, args) => ({
-    stdout: Buffer.from(`${workshop.at(folder).git("ls-files", ...args)}`),
-  }),
-};
-
-function start(options: {readonly scanEntries?: number; readonly review?: RepositoryReview} = {}) {
+function start(options: Partial<ProjectPreviewsOptions> = {}) {
   const checkout = {
     id: "checkout",
     path: root,
@@ -60,12 +33,8 @@ function start(options: {readonly scanEntries?: number; readonly review?: Reposi
     remote: "none",
     tobbleProject: null,
   } as const;
-  return createProjectPreviews({
-    getCheckout: async () => ({checkout, name: "Project", git: snapshot.kind === "git"}),
-    review,
-    now: () => time,
-    ...options,
-  });
+  const getCheckout = async () => ({checkout, name: "Project", git: false});
+  return createProjectPreviews({getCheckout, now: () => time, ...options});
 }
 
 const ordinary: TestFiles = {"b.txt": "b", "A.txt": "aa", "src/c.ts": "ccc"};
@@ -87,7 +56,6 @@ test("text files are listed; everything else is counted by why it stays", async 
     "notes.txt": "see\n-----BEGIN OPENSSH PRIVATE KEY-----\nabc",
     [`${"d".repeat(120)}/${"e".repeat(120)}`]: "",
   });
-  workshop.at(root).feed("", "init", "--quiet", "--bare", join(workshop.folder, "unrelated"));
   const preview = await start().preview("checkout");
   expect(paths(preview.files)).toEqual(["A.txt", "b.txt", "src/c.ts"]);
   expect(preview.files[0]).toEqual({path: "A.txt", bytes: 2});
@@ -106,14 +74,16 @@ test("text files are listed; everything else is counted by why it stays", async 
     checkoutId: "checkout",
     path: root,
     name: "Project",
+    repository: {kind: "folder"},
   });
 });
 
-test("in a repository only what Git lists counts, tracked or not", async () => {
+test("in a repository only what Git lists counts, tracked or not, as long as it stays so", async () => {
   const {path} = workshop.repository("project", {...ordinary, ".gitignore": "*.log\nout/\n"});
-  snapshot = {...snapshot, kind: "git", branch: "main", indexMode: "standard"};
   writeTestFiles(path, {"new.txt": "", "run.log": "", "out/deep/x.txt": ""});
-  const preview = await start().preview("checkout");
+  const previews = start();
+  const preview = await previews.preview("checkout");
+  expect(preview).toMatchObject({complete: true, branch: "main", repository: {kind: "git"}});
   expect(paths(preview.files)).toEqual([".gitignore", "A.txt", "b.txt", "new.txt", "src/c.ts"]);
   expect(preview.excluded).toEqual(
     expect.arrayContaining([
@@ -121,33 +91,40 @@ test("in a repository only what Git lists counts, tracked or not", async () => {
       {reason: "Git-ignored or empty folders", count: 1},
     ]),
   );
-  expect(preview).toMatchObject({complete: true, branch: "main"});
+  expect(await previews.readSelection(preview.id, ["b.txt"])).toEqual({
+    name: "Project",
+    files: {"b.txt": "b"},
+  });
+  writeTestFiles(path, {"A.txt": "changed"});
+  await expect(previews.readSelection(preview.id, ["b.txt"])).rejects.toThrow(
+    "This checkout or its Git state changed. Refresh the review before creating a hosted copy.",
+  );
 });
 
-test("a preview that could not see everything says why", async () => {
-  writeTestFiles(root, ordinary);
-  const noticeOf = async (previews = start()) => {
-    const {complete, notice} = await previews.preview("checkout");
-    expect(complete).toBe(notice === null);
+test("a preview that could not see everything says why, and cannot be read", async () => {
+  const {git} = workshop.repository("project", ordinary);
+  const noticeOf = async (options?: Partial<ProjectPreviewsOptions>) => {
+    const previews = start(options);
+    const {id, complete, notice} = await previews.preview("checkout");
+    expect(complete).toBe(false);
+    await expect(previews.readSelection(id, ["b.txt"])).rejects.toThrow("Preview the complete folder before");
     return notice;
   };
-  expect(await noticeOf(start({scanEntries: 2}))).toMatch(/^This folder is too large to preview completely/);
-  snapshot = {...snapshot, kind: "git", indexMode: "standard"};
-  expect(await noticeOf()).toMatch(/^Git could not list this checkout safely/);
-  snapshot = {...snapshot, indexMode: "split"};
-  expect(await noticeOf()).toMatch(/^This checkout uses a split Git index/);
-
+  expect(await noticeOf({scanEntries: 2})).toMatch(/^This folder is too large to preview completely/);
   const failing = (code: "REVIEW_CHANGED" | "REVIEW_UNAVAILABLE") => () =>
     Promise.reject(new ReviewError(code));
-  const unavailable = {...review, captureRepositorySnapshot: failing("REVIEW_UNAVAILABLE")};
-  expect(await noticeOf(start({review: unavailable}))).toMatch(/^This repository could not be reviewed/);
-  snapshot = {...snapshot, kind: "folder", indexMode: null};
-  const changing = {...review, assertRepositorySnapshot: failing("REVIEW_CHANGED")};
-  expect(await noticeOf(start({review: changing}))).toMatch(/^This checkout or its Git state changed/);
+  const changing = {...repositoryReview, assertRepositorySnapshot: failing("REVIEW_CHANGED")};
+  expect(await noticeOf({review: changing})).toMatch(/^This checkout or its Git state changed/);
+  const silent = {...repositoryReview, listRepositoryFiles: failing("REVIEW_UNAVAILABLE")};
+  expect(await noticeOf({review: silent})).toMatch(/^Git could not list this checkout safely/);
+  git("update-index", "--split-index");
+  expect(await noticeOf()).toMatch(/^This checkout uses a split Git index/);
+  writeTestFiles(root, {".git/index": "damaged"});
+  expect(await noticeOf()).toMatch(/^This repository could not be reviewed safely/);
 });
 
-test("a selection is read only as long as nothing changed since its preview", async () => {
-  writeTestFiles(root, {...ordinary, __proto__: null, "bom.txt": "\ufefftext"});
+test("a selection is read only as long as its files stay what they were", async () => {
+  writeTestFiles(root, {...ordinary, "bom.txt": "\ufefftext"});
   const previews = start();
   const {id} = await previews.preview("checkout");
   const read = (selected: unknown, previewId: unknown = id) => previews.readSelection(previewId, selected);
@@ -172,9 +149,6 @@ test("a selection is read only as long as nothing changed since its preview", as
   symlinkSync("elsewhere", join(root, "b.txt"));
   await expect(read(["b.txt"])).rejects.toThrow("File changed or is a symbolic link. Refresh the preview.");
 
-  snapshot = {...snapshot, fingerprint: "second"};
-  await expect(read(["A.txt"])).rejects.toThrow("This checkout or its Git state changed.");
-  snapshot = {...snapshot, fingerprint: "first"};
   time = 900_000;
   for (const previewId of [id, "none", undefined])
     await expect(read(["A.txt"], previewId)).rejects.toThrow(

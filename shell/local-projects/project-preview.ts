@@ -11,6 +11,7 @@ import {boundedRead} from "../files/bounded-read.ts";
 import {ReviewError} from "../git/review-errors.ts";
 import {validRelative} from "./folder-rules.ts";
 import {type PreviewWalk, walkPreview} from "./preview-walk.ts";
+import * as repositoryReview from "./review/repository-review.ts";
 
 /** What may be copied by hand: files of a selection, bytes of each, bytes of all. */
 export const LIMITS = Object.freeze({files: 200, fileBytes: 512 * 1024, totalBytes: 4 * 1024 * 1024});
@@ -31,18 +32,11 @@ const WALK_FAILURES = {
   unreadable: "Some files changed or could not be read. Refresh the preview, or choose a smaller folder.",
 } as const;
 
-/** Tells whether a folder, with its Git state, is still what it was. Nothing is written to it. */
-export interface RepositoryReview {
-  captureRepositorySnapshot(folder: string): Promise<RepositorySnapshot>;
-  /** Refuses when the folder no longer matches the snapshot. */
-  assertRepositorySnapshot(folder: string, expected: RepositorySnapshot): Promise<RepositorySnapshot>;
-  /** Runs `git ls-files` on a copy of the index. */
-  listRepositoryFiles(
-    root: string,
-    args: readonly string[],
-    options: {readonly timeoutMs: number; readonly maxBuffer: number},
-  ): Promise<{readonly stdout: Buffer}>;
-}
+/** Tells whether a folder, with its Git state, is still what it was. */
+export type RepositoryReview = Pick<
+  typeof repositoryReview,
+  "captureRepositorySnapshot" | "assertRepositorySnapshot" | "listRepositoryFiles"
+>;
 
 interface SavedPreview {
   readonly result: ProjectPreview;
@@ -53,7 +47,7 @@ interface SavedPreview {
 
 export interface ProjectPreviewsOptions {
   readonly getCheckout: (checkoutId: unknown) => Promise<CheckoutRecord>;
-  readonly review: RepositoryReview;
+  readonly review?: RepositoryReview;
   readonly scanEntries?: number;
   readonly scanBytes?: number;
   readonly now: () => number;
@@ -72,7 +66,7 @@ class Incomplete extends Error {}
 
 export function createProjectPreviews({
   getCheckout,
-  review,
+  review = repositoryReview,
   scanEntries,
   scanBytes,
   now,
