@@ -1,5 +1,5 @@
 import {decodeStrictUtf8} from "../../../shared/bytes/strict-text.ts";
-import {unavailable} from "./review-core.ts";
+import {unavailable} from "./guarded-files.ts";
 
 export interface ListedEntry {
   readonly path: string;
@@ -13,7 +13,7 @@ const INDEX_ENTRY = /^(?<mode>\d{6}) (?<oid>[0-9a-f]{40}|[0-9a-f]{64}) (?<stage>
 const TREE_ENTRY = /^(?<mode>\d{6}) (?:blob|commit|tree) (?<oid>[0-9a-f]{40}|[0-9a-f]{64})\t(?<path>.+)$/s;
 
 /** The items of a listing that Git separates by NUL bytes; names that are not UTF-8 fail it. */
-function* items(bytes: Buffer, maxEntries: number): Generator<string> {
+function* items(bytes: Uint8Array, maxEntries: number): Generator<string> {
   const text = decodeStrictUtf8(bytes);
   if (text === undefined) throw unavailable();
   let count = 0;
@@ -25,7 +25,11 @@ function* items(bytes: Buffer, maxEntries: number): Generator<string> {
 }
 
 /** Reads what `ls-files --stage` or `ls-tree -r` lists. */
-export function listing(bytes: Buffer, kind: "index" | "tree", maxEntries: number): readonly ListedEntry[] {
+export function listing(
+  bytes: Uint8Array,
+  kind: "index" | "tree",
+  maxEntries: number,
+): readonly ListedEntry[] {
   return Array.from(items(bytes, maxEntries), item => {
     const {
       mode,
@@ -39,6 +43,6 @@ export function listing(bytes: Buffer, kind: "index" | "tree", maxEntries: numbe
 }
 
 /** Reads what `ls-files --others` lists. */
-export function pathListing(bytes: Buffer, maxEntries: number): readonly string[] {
+export function pathListing(bytes: Uint8Array, maxEntries: number): readonly string[] {
   return [...items(bytes, maxEntries)];
 }

@@ -2,12 +2,14 @@ import type {RepositorySnapshot} from "../../../shared/bridge/local-projects.ts"
 import {sha256Hex} from "../../../shared/bytes/digests.ts";
 import {validAbsolute} from "../../../shared/files/plain-files.ts";
 import {ReviewError} from "../../git/review-errors.ts";
-import {type Inspection, type InspectionOptions, inspectChanges} from "./change-counts.ts";
-import {type CapturedCore, changed, core, demandSame, type GitCore, unavailable} from "./review-core.ts";
+import type {CountedChanges} from "./change-counts.ts";
+import {type InspectionOptions, inspectChanges} from "./change-inspection.ts";
+import {changed, demandSame, unavailable} from "./guarded-files.ts";
+import {type CapturedCore, core, type GitCore} from "./review-core.ts";
 import {type ReviewRun, type ReviewRunOptions, runReviewCommand, withCapturedIndex} from "./review-git.ts";
 
 export {sharedIndexHash} from "../../git/shared-index-hash.ts";
-export {LIMITS} from "./review-git.ts";
+export {LIMITS} from "./limits.ts";
 
 /**
  * Describes a folder, with its Git state, at one moment. Nothing is written to it. Refuses only with a `ReviewError`.
@@ -73,7 +75,7 @@ function isGit(captured: CapturedCore): captured is CapturedCore<GitCore> {
 async function countChanges(
   captured: CapturedCore<GitCore>,
   options: InspectionOptions,
-): Promise<Inspection | null> {
+): Promise<CountedChanges | null> {
   if (captured.core.indexMode === "split") return null;
   try {
     return await inspectChanges(captured, options);
@@ -83,7 +85,7 @@ async function countChanges(
   }
 }
 
-function snapshotOf(captured: CapturedCore, inspection: Inspection | null): RepositorySnapshot {
+function snapshotOf(captured: CapturedCore, inspection: CountedChanges | null): RepositorySnapshot {
   const {core} = captured;
   const git = core.kind === "git" ? core : null;
   return {

@@ -1,0 +1,30 @@
+import type {ChangeLimits, CountedChanges} from "./change-counts.ts";
+import {LIMITS} from "./limits.ts";
+import type {CapturedCore, GitCore} from "./review-core.ts";
+import {type ReviewRunOptions, runReviewCommand, withCapturedIndex} from "./review-git.ts";
+import {inReviewThread} from "./review-thread.ts";
+
+export type InspectionOptions = ReviewRunOptions & Partial<ChangeLimits>;
+
+/** Has Git list what a checkout holds, and counts what changed in it. */
+export async function inspectChanges(
+  captured: CapturedCore<GitCore>,
+  {
+    entries = LIMITS.entries,
+    fileBytes = LIMITS.fileBytes,
+    totalBytes = LIMITS.totalBytes,
+    ...run
+  }: InspectionOptions,
+): Promise<CountedChanges> {
+  const {core} = captured;
+  const {checkout, baseCommit} = core;
+  const git = async (command: string, args: readonly string[], index?: string) =>
+    (await runReviewCommand(checkout.path, command, args, {...run, index})).stdout;
+  const listings = await withCapturedIndex(captured, async copy => ({
+    index: await git("ls-files", ["--stage", "--full-name", "-z"], copy),
+    untracked: await git("ls-files", ["--others", "--exclude-standard", "--full-name", "-z"], copy),
+  }));
+  const tree =
+    baseCommit === null ? new Uint8Array() : await git("ls-tree", ["-r", "-z", "--full-tree", baseCommit]);
+  return await inReviewThread("countChanges", core, {...listings, tree}, {entries, fileBytes, totalBytes});
+}
