@@ -15,7 +15,7 @@ import {IconButton} from "./controls.tsx";
 import {usePlacement} from "./use-placement.ts";
 import "./pickers.css";
 
-const MENU_WIDTH = 220;
+const MENU_WIDTH = 240;
 
 export interface MenuItem {
   readonly label: string;
@@ -154,7 +154,7 @@ export function MenuList({id, label, items, startAt = "first", anchor, position,
           }}
         >
           {item.icon}
-          <span>{item.label}</span>
+          <span className="menu-label">{item.label}</span>
           {item.checked && <Check size={16} aria-hidden="true" />}
         </button>
       ))}

@@ -1,5 +1,6 @@
 import type {ReactNode} from "react";
 import {CubeCreature} from "../people/emblems/emblem-variants.tsx";
+import {Aquariums} from "./aquariums.tsx";
 import "./start-screen.css";
 
 /** The seed of the aquarium that greets everyone. */
@@ -16,6 +17,7 @@ export interface StartScreenProps {
 export function StartScreen({label, banner, children}: StartScreenProps) {
   return (
     <main className="start-screen" aria-label={label}>
+      <Aquariums />
       <div className="start-column">
         {banner}
         <div className="start-card">{children}</div>

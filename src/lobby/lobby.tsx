@@ -1,11 +1,11 @@
-import {ArrowRight, ChevronDown, Lock, RefreshCw} from "lucide-react";
+import {ArrowRight, Lock, RefreshCw} from "lucide-react";
 import {useEffect, useEffectEvent, useState} from "react";
 import type {AccountSession, RoomSummary, SessionBundle} from "../../shared/service/records.ts";
+import {AccountButton} from "../account/account-button.tsx";
 import {openProject} from "../app/open-project.ts";
 import {OPEN_SWITCHER_EVENT} from "../app/project-shortcuts.ts";
 import {EmptyState, ErrorLine, IconButton} from "../kit/controls.tsx";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
-import {Avatar} from "../people/avatar.tsx";
 import {CubeCreature, ProjectBadge, QuietCube, WelcomeCube} from "../people/emblems/emblem-variants.tsx";
 import {StartPanel} from "./start-panel.tsx";
 import {type ProjectList, useProjectList} from "./use-project-list.ts";
@@ -58,11 +58,7 @@ export default function Lobby({account, invite, setInvite, onJoin, onRecentRooms
           <h1>Your projects</h1>
           <p>Open a shared project, or start something new.</p>
         </div>
-        <button type="button" className="account-button" onClick={onAccount}>
-          <Avatar member={user} small />
-          <span>{user.name}</span>
-          <ChevronDown size={16} aria-hidden="true" />
-        </button>
+        <AccountButton person={user} onClick={onAccount} />
       </header>
       <div className="lobby-columns">
         <section aria-label="Your shared projects" aria-busy={list.isLoading}>

@@ -101,71 +101,81 @@ export function SignInScreen(props: SignInScreenProps) {
       )}
       {success && <StatusLine kind="success">{success}</StatusLine>}
 
-      {relay === "waiting" && <StatusLine kind="busy">Waiting for your other tab to finish</StatusLine>}
-      {relay === "complete" && <Button onClick={props.onDismissRelay}>Sign in here too</Button>}
-      {relay !== "waiting" && relay !== "complete" && pending && (
-        <>
-          <div className="delivery-note">
-            <p>{deliveryText(delivery)}</p>
-            <p>{OPEN_LINK_TEXT}</p>
-          </div>
-          {!completing && !completionError && !isExpired && (
-            <StatusLine kind="busy">Waiting for your sign-in link</StatusLine>
-          )}
-          <div className="start-actions">
-            <ResendButton
-              pending={pending}
-              now={now}
-              isExpired={isExpired}
-              isDisabled={isDisabled}
-              isRequesting={work === "requesting"}
-              onSend={send}
+      <div className="sign-in-step">
+        {relay === "waiting" && <StatusLine kind="busy">Waiting for your other tab to finish</StatusLine>}
+        {relay === "complete" && <Button onClick={props.onDismissRelay}>Sign in here too</Button>}
+        {relay !== "waiting" && relay !== "complete" && pending && (
+          <>
+            <div className="delivery-note">
+              <p>{deliveryText(delivery)}</p>
+              <p>{OPEN_LINK_TEXT}</p>
+            </div>
+            {!completing && !completionError && !isExpired && (
+              <StatusLine kind="busy">Waiting for your sign-in link</StatusLine>
+            )}
+            <div className="start-actions">
+              <ResendButton
+                pending={pending}
+                now={now}
+                isExpired={isExpired}
+                isDisabled={isDisabled}
+                isRequesting={work === "requesting"}
+                onSend={send}
+              />
+              <Button disabled={isDisabled} busy={work === "changing" && "Changing…"} onClick={changeEmail}>
+                Change email
+              </Button>
+            </div>
+          </>
+        )}
+        {relay !== "waiting" && relay !== "complete" && !pending && (
+          <form className="start-form" onSubmit={submit}>
+            <Field
+              label="Email address"
+              type="email"
+              autoComplete="email"
+              placeholder="you@example.com"
+              maxLength={EMAIL_MAX}
+              required
+              spellCheck={false}
+              autoFocus={!isCoarsePointer()}
+              disabled={isDisabled}
+              value={email}
+              onValue={setEmail}
             />
-            <Button disabled={isDisabled} busy={work === "changing" && "Changing…"} onClick={changeEmail}>
-              Change email
+            <Button
+              type="submit"
+              kind="primary"
+              disabled={isDisabled}
+              busy={work === "requesting" && "Requesting your link…"}
+            >
+              Continue with email
             </Button>
-          </div>
-        </>
-      )}
-      {relay !== "waiting" && relay !== "complete" && !pending && (
-        <form className="start-form" onSubmit={submit}>
-          <Field
-            label="Email address"
-            type="email"
-            autoComplete="email"
-            placeholder="you@example.com"
-            maxLength={EMAIL_MAX}
-            required
-            spellCheck={false}
-            autoFocus={!isCoarsePointer()}
-            disabled={isDisabled}
-            value={email}
-            onValue={setEmail}
-          />
-          <Button
-            type="submit"
-            kind="primary"
-            disabled={isDisabled}
-            busy={work === "requesting" && "Requesting your link…"}
-          >
-            Continue with email
-          </Button>
-        </form>
-      )}
+          </form>
+        )}
+      </div>
 
-      {shownError && <ErrorLine>{shownError}</ErrorLine>}
-      {completionError && (
-        <Button onClick={props.onRetryCompletion}>{pending?.ready ? "Try sign-in again" : "Dismiss"}</Button>
+      {shownError && (
+        <div className={error ? "sign-in-failure" : "sign-in-failure earlier"}>
+          <ErrorLine>{shownError}</ErrorLine>
+          {completionError && (
+            <Button onClick={props.onRetryCompletion}>
+              {pending?.ready ? "Try sign-in again" : "Dismiss"}
+            </Button>
+          )}
+        </div>
       )}
-      {pending?.persistent === false && <p>Keep this window open while you sign in.</p>}
-      {isAccess && !pending && (
-        <TextButton disabled={work !== null || completing} onClick={props.onDismissInvite}>
-          Already a member? Sign in without this invitation
-        </TextButton>
-      )}
-      {projectCode && (
-        <p className="start-note">After sign-in, you can join {projectName || "the project"}.</p>
-      )}
+      <div className="sign-in-notes">
+        {pending?.persistent === false && <p>Keep this window open while you sign in.</p>}
+        {isAccess && !pending && (
+          <TextButton disabled={work !== null || completing} onClick={props.onDismissInvite}>
+            Already a member? Sign in without this invitation
+          </TextButton>
+        )}
+        {projectCode && (
+          <p className="start-note">After sign-in, you can join {projectName || "the project"}.</p>
+        )}
+      </div>
     </StartScreen>
   );
 }

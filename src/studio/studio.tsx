@@ -1,6 +1,7 @@
 import {ArrowLeft, ChevronDown} from "lucide-react";
 import {type ReactNode, useEffect, useState} from "react";
 import type {Member, SessionBundle} from "../../shared/service/records.ts";
+import {AccountButton} from "../account/account-button.tsx";
 import type {SwitcherProject} from "../app/rail-inputs.ts";
 import {ErrorLine, IconButton, StatusLine} from "../kit/controls.tsx";
 import {Menu} from "../kit/menu.tsx";
@@ -71,12 +72,19 @@ export default function Studio({session, onLeave, onAccount, banner, rail, switc
           </Menu>
         )}
         <ConnectionState connection={connection} />
-        <button type="button" className="account-button" onClick={onAccount} aria-label="Your account">
-          <Avatar member={member} small />
-        </button>
+        <AccountButton person={member} compact onClick={onAccount} />
       </header>
       {banner}
-      {warning && <ErrorLine>{warning}</ErrorLine>}
+      {connection.connectionError && (
+        <div className="studio-notice">
+          <StatusLine>{connection.connectionError}</StatusLine>
+        </div>
+      )}
+      {warning && (
+        <div className="studio-notice">
+          <ErrorLine>{warning}</ErrorLine>
+        </div>
+      )}
       <div className="studio-panes">
         <nav aria-label="Sessions">
           <h2>Sessions</h2>
@@ -103,9 +111,8 @@ export default function Studio({session, onLeave, onAccount, banner, rail, switc
 }
 
 function ConnectionState({connection}: {readonly connection: RoomConnection}) {
-  const {connected, documentConnected, connectionError} = connection;
-  if (connectionError) return <ErrorLine>{connectionError}</ErrorLine>;
-  if (!connected || !documentConnected) return <StatusLine kind="busy">Connecting…</StatusLine>;
+  if (!connection.connected || !connection.documentConnected)
+    return <StatusLine kind="busy">Connecting…</StatusLine>;
   return (
     <p className="live" role="status">
       Live
