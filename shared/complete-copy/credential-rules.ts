@@ -52,6 +52,7 @@ const EXTENSIONS: ReadonlyMap<string, CredentialRule> = new Map([
 
 const SERVICE_ACCOUNT_NAME = /^service[-_]account(?:[-_][^.]*)?\.json$/;
 const SSH_KEY_NAME = /^id_[A-Za-z0-9_-]+(?:\.[A-Za-z0-9_-]+)*$/;
+const HYPHEN = 0x2d;
 const PRIVATE_KEY_BOUNDARY = /^-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----/;
 
 /**
@@ -79,7 +80,8 @@ export function isPrivateKeyHead(head: ArrayBufferView): boolean {
   if (!ArrayBuffer.isView(head)) throw new TypeError("The head of a file must be a view of its bytes.");
   const length = Math.min(head.byteLength, CREDENTIAL_PROBE_BYTES);
   const bytes = new Uint8Array(head.buffer, head.byteOffset, length);
-  return PRIVATE_KEY_BOUNDARY.test(String.fromCharCode(...bytes));
+  // Most files end the question with their first byte.
+  return bytes[0] === HYPHEN && PRIVATE_KEY_BOUNDARY.test(String.fromCharCode(...bytes));
 }
 
 /** The rule a file matches, its first bytes considered where the name asks for them. */

@@ -1,33 +1,15 @@
+import {mkdirSync, readFileSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
-import {afterAll, beforeAll, expect, test} from "vitest";
-import {createGitWorkshop} from "../git/test-repositories.ts";
-import type {FullExportOptions, FullExportProgress} from "./complete-export.ts";
-import {createFullProjectExport, sourceFingerprint} from "./complete-export.ts";
-import {folderState, verifyCopy} from "./test-copies.ts";
+import {afterAll, expect, test} from "vitest";
+import {writeTestFiles} from "../git/test-repositories.ts";
+import {type FullExportProgress, sourceFingerprint} from "./complete-export.ts";
+import {createCopyLab, folderState} from "./test-copies.ts";
 
-const workshop = createGitWorkshop();
-const environment = {...process.env};
-let copies = 0;
-
-beforeAll(() => {
-  process.env.HOME = workshop.home;
-  delete process.env.XDG_CONFIG_HOME;
-});
-afterAll(() => {
-  Object.assign(process.env, environment);
-  workshop.remove();
-});
-
-async function copyOf(path: string, options: Partial<FullExportOptions> = {}) {
-  const outputDirectory = join(workshop.folder, `copy-${++copies}`);
-  const copy = await createFullProjectExport(path, {outputDirectory, ...options});
-  const files = verifyCopy(copy, outputDirectory);
-  const texts = Object.fromEntries([...files].map(([name, content]) => [name, content.toString("latin1")]));
-  return {...copy, files: texts};
-}
+const lab = createCopyLab();
+afterAll(() => lab.remove());
 
 test("a repository arrives with every ref, its uncommitted work, and not a byte or time changed", async () => {
-  const repository = workshop.repository("whole", {
+  const repository = lab.repository("whole", {
     "README.md": "one\n",
     "deleted.txt": "gone soon",
     "edited.txt": "before",
@@ -75,7 +57,7 @@ test("a repository arrives with every ref, its uncommitted work, and not a byte 
   git("add", "staged.txt");
   const before = folderState(path);
   const progress: FullExportProgress[] = [];
-  const copy = await copyOf(join(path, "new"), {
+  const copy = await lab.copyOf(join(path, "new"), {
     now: () => 1_700_000_000_999,
     maxProjectBytes: 1e9,
     onProgress: report => {
@@ -92,7 +74,7 @@ test("a repository arrives with every ref, its uncommitted work, and not a byte 
     "edited.txt": "after",
     "link-out": "/etc",
     "new/empty": "",
-    [Buffer.from("new/ünïcode \u{1F600}.txt").toString()]: "neu",
+    "new/ünïcode \u{1F600}.txt": "neu",
     "run.sh": "#!/bin/sh\n",
     "staged.txt": "staged",
     "to-link": "edited.txt",
@@ -143,8 +125,146 @@ test("a repository arrives with every ref, its uncommitted work, and not a byte 
     files: {done: copy.summary.fileCount, total: copy.summary.fileCount},
   });
 
-  const again = await copyOf(join(path, "new"), {now: () => 1_700_000_000_000});
+  const again = await lab.copyOf(join(path, "new"), {now: () => 1_700_000_000_000});
   expect(again.receipt.workingCommit).toBe(receipt.workingCommit);
   expect(again.fingerprint).toBe(copy.fingerprint);
   expect(await sourceFingerprint(join(path, "new"))).toBe(copy.fingerprint);
+});
+
+test("HEAD arrives as it is: clean, unborn, detached, or on a worktree's branch", async () => {
+  const repository = lab.repository("heads", {a: "1", "b/c": "2"});
+  const {git, path} = repository;
+  const first = git("rev-parse", "HEAD");
+
+  const clean = await lab.copyOf(path);
+  expect(clean.manifest.working).toMatchObject({kind: "clean", commit: first});
+  expect(clean.receipt).toMatchObject({createdWorkingCommit: false, workingCommit: first});
+  expect(clean.receipt).not.toHaveProperty("stashCount");
+
+  git("checkout", "--quiet", "--detach");
+  const alone = repository.commit("On no branch", {a: "alone"});
+  const detached = await lab.copyOf(path);
+  expect(detached.manifest.head).toEqual({kind: "detached", commit: alone});
+  expect(detached.manifest).toMatchObject({commitCount: 2, working: {kind: "clean", commit: alone}});
+
+  const linked = lab.at(join(lab.folder, "linked"));
+  git("checkout", "--quiet", "main");
+  git("worktree", "add", "--quiet", "-b", "side", linked.path);
+  linked.write({"only-here": "x"});
+  const worktree = await lab.copyOf(linked.path);
+  expect(worktree.manifest.head).toEqual({kind: "branch", ref: "refs/heads/side", commit: first});
+  expect(worktree.files).toEqual({a: "1", "b/c": "2", "only-here": "x"});
+
+  git("checkout", "--quiet", "--orphan", "empty");
+  git("rm", "-rfq", ".");
+  repository.write({new: "file"});
+  const unborn = await lab.copyOf(path);
+  expect(unborn.manifest.head).toEqual({kind: "unborn", ref: "refs/heads/empty", commit: null});
+  expect(unborn.manifest.working).toMatchObject({kind: "snapshot", parent: null});
+  expect(unborn.parts.map(part => part.name)).toEqual(["manifest", "working", "history"]);
+
+  const fresh = lab.repository("fresh");
+  fresh.write({first: "file"});
+  expect((await lab.copyOf(fresh.path)).parts.map(part => part.name)).toEqual(["manifest", "working"]);
+  const emptied = lab.repository("emptied", {gone: "1"});
+  emptied.write({gone: null});
+  expect(await lab.copyOf(emptied.path)).toMatchObject({files: {}, manifest: {working: {kind: "snapshot"}}});
+});
+
+test("a plain folder arrives without what its own rules and the usual defaults leave out", async () => {
+  const path = join(lab.folder, "plain");
+  writeTestFiles(path, {
+    "index.html": "<p>",
+    ".gitignore": "secret/\nvenv/\n!kept/node_modules/\n",
+    ".DS_Store": "x",
+    "secret/a": "x",
+    "venv/lib/a": "x",
+    "node_modules/a/index.js": "x",
+    "kept/node_modules/b/index.js": "x",
+    "app/:odd/.cache/x": "x",
+    "app/Node_Modules/x": "copied",
+    "app/__pycache__/x": "x",
+    ".env": "TOKEN=1",
+    link: {link: "index.html"},
+  });
+  mkdirSync(join(path, "bower_components"));
+  const before = folderState(path);
+  const globalExcludesFile = join(lab.folder, "plain-excludes");
+  writeFileSync(globalExcludesFile, "!node_modules/\n__pycache__/\n");
+  const copy = await lab.copyOf(path, {globalExcludesFile});
+  expect(folderState(path)).toEqual(before);
+  expect(Object.keys(copy.files)).toEqual([
+    ".gitignore",
+    "app/Node_Modules/x",
+    "index.html",
+    "kept/node_modules/b/index.js",
+    "link",
+  ]);
+  expect(copy.manifest).toMatchObject({
+    source: {kind: "folder", subdirectory: ""},
+    head: {kind: "unborn", ref: "refs/heads/main", commit: null},
+    refs: [],
+    commitCount: 0,
+    withheld: [{path: ".env", rule: "env-file", inHistory: false}],
+  });
+  expect(copy.receipt.foldersNotCopied).toEqual(["app/:odd/.cache/", "node_modules/"]);
+  expect(await sourceFingerprint(path, {globalExcludesFile})).toBe(copy.fingerprint);
+});
+
+test("the user's own ignore rules count, and can be replaced or left aside", async () => {
+  const {path, git} = lab.repository("ignoring", {".gitignore": "*.log"});
+  writeTestFiles(path, {"a.log": "", "b.tmp": "", "c.bak": "", "d.own": "", e: ""});
+  writeTestFiles(lab.home, {
+    ".gitconfig": "[core]\n\texcludesFile = ~/global-ignore\n",
+    "global-ignore": "*.tmp",
+    "other-ignore": "*.bak",
+    "own-ignore": "*.own",
+  });
+  const copied = async (globalExcludesFile?: string | null) =>
+    Object.keys((await lab.copyOf(path, {globalExcludesFile})).files).filter(name => name !== ".gitignore");
+  expect(await copied()).toEqual(["c.bak", "d.own", "e"]);
+  expect(await copied(join(lab.home, "other-ignore"))).toEqual(["b.tmp", "d.own", "e"]);
+  expect(await copied(null)).toEqual(["b.tmp", "c.bak", "d.own", "e"]);
+  git("config", "core.excludesFile", "~/own-ignore");
+  expect(await copied(join(lab.home, "other-ignore"))).toEqual(["b.tmp", "c.bak", "e"]);
+  expect(await copied(null)).toEqual(["b.tmp", "c.bak", "d.own", "e"]);
+
+  writeTestFiles(lab.home, {".gitconfig": null, ".config/git/ignore": "e"});
+  git("config", "--unset", "core.excludesFile");
+  expect(await copied()).toEqual(["b.tmp", "c.bak", "d.own"]);
+  writeTestFiles(lab.home, {".config": null});
+});
+
+test("odd but sound repositories are copied", async () => {
+  const repository = lab.repository("odd", {a: "1", "dir/b": "2"});
+  const {git, path} = repository;
+  git("config", "i18n.commitEncoding", "ISO-8859-1");
+  const tree = git("rev-parse", "HEAD^{tree}");
+  const latin = Buffer.from(
+    `tree ${tree}\nauthor A <a@b> 1 +0000\ncommitter A <a@b> 1 +0000\nencoding ISO-8859-1\n\nGr\xfc\xdfe\n`,
+    "latin1",
+  );
+  git("reset", "--quiet", "--soft", repository.feed(latin, "hash-object", "-t", "commit", "-w", "--stdin"));
+  repository.write({untracked: "so that HEAD's commit is named as needed"});
+  await lab.copyOf(path);
+
+  git("update-index", "--index-version", "4", "--force-untracked-cache");
+  await lab.copyOf(path);
+  const index = readFileSync(join(path, ".git/index"));
+  writeFileSync(join(path, ".git/index"), Buffer.concat([index.subarray(0, -20), Buffer.alloc(20)]));
+  await lab.copyOf(path);
+  git("update-index", "--refresh");
+
+  git("update-ref", "refs/remotes/origin/gone", "HEAD");
+  git("symbolic-ref", "refs/remotes/origin/HEAD", "refs/remotes/origin/gone");
+  git("symbolic-ref", "refs/heads/alias", "refs/remotes/origin/HEAD");
+  git("update-ref", "refs/notes/x", "HEAD");
+  git("symbolic-ref", "refs/heads/noted", "refs/notes/x");
+  writeFileSync(join(path, ".git/refs/heads/main 2"), readFileSync(join(path, ".git/refs/heads/main")));
+  const {manifest} = await lab.copyOf(path);
+  expect(manifest.refs[0]).toMatchObject({
+    name: "refs/heads/alias",
+    symbolicTarget: "refs/remotes/origin/gone",
+  });
+  expect(manifest.refsNotCarried).toContainEqual({name: "refs/heads/noted", reason: "dangling-symbolic"});
 });

@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {contentCheckKind, credentialContent, headFindings, keepBytes} from "./content-checks.ts";
+import {credentialContent, headBytes, headFindings} from "./content-checks.ts";
 
 test("registry settings are credentials when they hold a secret themselves", () => {
   const cases: [string, boolean][] = [
@@ -18,22 +18,22 @@ test("registry settings are credentials when they hold a secret themselves", () 
     ["_authTokens=abc", false],
   ];
   for (const [text, expected] of cases)
-    expect(credentialContent("registry", Buffer.from(text)), text).toBe(expected);
+    expect(credentialContent("a/.npmrc", text.length, Buffer.from(text)), text).toBe(expected);
   const account = '{"type" : "service_account", "private_key": "x"}';
-  expect(credentialContent("service-account", Buffer.from(account))).toBe(true);
-  expect(credentialContent("service-account", Buffer.from('{"type":"service_account"}'))).toBe(false);
-  expect(["a/.npmrc", ".yarnrc.yml", "KEY.JSON", "x.npmrc"].map(contentCheckKind)).toEqual([
-    "registry",
-    "registry",
-    "service-account",
-    undefined,
-  ]);
+  const holds = (path: string, text: string) => credentialContent(path, text.length, Buffer.from(text));
+  expect(holds("keys/PROD.JSON", account)).toBe(true);
+  expect(holds("prod.json", account.padEnd(65_536))).toBe(true);
+  expect(holds("prod.json", account.padEnd(65_537))).toBe(false);
+  expect(holds("prod.json", '{"type":"service_account"}')).toBe(false);
+  expect(holds("prod.txt", account)).toBe(false);
+  expect(holds(".yarnrc.yml", "npmAuthToken: abc")).toBe(true);
+  expect(holds("x.npmrc", "_authToken=abc")).toBe(false);
 });
 
 test("content that Git LFS keeps elsewhere is known by pointers and attributes", () => {
   const lfs = (path: string, text: string, mode: "100644" | "120000" = "100644") => {
     const bytes = Buffer.from(text);
-    return headFindings(path, mode, bytes.length, bytes.subarray(0, keepBytes(path, bytes.length))).lfs;
+    return headFindings(path, mode, bytes.length, bytes.subarray(0, headBytes(path, bytes.length))).lfs;
   };
   const pointer = "version https://git-lfs.github.com/spec/v1\n";
   expect(lfs("a", pointer.padEnd(1024))).toBe(true);

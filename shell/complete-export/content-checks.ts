@@ -1,4 +1,4 @@
-import {isPrivateKeyHead} from "../../shared/complete-copy/credential-rules.ts";
+import {CREDENTIAL_PROBE_BYTES, isPrivateKeyHead} from "../../shared/complete-copy/credential-rules.ts";
 import type {FileMode} from "../../shared/complete-copy/manifest-records.ts";
 import {LFS_POINTER_VERSION} from "../../shared/lfs-pointer.ts";
 import type {HeadFindings} from "./export-records.ts";
@@ -6,7 +6,7 @@ import type {HeadFindings} from "./export-records.ts";
 const POINTER_BYTES = 1024;
 const ATTRIBUTES_BYTES = 1024 * 1024;
 /** The largest file that is searched whole for credentials. */
-export const CONTENT_CHECK_BYTES = 64 * 1024;
+const CONTENT_CHECK_BYTES = 64 * 1024;
 
 const REGISTRY_CONFIG_NAMES = [".npmrc", ".yarnrc.yml"];
 const REGISTRY_AUTH_KEY =
@@ -20,20 +20,23 @@ export const LFS_FILTER = /(?:^|\s)filter=lfs(?:\s|$)/m;
 
 export const baseName = (path: string) => path.slice(path.lastIndexOf("/") + 1);
 
-/** How many of a file's first bytes must be seen to judge it. */
-export function keepBytes(path: string, size: number): number {
-  return isReadableAttributes(path, size) ? size : Math.min(size, POINTER_BYTES);
+/** The largest size at which all of a file must be seen to judge it. Of larger ones, the first bytes tell. */
+export function wholeUpTo(path: string): number {
+  if (baseName(path) === ".gitattributes") return ATTRIBUTES_BYTES;
+  return contentCheckKind(path) === undefined ? POINTER_BYTES : CONTENT_CHECK_BYTES;
 }
 
-const isReadableAttributes = (path: string, size: number) =>
-  baseName(path) === ".gitattributes" && size <= ATTRIBUTES_BYTES;
+/** How many of a file's first bytes must be seen to judge it. */
+export function headBytes(path: string, size: number): number {
+  return size <= wholeUpTo(path) ? size : Math.min(size, CREDENTIAL_PROBE_BYTES);
+}
 
-/** What a file's first bytes, as many as `keepBytes` asks for, tell about it. */
+/** What a file's first bytes, as many as `headBytes` asks for, tell about it. */
 export function headFindings(path: string, mode: FileMode, size: number, head: Buffer): HeadFindings {
+  const attributes = baseName(path) === ".gitattributes" && size <= ATTRIBUTES_BYTES;
   const lfs =
     mode !== "120000" &&
-    ((size <= POINTER_BYTES && isPointer(head)) ||
-      (isReadableAttributes(path, size) && LFS_FILTER.test(head.toString("utf8"))));
+    ((size <= POINTER_BYTES && isPointer(head)) || (attributes && LFS_FILTER.test(head.toString("utf8"))));
   return {privateKey: isPrivateKeyHead(head), lfs};
 }
 
@@ -47,15 +50,17 @@ function isPointer(head: Buffer): boolean {
 
 export type ContentCheckKind = "registry" | "service-account";
 
-/** Whether a file's whole content must be searched for credentials, and for which. */
+/** Which credentials a file's whole content must be searched for, if any. */
 export function contentCheckKind(path: string): ContentCheckKind | undefined {
   const name = baseName(path);
   if (REGISTRY_CONFIG_NAMES.includes(name)) return "registry";
   return name.toLowerCase().endsWith(".json") ? "service-account" : undefined;
 }
 
-/** Whether a whole file holds a package registry's token or a cloud service's private key. */
-export function credentialContent(kind: ContentCheckKind, bytes: Buffer): boolean {
+/** Whether a file, seen whole, holds a package registry's token or a cloud service's private key. */
+export function credentialContent(path: string, size: number, bytes: Buffer): boolean {
+  const kind = contentCheckKind(path);
+  if (kind === undefined || size > CONTENT_CHECK_BYTES) return false;
   const text = bytes.toString("utf8");
   if (kind === "service-account") return SERVICE_ACCOUNT_TYPE.test(text) && SERVICE_ACCOUNT_KEY.test(text);
   return text.split(/\r\n|\r|\n/).some(line => {

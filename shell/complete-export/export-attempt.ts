@@ -37,7 +37,7 @@ import {finishRecords, markAddedSinceHead} from "./final-records.ts";
 import {DEFAULT_FOLDER_EXCLUDES, listFoldersNotCopied, prepareFolderScan} from "./folder-listing.ts";
 import {carriedDiskUsage, countObjects, countStash, missingOids} from "./history-size.ts";
 import {readCarried} from "./object-stream.ts";
-import {listSource} from "./source-listing.ts";
+import {listSource, lookAtSource} from "./source-listing.ts";
 import {assertWorktreeHeadsCarried} from "./source-refs.ts";
 import {withheldInHead, withheldInHistory} from "./withheld-history.ts";
 import {
@@ -76,7 +76,7 @@ export async function exportAttempt(
   const foldersNotCopied =
     source.kind === "folder" ? await listFoldersNotCopied(session, source, control, template) : [];
   checkKnownFiles(session, classified);
-  const {records: disk, totalBytes: readBytes} = await readDisk(session, classified.disk);
+  const {records: disk, totalBytes: readBytes} = await readDisk(session, source.toplevel, classified.disk);
   const carried = await readCarried(listing, classified.carried);
   await markAddedSinceHead(listing, listing.head.commit, disk);
   const finished = finishRecords({withheld: classified.withheld, disk, carried});
@@ -95,12 +95,12 @@ export async function exportAttempt(
   const {contentWithheld} = finished;
   const historyHoldsWithheld = await withheldInHistory(session.signal, listing, withheld, contentWithheld);
   const manifest = describeCopy(session, source, listing, {records, withheld, working, commitCount});
-  const text = canonicalManifestJSON(manifest);
+  const text = Buffer.from(canonicalManifestJSON(manifest));
   await writeFile(join(output, FULL_PROJECT_PART_FILES.manifest), text, {flag: "wx", mode: 0o600});
 
   await session.hooks.beforeFinalCheck?.(attempt);
   check(session.signal);
-  const after = await listSource(session, source, control, "index.final");
+  const after = await lookAtSource(session, source, control, "index.final");
   if (after.fingerprint !== listing.fingerprint) refuse("SOURCE_CHANGED");
   await rm(control, {recursive: true});
 

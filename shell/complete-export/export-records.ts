@@ -135,12 +135,11 @@ export interface SourceListing {
 export interface DiskRecord {
   readonly source: "disk";
   readonly path: string;
-  readonly absolute: string;
   readonly mode: FileMode;
   readonly size: number;
   readonly dev: number;
   readonly ino: number;
-  readonly entry?: TrackedEntry;
+  readonly tracked: boolean;
   /** Named like an SSH key: its first bytes decide whether it is one. */
   readonly probe: boolean;
 }
@@ -177,7 +176,10 @@ export interface HeadFindings {
   readonly lfs: boolean;
 }
 
-export interface ReadDiskRecord extends DiskRecord, HeadFindings {
+/** Only what later steps need: a large project has very many of these. */
+export interface ReadDiskRecord
+  extends Pick<DiskRecord, "source" | "path" | "mode" | "tracked" | "probe">,
+    HeadFindings {
   readonly bytes: number;
   readonly sha256: string;
   readonly oid: string;

@@ -28,6 +28,8 @@ import {
 /** Git's id of a file without content. */
 const EMPTY_BLOB = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
 const SKIP_WORKTREE = "S";
+/** How many files the disk is asked about ahead of their turn. */
+const LOOKAHEAD = 64;
 
 /**
  * Decides for every tracked and untracked file, before any content is read, whether its bytes on disk are copied,
@@ -47,48 +49,81 @@ export async function classify(
   const fileMode = git === undefined || (await countsFileModes(git));
   const filtered = await findFiltered(session, source, listing, paths);
   const walk = directoryWalker(source.toplevel);
+
+  const decide = async (path: string): Promise<Decision> => {
+    check(session.signal);
+    if (!isFullProjectPath(path)) refuse("UNSUPPORTED_PATH", {path});
+    const rule = credentialRuleByName(path);
+    if (rule !== undefined && rule !== "probe-ssh-key") return {withheld: {path, rule}};
+    const probe = rule !== undefined;
+    const entry = tracked.get(path);
+    const isFiltered = filtered.paths.has(path);
+    if (entry === undefined && isFiltered) return {filteredNotCopied: path};
+    const fromIndex = ({mode, oid}: TrackedEntry): CarriedRecord => ({
+      source: "index",
+      path,
+      mode,
+      oid,
+      probe,
+    });
+    if (entry?.tag === SKIP_WORKTREE) return {carried: fromIndex(entry)};
+
+    const absolute = join(source.toplevel, path);
+    const found = await examine(path, absolute, walk);
+    if (entry === undefined && (found === "gone" || found === "alias")) refuse("SOURCE_CHANGED", {path});
+    // A tracked file that is gone was deleted.
+    if (found === "gone") return {};
+    if (found === "alias") return entry === undefined ? {} : {carried: fromIndex(entry)};
+    if (entry !== undefined && isFiltered && found.isFile()) {
+      const {carry, leftBehind} = await filtered.judge(path, absolute, entry, fileMode);
+      return {
+        ...(carry && {carried: fromIndex(entry)}),
+        ...(leftBehind && {filteredNotCopied: path}),
+      };
+    }
+    const mode = copiedMode(found, entry, fileMode) ?? refuse("UNSUPPORTED_FILE_TYPE", {path});
+    const {size, dev, ino} = found;
+    const isTracked = entry !== undefined;
+    return {disk: {source: "disk", path, mode, size, dev, ino, tracked: isTracked, probe}};
+  };
+
   const withheld: WithheldFile[] = [];
   const disk: DiskRecord[] = [];
   const carried: CarriedRecord[] = [];
   const filteredNotCopied: string[] = [];
-
-  for (const path of paths) {
-    check(session.signal);
-    if (!isFullProjectPath(path)) refuse("UNSUPPORTED_PATH", {path});
-    const rule = credentialRuleByName(path);
-    if (rule !== undefined && rule !== "probe-ssh-key") {
-      withheld.push({path, rule});
-      continue;
-    }
-    const probe = rule !== undefined;
-    const entry = tracked.get(path);
-    if (entry === undefined && filtered.paths.has(path)) {
-      filteredNotCopied.push(path);
-      continue;
-    }
-    const carry = ({mode, oid}: TrackedEntry) => carried.push({source: "index", path, mode, oid, probe});
-    if (entry?.tag === SKIP_WORKTREE) {
-      carry(entry);
-      continue;
-    }
-    const absolute = join(source.toplevel, path);
-    const found = await examine(path, absolute, walk);
-    if (found === "gone" || (found === "alias" && entry === undefined)) {
-      // A tracked file that is gone was deleted; an untracked one was there a moment ago.
-      if (entry === undefined) refuse("SOURCE_CHANGED", {path});
-    } else if (found === "alias") {
-      if (entry !== undefined) carry(entry);
-    } else if (entry !== undefined && filtered.paths.has(path) && found.isFile()) {
-      const edits = await filtered.judge(path, absolute, entry, fileMode);
-      if (edits.carry) carry(entry);
-      if (edits.leftBehind) filteredNotCopied.push(path);
-    } else {
-      const mode = copiedMode(found, entry, fileMode) ?? refuse("UNSUPPORTED_FILE_TYPE", {path});
-      const {size, dev, ino} = found;
-      disk.push({source: "disk", path, absolute, mode, size, dev, ino, entry, probe});
-    }
+  for await (const decision of inOrder(paths, LOOKAHEAD, decide)) {
+    if (decision.withheld !== undefined) withheld.push(decision.withheld);
+    if (decision.disk !== undefined) disk.push(decision.disk);
+    if (decision.carried !== undefined) carried.push(decision.carried);
+    if (decision.filteredNotCopied !== undefined) filteredNotCopied.push(decision.filteredNotCopied);
   }
   return {withheld, disk, carried, filteredNotCopied};
+}
+
+/** What becomes of one path; nothing when it is no longer part of the project. */
+interface Decision {
+  readonly withheld?: WithheldFile;
+  readonly disk?: DiskRecord;
+  readonly carried?: CarriedRecord;
+  readonly filteredNotCopied?: string;
+}
+
+/** Answers and refusals come in the order of the items, while the disk is already asked about the next ones. */
+async function* inOrder<Item, Answer>(
+  items: readonly Item[],
+  lookahead: number,
+  ask: (item: Item) => Promise<Answer>,
+): AsyncGenerator<Answer> {
+  const asked: Promise<Answer>[] = [];
+  for (const item of items) {
+    const answer = ask(item);
+    // A refusal counts when its turn comes, if it does.
+    answer.catch(() => {});
+    asked.push(answer);
+    const first = asked.length > lookahead ? asked.shift() : undefined;
+    if (first !== undefined) yield await first;
+  }
+  for (const answer of asked) yield await answer;
 }
 
 /** Some file systems keep no executable bits; then the repository is told not to trust them. */

@@ -32,14 +32,18 @@ export async function filteredPaths(
       ...(session.systemAttributes && {extraEnv: {GIT_ATTR_NOSYSTEM: "0"}}),
     },
   );
-  const fields = decodeUtf8(stdout).split("\0");
-  if (fields.pop() !== "" || fields.length !== paths.length * 3) refuse("REPOSITORY_DAMAGED");
+  const text = decodeUtf8(stdout);
   const drivers = new Map<string, string>();
-  for (const [index, path] of paths.entries()) {
-    const driver = fields[index * 3 + 2] ?? "";
-    if (fields[index * 3] !== path || fields[index * 3 + 1] !== "filter") refuse("REPOSITORY_DAMAGED");
+  let position = 0;
+  for (const path of paths) {
+    const start = position + path.length + "\0filter\0".length;
+    const end = text.indexOf("\0", start);
+    if (!text.startsWith(`${path}\0filter\0`, position) || end < 0) refuse("REPOSITORY_DAMAGED");
+    const driver = text.slice(start, end);
     if (!NO_FILTER_DRIVER.includes(driver)) drivers.set(path, driver);
+    position = end + 1;
   }
+  if (position !== text.length) refuse("REPOSITORY_DAMAGED");
   if (drivers.size === 0) return new Set();
   const configured = await configuredFilterDrivers(session, source, git);
   const filtered = [...drivers].filter(([, driver]) => configured?.has(driver) ?? true);

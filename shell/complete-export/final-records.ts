@@ -39,7 +39,7 @@ export async function markAddedSinceHead(
   commit: string | null,
   disk: readonly ReadDiskRecord[],
 ): Promise<void> {
-  const asked = disk.filter(record => record.entry !== undefined && credentialByContent(record));
+  const asked = disk.filter(record => record.tracked && credentialByContent(record));
   if (asked.length === 0) return;
   const answers =
     git === undefined || commit === null
@@ -83,14 +83,15 @@ export function finishRecords(collected: {
   };
 }
 
-const isNew = (record: ReadDiskRecord) => record.entry === undefined || record.addedSinceHead === true;
+const isNew = (record: ReadDiskRecord) => !record.tracked || record.addedSinceHead === true;
 
 /**
  * Drops index entries that clash with the disk, where a file may now stand at a folder's place or the other way
  * round: Git holds only one of them.
  */
 function withoutClashes(kept: readonly FileRecord[]): FileRecord[] {
-  const remaining = new Map(kept.map(record => [record.path, record]));
+  const remaining = new Map<string, FileRecord>();
+  for (const record of kept) remaining.set(record.path, record);
   for (const record of kept) {
     const {path} = record;
     for (let end = path.indexOf("/"); end >= 0 && remaining.has(path); end = path.indexOf("/", end + 1)) {

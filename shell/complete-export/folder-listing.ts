@@ -4,8 +4,8 @@ import {sha256Hex} from "../../shared/bytes/digests.ts";
 import {compareUtf8} from "../../shared/bytes/strict-text.ts";
 import {check, decodeUtf8, refuse} from "./export-errors.ts";
 import {type GitAnswer, type GitRunOptions, gitEnvironment, runGit} from "./export-git.ts";
-import type {ExportSession, FolderSource, SourceListing} from "./export-records.ts";
-import {parseOthers} from "./listing-text.ts";
+import type {ExportSession, FolderSource} from "./export-records.ts";
+import type {SourceLook} from "./source-listing.ts";
 
 /** What a copy of a plain folder always leaves out, and states that it left out. */
 export const DEFAULT_FOLDER_EXCLUDES: readonly string[] = Object.freeze([
@@ -68,12 +68,12 @@ function scan(
   });
 }
 
-/** Lists a plain folder as a source without history. */
-export async function listFolder(
+/** Looks at a plain folder as a source without history. */
+export async function lookAtFolder(
   session: ExportSession,
   source: FolderSource,
   control: string,
-): Promise<SourceListing> {
+): Promise<SourceLook> {
   const defaults = `--exclude-from=${join(control, DEFAULTS_FILE)}`;
   const command = ["ls-files", "-z", "--others", "--exclude-standard", defaults, "--full-name"];
   const {stdout} = await scan(session, source, control, SCAN, command);
@@ -81,9 +81,9 @@ export async function listFolder(
     fingerprint: sha256Hex(stdout),
     refs: {carried: [], notCarried: []},
     head: {kind: "unborn", ref: "refs/heads/main", commit: null},
-    tracked: new Map(),
-    untracked: parseOthers(stdout),
     worktreeHeads: [],
+    staged: Buffer.alloc(0),
+    others: stdout,
   };
 }
 

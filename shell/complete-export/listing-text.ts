@@ -7,11 +7,20 @@ import type {TrackedEntry} from "./export-records.ts";
 const MAX_INDEX_ENTRIES = 500_000;
 const STAGED_ENTRY = /^([A-Za-z?]) (\d{6}) ([0-9a-f]{40}) ([0-3])\t(.+)$/s;
 
+/** The pieces of a text that end in NULs, one at a time: a large listing is never held twice. */
+export function* nulEnded(text: string): Generator<string> {
+  let start = 0;
+  for (let end = text.indexOf("\0"); end >= 0; end = text.indexOf("\0", start)) {
+    yield text.slice(start, end);
+    start = end + 1;
+  }
+  if (start < text.length) yield text.slice(start);
+}
+
 /** The index entries that Git lists, by path; a path in conflict has one entry, "ours" where there is one. */
 export function parseStaged(output: Uint8Array): Map<string, TrackedEntry> {
   const tracked = new Map<string, TrackedEntry>();
-  for (const line of decodeUtf8(output).split("\0")) {
-    if (line === "") continue;
+  for (const line of nulEnded(decodeUtf8(output))) {
     const [, tag, modeText, oid, stage, path] = STAGED_ENTRY.exec(line) ?? [];
     if (tag === undefined || oid === undefined || path === undefined) refuse("REPOSITORY_DAMAGED");
     if (modeText === "160000") refuse("UNSUPPORTED_SUBMODULE", {path});
@@ -24,9 +33,7 @@ export function parseStaged(output: Uint8Array): Map<string, TrackedEntry> {
 
 /** The untracked files that Git lists. A folder among them is a repository of its own. */
 export function parseOthers(output: Uint8Array): string[] {
-  const paths = decodeUtf8(output)
-    .split("\0")
-    .filter(path => path !== "");
+  const paths = [...nulEnded(decodeUtf8(output))];
   const nested = paths.find(path => path.endsWith("/"));
   if (nested !== undefined) refuse("UNSUPPORTED_NESTED_REPOSITORY", {path: nested.slice(0, -1)});
   return paths;

@@ -3,27 +3,27 @@ import {join} from "node:path";
 import {decodeStrictUtf8} from "../../shared/bytes/strict-text.ts";
 import {refuse} from "./export-errors.ts";
 import type {FileRecord, ReadDiskRecord, SourceGit} from "./export-records.ts";
+import {nulEnded} from "./listing-text.ts";
 
 /** Runs Git in the attempt's private repository, through an index of its own. */
 export type WorkGit = SourceGit;
-
-const TREE_ENTRY = /^(\d{6}) (blob|tree|commit) ([0-9a-f]{40})\t(.+)$/s;
 
 /** Writes files as blobs and proves that each became the blob of what was read before. */
 export async function writeBlobs(
   work: WorkGit,
   control: string,
+  root: string,
   records: readonly ReadDiskRecord[],
 ): Promise<void> {
   if (records.length === 0) return;
   const links = join(control, "links");
   await mkdir(links, {mode: 0o700});
   const names: string[] = [];
-  for (const [index, {absolute, content}] of records.entries()) {
+  for (const [index, {path, content}] of records.entries()) {
     // Git follows links here, but a link's blob holds its text.
     const text = join(links, String(index));
     if (content !== undefined) await writeFile(text, content, {flag: "wx", mode: 0o600});
-    names.push(content === undefined ? absolute : text);
+    names.push(content === undefined ? join(root, path) : text);
   }
   const {stdout} = await work(["hash-object", "-w", "--no-filters", "--stdin-paths"], {
     input: `${names.join("\n")}\n`,
@@ -36,18 +36,37 @@ export async function writeBlobs(
     if (oids[index] !== oid) refuse("SOURCE_CHANGED", {path});
 }
 
-/** Proves that a written tree lists exactly the records. */
-export async function assertTree(work: WorkGit, tree: string, records: readonly FileRecord[]): Promise<void> {
-  const {stdout} = await work(["ls-tree", "-r", "-z", "--full-tree", tree], {streamed: true});
-  const text = decodeStrictUtf8(stdout) ?? refuse("INTERNAL");
-  const expected = new Map(records.map(record => [record.path, record]));
-  for (const line of text.split("\0")) {
-    if (line === "") continue;
-    const [, mode, type, oid, path = ""] = TREE_ENTRY.exec(line) ?? [];
-    const record = expected.get(path);
-    if (type !== "blob" || record?.mode !== mode || record?.oid !== oid) refuse("INTERNAL");
-    expected.delete(path);
+/** Files as Git lists a tree that holds them, which is also how it reads them into an index. */
+export function treeListing(records: readonly FileRecord[]): Buffer {
+  // Written one by one: as a list of texts, a large project's would stay in memory for long.
+  let listing = Buffer.allocUnsafe(1024 * 1024);
+  let length = 0;
+  for (const {mode, oid, path} of records) {
+    const entry = `${mode} blob ${oid}\t${path}\0`;
+    if (length + 3 * entry.length > listing.length) listing = Buffer.concat([listing], 2 * listing.length);
+    length += listing.write(entry, length);
   }
+  return listing.subarray(0, length);
+}
+
+/** Every file of a tree, in Git's order. */
+export async function listTree(git: SourceGit, tree: string): Promise<Buffer> {
+  return (await git(["ls-tree", "-r", "-z", "--full-tree", tree], {streamed: true})).stdout;
+}
+
+/** Proves that a written tree lists exactly the records. */
+export async function assertTree(
+  work: WorkGit,
+  tree: string,
+  records: readonly FileRecord[],
+  expected: Buffer,
+): Promise<void> {
+  const listed = await listTree(work, tree);
+  if (listed.equals(expected)) return;
   // Git leaves out names that it takes for its own folder in another spelling.
-  for (const path of expected.keys()) refuse("UNSUPPORTED_PATH", {path});
+  const paths = new Set(
+    [...nulEnded(decodeStrictUtf8(listed) ?? "")].map(line => line.slice(line.indexOf("\t") + 1)),
+  );
+  const path = records.find(record => !paths.has(record.path))?.path;
+  refuse(path === undefined ? "INTERNAL" : "UNSUPPORTED_PATH", {path});
 }

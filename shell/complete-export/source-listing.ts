@@ -6,26 +6,43 @@ import {LFS_FILTER} from "./content-checks.ts";
 import {refuse} from "./export-errors.ts";
 import {gitEnvironment, runGit} from "./export-git.ts";
 import type {ExportSession, ExportSource, GitSource, SourceGit, SourceListing} from "./export-records.ts";
-import {listFolder} from "./folder-listing.ts";
+import {lookAtFolder} from "./folder-listing.ts";
 import {assertStandardIndex, parseOthers, parseStaged} from "./listing-text.ts";
 import {classifyRefs, HEAD_FILE_BYTES, headState, otherWorktreeHeads} from "./source-refs.ts";
 
 const MAX_INDEX_BYTES = 1024 * 1024 * 1024;
 const INFO_FILE_BYTES = 4 * 1024 * 1024;
 
+/** What one look at a source saw, its lists of files still as Git wrote them. */
+export interface SourceLook extends Omit<SourceListing, "tracked" | "untracked"> {
+  readonly staged: Buffer;
+  readonly others: Buffer;
+}
+
 /**
  * Looks at a source without reading any file's content. `control` is the attempt's private folder, in which
  * `copyName` will hold a copy of the index; two looks that see the same have the same fingerprint.
  */
-export function listSource(
+export function lookAtSource(
+  session: ExportSession,
+  source: ExportSource,
+  control: string,
+  copyName: string,
+): Promise<SourceLook> {
+  return source.kind === "git"
+    ? lookAtRepository(session, source, control, copyName)
+    : lookAtFolder(session, source, control);
+}
+
+/** Lists what a copy of the source would have to hold. */
+export async function listSource(
   session: ExportSession,
   source: ExportSource,
   control: string,
   copyName: string,
 ): Promise<SourceListing> {
-  return source.kind === "git"
-    ? listRepository(session, source, control, copyName)
-    : listFolder(session, source, control);
+  const {staged, others, ...seen} = await lookAtSource(session, source, control, copyName);
+  return {...seen, tracked: parseStaged(staged), untracked: parseOthers(others)};
 }
 
 /**
@@ -48,12 +65,12 @@ export function sourceRunner(
     });
 }
 
-async function listRepository(
+async function lookAtRepository(
   session: ExportSession,
   source: GitSource,
   control: string,
   copyName: string,
-): Promise<SourceListing> {
+): Promise<SourceLook> {
   const {gitDir, commonDir} = source;
   const grafts = await stableBytes(join(commonDir, "info", "grafts"), INFO_FILE_BYTES, true);
   if (grafts !== null && grafts.length > 0) refuse("UNSUPPORTED_GRAFTS");
@@ -79,12 +96,10 @@ async function listRepository(
   const verified = await git(["rev-parse", "-q", "--verify", "HEAD^{commit}"], noneIsFine);
   const head = headState(symbolic, verified, refs.carried);
   const staged = await git(["ls-files", "-z", "-s", "-t", "--full-name"], {streamed: true});
-  const tracked = parseStaged(staged.stdout);
   const excludes = ["-c", `core.excludesFile=${session.excludesFile}`];
   const others = await git([...excludes, "ls-files", "-z", "--others", "--exclude-standard", "--full-name"], {
     streamed: true,
   });
-  const untracked = parseOthers(others.stdout);
 
   // Refs that are never carried stay out of it: a running agent session writes some on every turn.
   const seen = [
@@ -98,7 +113,15 @@ async function listRepository(
     sha256Hex(staged.stdout),
     sha256Hex(others.stdout),
   ];
-  return {fingerprint: sha256Hex(JSON.stringify(seen)), refs, head, tracked, untracked, worktreeHeads, git};
+  return {
+    fingerprint: sha256Hex(JSON.stringify(seen)),
+    refs,
+    head,
+    worktreeHeads,
+    git,
+    staged: staged.stdout,
+    others: others.stdout,
+  };
 }
 
 async function listRefs(git: SourceGit): Promise<SourceListing["refs"]> {

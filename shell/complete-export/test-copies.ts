@@ -10,9 +10,46 @@ import {
   summaryFromManifest,
   validateFullProjectManifest,
 } from "../../shared/complete-copy/project-manifest.ts";
+import {createGitWorkshop, type GitWorkshop} from "../git/test-repositories.ts";
+import {createFullProjectExport, type FullExportOptions} from "./complete-export.ts";
 import type {FullProjectExport} from "./export-records.ts";
 
 const sha256 = (bytes: Uint8Array | string) => createHash("sha256").update(bytes).digest("hex");
+
+export interface CopyLab extends GitWorkshop {
+  /** Copies a folder, takes the copy as its receiver does, and answers it with the contents of its files. */
+  copyOf(
+    path: string,
+    options?: Partial<FullExportOptions>,
+  ): Promise<FullProjectExport & {readonly files: Readonly<Record<string, string>>}>;
+  /** A folder for a copy that does not exist yet. */
+  output(): string;
+}
+
+/** A place to build repositories and copy them, in which this process finds no Git settings of its user. */
+export function createCopyLab(): CopyLab {
+  const workshop = createGitWorkshop();
+  const {HOME, XDG_CONFIG_HOME} = process.env;
+  process.env.HOME = workshop.home;
+  delete process.env.XDG_CONFIG_HOME;
+  let copies = 0;
+  const output = () => join(workshop.folder, `copy-${++copies}`);
+  return {
+    ...workshop,
+    output,
+    async copyOf(path, options) {
+      const outputDirectory = output();
+      const copy = await createFullProjectExport(path, {outputDirectory, ...options});
+      const files = verifyCopy(copy, outputDirectory);
+      rmSync(outputDirectory, {recursive: true});
+      return {...copy, files: Object.fromEntries([...files].map(([name, text]) => [name, text.toString()]))};
+    },
+    remove() {
+      Object.assign(process.env, {HOME}, XDG_CONFIG_HOME === undefined ? {} : {XDG_CONFIG_HOME});
+      workshop.remove();
+    },
+  };
+}
 
 /**
  * Takes a copy as its receiver does: only the parts, with real Git, into an empty repository. Everything that the

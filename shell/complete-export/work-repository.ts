@@ -19,7 +19,7 @@ import type {
   ReadDiskRecord,
   SourceListing,
 } from "./export-records.ts";
-import {assertTree, type WorkGit, writeBlobs} from "./object-writes.ts";
+import {assertTree, listTree, treeListing, type WorkGit, writeBlobs} from "./object-writes.ts";
 
 /**
  * The private repository in which an attempt builds what the source lacks. Every object is written before the
@@ -45,8 +45,10 @@ export async function createWorkRepository(
   const create = ["init", "--bare", "--quiet", `--template=${template}`, "--object-format=sha1", repository];
   await runGit(signal, create, {cwd: control, env: gitEnvironment(control), failure: "INTERNAL"});
   const index = {GIT_INDEX_FILE: join(control, "work.index")};
+  // Large files are streamed; Git would else hold several of them at once to look for likenesses.
+  const settings = [`--git-dir=${repository}`, "-c", "core.bigFileThreshold=16m"];
   return (args, {extraEnv, ...options} = {}) =>
-    runGit(signal, [`--git-dir=${repository}`, ...args], {
+    runGit(signal, [...settings, ...args], {
       failure: "INTERNAL",
       ...options,
       cwd: control,
@@ -55,8 +57,8 @@ export async function createWorkRepository(
 }
 
 /**
- * Builds the tree of the copied files and answers the commit that holds it: HEAD's own when nothing differs, else
- * a new one on top of it. Afterwards the source's objects are attached and nothing more may be written.
+ * Answers the commit that holds the copied files: HEAD's own when its tree lists exactly them, else a new one on top
+ * of it. Afterwards the source's objects are attached and nothing more may be written.
  */
 export async function buildWorkingCommit(
   session: ExportSession,
@@ -67,27 +69,24 @@ export async function buildWorkingCommit(
   records: readonly FileRecord[],
   missing: readonly ReadDiskRecord[],
 ): Promise<ManifestWorking> {
-  await writeBlobs(work, control, missing);
-  await work(["update-index", "-z", "--index-info"], {
-    input: records.map(({mode, oid, path}) => `${mode} ${oid}\t${path}\0`).join(""),
-    streamed: true,
-  });
+  await writeBlobs(work, control, source.toplevel, missing);
+  const listing = treeListing(records);
+  const parent = head.commit;
+  if (source.kind === "git" && git !== undefined && parent !== null) {
+    const tree = objectId(await git(["rev-parse", "-q", "--verify", `${parent}^{tree}`]));
+    if (listing.equals(await listTree(git, tree))) {
+      await attachObjects(control, source.objects);
+      return {kind: "clean", commit: parent, tree};
+    }
+  }
+  await work(["update-index", "-z", "--index-info"], {input: listing, streamed: true});
   // The blobs that the source holds are out of reach until its objects are attached.
   const tree = objectId(await work(["write-tree", "--missing-ok"]));
-  const parent = head.commit;
-  let working: ManifestWorking | undefined;
-  if (git !== undefined && parent !== null) {
-    const committed = await git(["rev-parse", "-q", "--verify", `${parent}^{tree}`]);
-    if (committed.stdout.toString("latin1").trim() === tree) working = {kind: "clean", commit: parent, tree};
-  }
-  if (working === undefined) {
-    const text = commitText(tree, parent, Math.floor(session.now() / 1000));
-    const written = await work(["hash-object", "-t", "commit", "-w", "--stdin"], {input: text});
-    working = {kind: "snapshot", commit: objectId(written), tree, parent};
-  }
+  const text = commitText(tree, parent, Math.floor(session.now() / 1000));
+  const commit = objectId(await work(["hash-object", "-t", "commit", "-w", "--stdin"], {input: text}));
   if (source.kind === "git") await attachObjects(control, source.objects);
-  await assertTree(work, tree, records);
-  return working;
+  await assertTree(work, tree, records, listing);
+  return {kind: "snapshot", commit, tree, parent};
 }
 
 function objectId({stdout}: {readonly stdout: Buffer}): string {
