@@ -71,8 +71,12 @@ export function usePrepareAnswers({store, navigation, rail}: Root): void {
 /** Takes all input from the page: dialogs and pickers stand beside the root element, not in it. */
 export function useInertPage(isInert: boolean): void {
   useLayoutEffect(() => {
+    if (!isInert) return;
     const elements = [document.getElementById("root"), document.body];
-    for (const element of elements) element?.toggleAttribute("inert", isInert);
+    for (const element of elements) element?.toggleAttribute("inert", true);
+    return () => {
+      for (const element of elements) element?.toggleAttribute("inert", false);
+    };
   }, [isInert]);
 }
 

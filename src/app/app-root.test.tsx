@@ -1,0 +1,151 @@
+import {beforeEach, expect, test, vi} from "vitest";
+import {render} from "vitest-browser-react";
+import "../styles/base.css";
+import {setMemoryAccountToken} from "../lib/account/account-token.ts";
+import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
+import type {StudioProps} from "../studio/studio.tsx";
+import {AppRoot} from "./app-root.tsx";
+import {ADA, fakeService, openedProject} from "./fake-service.ts";
+
+// The open project connects by itself; here only the way into it and out of it counts.
+vi.mock("../studio/studio.tsx", () => ({
+  default: ({session, onLeave, onAccount}: StudioProps) => (
+    <main>
+      <h1>{session.room.name}</h1>
+      <button type="button" onClick={onLeave}>
+        Leave
+      </button>
+      <button type="button" onClick={onAccount}>
+        Account
+      </button>
+    </main>
+  ),
+}));
+
+const TOKEN = "token-of-ada";
+const TOKEN_KEY = "lumora:v2:account-token";
+const ACTIVE_ROOM = "orbelle:user:ada:active-room";
+
+beforeEach(() => {
+  localStorage.clear();
+  sessionStorage.clear();
+  setMemoryAccountToken(null);
+  history.replaceState(null, "", location.pathname);
+});
+
+/** What the service knows: Ada, and her project about the pond. */
+const service = (more: Parameters<typeof fakeService>[0] = {}) =>
+  fakeService({
+    "GET /auth/get-session": {user: ADA},
+    "GET /rooms": {rooms: [{id: "pond", name: "Pond"}]},
+    "POST /rooms/pond/open": openedProject("pond", "Pond"),
+    "POST /auth/sign-out": {},
+    ...more,
+  });
+
+const rememberAda = (activeRoom?: string) => {
+  localStorage.setItem(TOKEN_KEY, TOKEN);
+  if (activeRoom) localStorage.setItem(ACTIVE_ROOM, JSON.stringify(activeRoom));
+};
+
+/** Another tab of the browser signs in or out. */
+const changeTokenElsewhere = (token: string | null) => {
+  if (token) localStorage.setItem(TOKEN_KEY, token);
+  else localStorage.removeItem(TOKEN_KEY);
+  const event = {key: TOKEN_KEY, newValue: token, storageArea: localStorage};
+  window.dispatchEvent(new StorageEvent("storage", event));
+};
+
+test("a start goes back to the project that was open, and forgets one that is gone", async () => {
+  service();
+  rememberAda("pond");
+  const first = await render(<AppRoot />);
+  await expect.element(first.getByRole("heading", {name: "Pond"})).toBeVisible();
+  await first.unmount();
+
+  rememberAda("drained");
+  const second = await render(<AppRoot />);
+  await expect.element(second.getByRole("heading", {name: "Your projects"})).toBeVisible();
+  expect(localStorage.getItem(ACTIVE_ROOM)).toBe("null");
+});
+
+test("an invitation into a project is looked at before any project opens; a friend's is not", async () => {
+  const requests = service();
+  rememberAda("pond");
+  history.replaceState(null, "", "#invite=project-code");
+  const first = await render(<AppRoot />);
+  await expect.element(first.getByLabelText("Invite link or code")).toHaveValue("project-code");
+  expect(requests).not.toContain("POST /rooms/pond/open");
+  await first.unmount();
+
+  history.replaceState(null, "", "#invite=party_code");
+  const second = await render(<AppRoot />);
+  await expect.element(second.getByRole("heading", {name: "Pond"})).toBeVisible();
+});
+
+test("a link to another project's knowledge opens nothing and says so", async () => {
+  const requests = service();
+  rememberAda();
+  history.replaceState(null, "", "?knowledgeProject=reef&knowledgePage=1");
+  const screen = await render(<AppRoot />);
+  await expect
+    .element(screen.getByText("The linked knowledge project is not available to this account."))
+    .toBeVisible();
+  expect(requests).not.toContain("POST /rooms/reef/open");
+});
+
+test("a lost service keeps the account until it answers again", async () => {
+  let isUp = false;
+  service({"GET /auth/get-session": () => (isUp ? {user: ADA} : 503)});
+  rememberAda();
+  const screen = await render(<AppRoot />);
+  await expect.element(screen.getByRole("heading", {name: "A moment to reconnect."})).toBeVisible();
+  isUp = true;
+  await screen.getByRole("button", {name: "Retry connection"}).click();
+  await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
+});
+
+test("an expired session is picked up where it ended; after a sign-out nothing reopens", async () => {
+  service({"POST /auth/sign-out": 503});
+  rememberAda("pond");
+  const screen = await render(<AppRoot />);
+  const project = screen.getByRole("heading", {name: "Pond"});
+  await expect.element(project).toBeVisible();
+
+  window.dispatchEvent(new Event(SESSION_EXPIRED_EVENT));
+  await expect
+    .element(screen.getByText("Your session ended. Sign in to pick up where you left off."))
+    .toBeVisible();
+  expect(localStorage.getItem(TOKEN_KEY)).toBeNull();
+  changeTokenElsewhere("second-token");
+  await expect.element(project).toBeVisible();
+
+  await screen.getByRole("button", {name: "Account"}).click();
+  await screen.getByRole("button", {name: "Sign out of Lumora"}).click();
+  await expect.element(screen.getByText(/The server could not be reached/)).toBeVisible();
+  expect(localStorage.getItem(ACTIVE_ROOM)).toBe("null");
+  changeTokenElsewhere("third-token");
+  await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
+});
+
+test("a new account sets its name and goes on to its projects", async () => {
+  const update = vi.fn(() => ({}));
+  service({"GET /auth/get-session": {user: {...ADA, name: " "}}, "POST /auth/update-user": update});
+  rememberAda();
+  const screen = await render(<AppRoot />);
+  await screen.getByLabelText("Your name").fill("  Ada ");
+  await screen.getByRole("button", {name: "Continue to projects"}).click();
+  await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
+  expect(update).toHaveBeenCalledWith({name: "Ada"});
+});
+
+test("an invitation for a new member is not for somebody who has an account", async () => {
+  service();
+  rememberAda();
+  history.replaceState(null, "", "#invite=access_code");
+  const screen = await render(<AppRoot />);
+  await screen.getByRole("button", {name: "Continue with my account"}).click();
+  await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
+  expect(location.hash).toBe("");
+  expect(sessionStorage.getItem("orbelle:pending-invite")).toBeNull();
+});

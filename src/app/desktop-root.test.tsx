@@ -1,0 +1,220 @@
+import {beforeEach, expect, test, vi} from "vitest";
+import {userEvent} from "vitest/browser";
+import {render} from "vitest-browser-react";
+import type {PrepareRequest, WindowsState} from "../../shared/bridge/windows.ts";
+import "../styles/base.css";
+import {setMemoryAccountToken} from "../lib/account/account-token.ts";
+import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
+import {addLeaveGuard} from "../lib/app/leaving/leave-guards.ts";
+import type {ShellBridge} from "../lib/bridge.ts";
+import type {StudioProps} from "../studio/studio.tsx";
+import {AppRoot} from "./app-root.tsx";
+import {EMPTY_RAIL, NO_AREAS, type ProjectRailProps} from "./areas.ts";
+import {ADA, fakeService, openedProject} from "./fake-service.ts";
+
+/** The shell as this window meets it: what it is told, and what it tells. The interface looks for it on loading. */
+const shell = vi.hoisted(() => {
+  const told = {
+    claims: [] as (string | null)[],
+    replies: [] as string[],
+    heldElsewhere: new Set<string>(),
+    shown: [] as string[],
+  };
+  const listeners: {
+    prepare?: (request: PrepareRequest) => void;
+    invite?: (code: string) => void;
+    windows?: (state: WindowsState) => void;
+  } = {};
+  const bridge: ShellBridge = {
+    platform: "linux",
+    getAccountToken: async () => "token-of-ada",
+    setAccountToken: async () => ({persistent: true}),
+    expireAccountToken: async () => true,
+    getPendingMagicLink: async () => null,
+    onMagicLink: () => () => undefined,
+    windows: async () => ({count: 0, claims: []}),
+    onWindowsChanged: listener => {
+      listeners.windows = listener;
+      return () => undefined;
+    },
+    openProjectWindow: async id => {
+      told.shown.push(id);
+      return "shown";
+    },
+    claimWindowProject: async id => {
+      told.claims.push(id);
+      return {ok: id === null || !told.heldElsewhere.has(id)};
+    },
+    onInvite: listener => {
+      listeners.invite = listener;
+      return () => undefined;
+    },
+    onPrepare: listener => {
+      listeners.prepare = listener;
+      return () => undefined;
+    },
+    prepareReply: async (id, reply) => {
+      told.replies.push(`${id}:${reply}`);
+    },
+  };
+  Object.assign(window, {orbelle: bridge});
+  return {told, listeners};
+});
+
+vi.mock("../studio/studio.tsx", () => ({
+  default: ({session, rail, onLeave}: StudioProps) => (
+    <main>
+      <h1>{session.room.name}</h1>
+      <button type="button" onClick={onLeave}>
+        Leave
+      </button>
+      {rail}
+    </main>
+  ),
+}));
+
+const {told, listeners} = shell;
+
+beforeEach(() => {
+  localStorage.clear();
+  sessionStorage.clear();
+  setMemoryAccountToken(null);
+  history.replaceState(null, "", location.pathname);
+  told.heldElsewhere.clear();
+  for (const list of [told.claims, told.replies, told.shown]) list.length = 0;
+  fakeService({
+    "GET /auth/get-session": {user: ADA},
+    "GET /rooms": {
+      rooms: [
+        {id: "pond", name: "Pond"},
+        {id: "reef", name: "Reef"},
+      ],
+    },
+    "POST /rooms/pond/open": openedProject("pond", "Pond"),
+    "POST /rooms/reef/open": openedProject("reef", "Reef"),
+  });
+});
+
+const query = () => location.search;
+
+test("a window opens the project of its address, or the list that it was opened for", async () => {
+  history.replaceState(null, "", "?project=pond");
+  const pond = await render(<AppRoot />);
+  await expect.element(pond.getByRole("heading", {name: "Pond"})).toBeVisible();
+  expect(told.claims).toEqual(["pond"]);
+  expect(document.title).toBe("Pond");
+  await pond.getByRole("button", {name: "Leave"}).click();
+  await expect.element(pond.getByRole("heading", {name: "Your projects"})).toBeVisible();
+  expect([query(), told.claims.at(-1)]).toEqual(["?lobby=1", null]);
+  await pond.unmount();
+
+  localStorage.setItem("orbelle:user:ada:active-room", '"pond"');
+  const lobby = await render(<AppRoot />);
+  await expect.element(lobby.getByRole("heading", {name: "Your projects"})).toBeVisible();
+  await lobby.unmount();
+
+  history.replaceState(null, "", "?project=gone");
+  const gone = await render(<AppRoot />);
+  await expect.element(gone.getByRole("heading", {name: "Your projects"})).toBeVisible();
+  expect([query(), told.claims.at(-1)]).toEqual(["?lobby=1", null]);
+});
+
+test("a project that another window holds stays there", async () => {
+  told.heldElsewhere.add("pond");
+  history.replaceState(null, "", "?project=pond");
+  const screen = await render(<AppRoot />);
+  await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
+  expect(query()).toBe("?lobby=1");
+
+  listeners.windows?.({count: 1, claims: [{projectId: "pond", visible: true}]});
+  await screen.getByRole("button", {name: /Pond/}).click();
+  expect(told.shown).toEqual(["pond"]);
+  listeners.windows?.({count: 0, claims: []});
+});
+
+test("the shell is answered in order, and a window that winds down no longer changes", async () => {
+  history.replaceState(null, "", "?project=pond");
+  const screen = await render(<AppRoot />);
+  await expect.element(screen.getByRole("heading", {name: "Pond"})).toBeVisible();
+  expect(told.replies).toEqual([":subscribed"]);
+
+  let isSaved = false;
+  const removeGuard = addLeaveGuard(async () => isSaved);
+  listeners.prepare?.({id: "1", reason: "account", phase: "guard"});
+  await expect.poll(() => told.replies.at(-1)).toBe("1:cancelled");
+  isSaved = true;
+  listeners.prepare?.({id: "2", reason: "account", phase: "guard"});
+  await expect.poll(() => told.replies.at(-1)).toBe("2:guarded");
+  expect(document.body.inert).toBe(true);
+
+  listeners.prepare?.({id: "2", reason: "account", phase: "finish"});
+  await expect.poll(() => told.replies.slice(-2)).toEqual(["2:released", "2:ready"]);
+  await expect.element(screen.getByRole("heading", {name: "Pond"})).not.toBeInTheDocument();
+  expect(screen.container.textContent).toContain("Switching account…");
+  window.dispatchEvent(new Event(SESSION_EXPIRED_EVENT));
+  expect(screen.container.textContent).not.toContain("Your session ended");
+  removeGuard();
+  await screen.unmount();
+  expect(document.body.inert).toBe(false);
+});
+
+test("an invitation that the shell was opened with leads to the project list", async () => {
+  history.replaceState(null, "", "?project=pond");
+  const screen = await render(<AppRoot />);
+  await expect.element(screen.getByRole("heading", {name: "Pond"})).toBeVisible();
+  listeners.invite?.("orbelle://join/reef-code");
+  await expect.element(screen.getByLabelText("Invite link or code")).toHaveValue("reef-code");
+  expect(query()).toBe("?lobby=1");
+});
+
+function PlainRail({items, onSelect}: ProjectRailProps) {
+  return (
+    <nav className="project-rail">
+      {items.map(({id, name, highlighted}) => (
+        <button key={id} type="button" data-highlighted={highlighted} onClick={() => onSelect(id, false)}>
+          {name}
+        </button>
+      ))}
+    </nav>
+  );
+}
+
+test("projects are switched by hand, by digit and by a held Ctrl+Tab", async () => {
+  const rail = {
+    ...EMPTY_RAIL,
+    ready: true,
+    items: ["Pond", "Reef", "Gone"].map(name => ({id: name.toLowerCase(), name, lastOpenedAt: 0})),
+    view: vi.fn(),
+    remove: vi.fn(),
+  };
+  const areas = {...NO_AREAS, useProjectRail: () => rail, ProjectRail: PlainRail};
+  history.replaceState(null, "", "?project=pond");
+  const screen = await render(<AppRoot areas={areas} />);
+  const heading = (name: string) => screen.getByRole("heading", {name});
+  await expect.element(heading("Pond")).toBeVisible();
+
+  await screen.getByRole("button", {name: "Reef"}).click();
+  await expect.element(heading("Reef")).toBeVisible();
+  expect(rail.view.mock.calls.slice(-3)).toEqual([
+    ["pond", false],
+    ["reef", true],
+    ["reef", true],
+  ]);
+  expect(query()).toBe("?project=reef");
+
+  await userEvent.keyboard("{Control>}1{/Control}");
+  await expect.element(heading("Pond")).toBeVisible();
+
+  await userEvent.keyboard("{Control>}{Tab}");
+  await expect
+    .element(screen.getByRole("button", {name: "Reef"}))
+    .toHaveAttribute("data-highlighted", "true");
+  await expect.element(heading("Pond")).toBeVisible();
+  await userEvent.keyboard("{/Control}");
+  await expect.element(heading("Reef")).toBeVisible();
+
+  await screen.getByRole("button", {name: "Gone"}).click();
+  await expect.element(screen.getByText("You no longer have access to Gone.")).toBeVisible();
+  expect(rail.remove).toHaveBeenCalledWith("gone");
+  await expect.element(heading("Reef")).toBeVisible();
+});
