@@ -1,6 +1,16 @@
 import {execFileSync} from "node:child_process";
 import {createHash} from "node:crypto";
-import {lstatSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, statSync} from "node:fs";
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+} from "node:fs";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {expect} from "vitest";
@@ -11,7 +21,7 @@ import {
   validateFullProjectManifest,
 } from "../../shared/complete-copy/project-manifest.ts";
 import {createGitWorkshop, type GitWorkshop} from "../git/test-repositories.ts";
-import {createFullProjectExport, type FullExportOptions} from "./complete-export.ts";
+import {createFullProjectExport, FullExportError, type FullExportOptions} from "./complete-export.ts";
 import type {FullProjectExport} from "./export-records.ts";
 
 const sha256 = (bytes: Uint8Array | string) => createHash("sha256").update(bytes).digest("hex");
@@ -22,30 +32,45 @@ export interface CopyLab extends GitWorkshop {
     path: string,
     options?: Partial<FullExportOptions>,
   ): Promise<FullProjectExport & {readonly files: Readonly<Record<string, string>>}>;
-  /** A folder for a copy that does not exist yet. */
-  output(): string;
+  /** Tries to copy a folder that cannot be copied, answers the refusal, and proves that nothing stays behind. */
+  refusalOf(path: string, options?: Partial<FullExportOptions>): Promise<FullExportError>;
 }
 
 /** A place to build repositories and copy them, in which this process finds no Git settings of its user. */
 export function createCopyLab(): CopyLab {
   const workshop = createGitWorkshop();
-  const {HOME, XDG_CONFIG_HOME} = process.env;
-  process.env.HOME = workshop.home;
-  delete process.env.XDG_CONFIG_HOME;
+  const {HOME, XDG_CONFIG_HOME, TMPDIR} = process.env;
+  const scratch = join(workshop.folder, "scratch");
+  mkdirSync(scratch);
+  Object.assign(process.env, {HOME: workshop.home, XDG_CONFIG_HOME: "", TMPDIR: scratch});
   let copies = 0;
-  const output = () => join(workshop.folder, `copy-${++copies}`);
+  const newOutput = () => join(workshop.folder, `copy-${++copies}`);
   return {
     ...workshop,
-    output,
     async copyOf(path, options) {
-      const outputDirectory = output();
+      const outputDirectory = newOutput();
       const copy = await createFullProjectExport(path, {outputDirectory, ...options});
       const files = verifyCopy(copy, outputDirectory);
       rmSync(outputDirectory, {recursive: true});
+      expect(readdirSync(scratch)).toEqual([]);
       return {...copy, files: Object.fromEntries([...files].map(([name, text]) => [name, text.toString()]))};
     },
+    async refusalOf(path, options) {
+      const outputDirectory = newOutput();
+      const refusal = await createFullProjectExport(path, {outputDirectory, ...options}).then(
+        () => undefined,
+        (error: unknown) => error,
+      );
+      expect(existsSync(outputDirectory)).toBe(false);
+      expect(readdirSync(scratch)).toEqual([]);
+      if (!(refusal instanceof FullExportError))
+        throw new Error("The copy was not refused.", {cause: refusal});
+      return refusal;
+    },
     remove() {
-      Object.assign(process.env, {HOME}, XDG_CONFIG_HOME === undefined ? {} : {XDG_CONFIG_HOME});
+      for (const [name, value] of Object.entries({HOME, XDG_CONFIG_HOME, TMPDIR}))
+        if (value === undefined) delete process.env[name];
+        else process.env[name] = value;
       workshop.remove();
     },
   };
@@ -150,17 +175,15 @@ export function verifyCopy(copy: FullProjectExport, folder: string): Map<string,
 }
 
 /** Everything about a folder that a careful user could notice: names, contents, rights and times, Git's files too. */
-export function folderState(folder: string): string[] {
-  return readdirSync(folder, {recursive: true, encoding: "utf8"})
-    .sort()
-    .map(name => {
-      const path = join(folder, name);
-      const status = lstatSync(path, {bigint: true});
-      const content = status.isFile()
-        ? sha256(readFileSync(path))
-        : status.isSymbolicLink()
-          ? readlinkSync(path)
-          : "";
-      return [name, status.ino, status.mode, status.size, status.mtimeNs, status.ctimeNs, content].join(" ");
-    });
+export function folderState(folder: string | Buffer): string[] {
+  const names = readdirSync(folder, {encoding: "buffer"}).sort(Buffer.compare);
+  return names.flatMap(name => {
+    const path = Buffer.concat([Buffer.from(folder), Buffer.from("/"), name]);
+    const status = lstatSync(path, {bigint: true});
+    const link = status.isSymbolicLink() ? readlinkSync(path) : "";
+    const content = status.isFile() ? sha256(readFileSync(path)) : link;
+    const {ino, mode, size, mtimeNs, ctimeNs} = status;
+    const state = [path.toString("latin1"), ino, mode, size, mtimeNs, ctimeNs, content].join(" ");
+    return status.isDirectory() ? [state, ...folderState(path)] : [state];
+  });
 }

@@ -1,0 +1,346 @@
+import {execFileSync} from "node:child_process";
+import {
+  chownSync,
+  cpSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import {join} from "node:path";
+import {afterAll, expect, test} from "vitest";
+import type {TestRepository} from "../git/test-repositories.ts";
+import type {FullExportOptions} from "./complete-export.ts";
+import {createCopyLab, folderState} from "./test-copies.ts";
+
+const lab = createCopyLab();
+afterAll(() => lab.remove());
+
+const SOURCE = lab.repository("source", {"a.txt": "1", "dir/b.txt": "2"});
+const DAMAGED =
+  "Git reports missing or damaged data in this repository. Run git fsck in the folder, then try again.";
+const LFS_POINTER = "version https://git-lfs.github.com/spec/v1\noid sha256:0\nsize 1\n";
+
+/** What is done to a fresh repository, and the sentence that refuses it then. */
+type Case = [
+  what: string,
+  change: (repository: TestRepository) => string | undefined,
+  code: string,
+  message: string,
+];
+
+const inGit = ({path}: TestRepository, file: string, text: string | Uint8Array) => {
+  mkdirSync(join(path, ".git", file, ".."), {recursive: true});
+  writeFileSync(join(path, ".git", file), text);
+};
+const clone = (name: string, ...options: string[]) => {
+  SOURCE.git("config", "uploadpack.allowFilter", "true");
+  SOURCE.git("clone", "--quiet", ...options, join(lab.folder, name));
+  return join(lab.folder, name);
+};
+
+const layouts: Case[] = [
+  [
+    "a shallow clone",
+    () => clone("shallow", "--depth=1", `file://${SOURCE.path}`),
+    "UNSUPPORTED_SHALLOW",
+    "This repository has only part of its history. Run git fetch --unshallow in the folder, then try again.",
+  ],
+  [
+    "a partial clone",
+    () => clone("partial", "--filter=blob:none", `file://${SOURCE.path}`),
+    "UNSUPPORTED_PARTIAL_CLONE",
+    "This repository was cloned without all of its files (partial clone). Clone it again without --filter, then import that copy.",
+  ],
+  [
+    "a clone that borrows objects",
+    () => clone("shared", "--shared", SOURCE.path),
+    "UNSUPPORTED_ALTERNATES",
+    "This repository borrows objects from another repository. Run git repack -a -d, delete .git/objects/info/alternates, then try again.",
+  ],
+  [
+    "wider object ids",
+    () => lab.repository("sha256", {a: "1"}, "--object-format=sha256").path,
+    "UNSUPPORTED_OBJECT_FORMAT",
+    "This repository uses an unsupported Git object format.",
+  ],
+  [
+    "refs in a table",
+    ({git}) => {
+      git("config", "core.repositoryFormatVersion", "1");
+      git("config", "extensions.refStorage", "reftable");
+    },
+    "UNSUPPORTED_REF_STORAGE",
+    "This repository uses the reftable format, which Lumora can't copy yet.",
+  ],
+  [
+    "an included configuration",
+    ({git}) => {
+      git("config", "include.path", "other");
+    },
+    "UNSUPPORTED_CONFIG_INCLUDE",
+    "This repository's .git/config includes another file. Remove the include, then try again.",
+  ],
+  [
+    "grafts",
+    repository => {
+      inGit(repository, "info/grafts", repository.git("rev-parse", "HEAD"));
+    },
+    "UNSUPPORTED_GRAFTS",
+    "This repository rewrites its history with .git/info/grafts. Remove it, then try again.",
+  ],
+  [
+    "a split index",
+    ({git}) => {
+      git("update-index", "--split-index");
+    },
+    "UNSUPPORTED_SPLIT_INDEX",
+    "This checkout uses a split Git index. Run git update-index --no-split-index, then try again.",
+  ],
+  [
+    "a bare repository",
+    () => lab.repository("bare", undefined, "--bare").path,
+    "REPOSITORY_DAMAGED",
+    DAMAGED,
+  ],
+];
+
+const files: Case[] = [
+  [
+    "a submodule",
+    ({git}) =>
+      void git("-c", "protocol.file.allow=always", "submodule", "--quiet", "add", SOURCE.path, "sub"),
+    "UNSUPPORTED_SUBMODULE",
+    "sub is a Git submodule. Lumora can't copy submodules yet.",
+  ],
+  [
+    "a repository inside",
+    ({path}) => {
+      mkdirSync(join(path, "deep/nest"), {recursive: true});
+      lab.at(join(path, "deep/nest")).git("init", "--quiet");
+    },
+    "UNSUPPORTED_NESTED_REPOSITORY",
+    "deep/nest is a separate Git repository inside this project. Move it out or add it to .gitignore, then try again.",
+  ],
+  [
+    "a pointer to outside content",
+    repository => {
+      repository.write({"big.bin": LFS_POINTER});
+    },
+    "UNSUPPORTED_LFS",
+    "This project uses Git LFS (see big.bin). Lumora can't copy LFS files yet.",
+  ],
+  [
+    "attributes that keep content outside",
+    repository => {
+      repository.write({"dir/.gitattributes": "*.bin filter=lfs"});
+    },
+    "UNSUPPORTED_LFS",
+    "This project uses Git LFS (see dir/.gitattributes). Lumora can't copy LFS files yet.",
+  ],
+  [
+    "private attributes that keep content outside",
+    repository => {
+      inGit(repository, "info/attributes", "*.bin filter=lfs\n");
+    },
+    "UNSUPPORTED_LFS",
+    "This project uses Git LFS (see .git/info/attributes). Lumora can't copy LFS files yet.",
+  ],
+  [
+    "a pipe in a tracked file's place",
+    ({path}) => {
+      rmSync(join(path, "a.txt"));
+      execFileSync("mkfifo", [join(path, "a.txt")]);
+    },
+    "UNSUPPORTED_FILE_TYPE",
+    "a.txt is a special file (pipe, socket or device). Remove it or add it to .gitignore, then try again.",
+  ],
+  [
+    "a line feed in a name",
+    repository => {
+      repository.write({"a\nb": ""});
+    },
+    "UNSUPPORTED_PATH",
+    "a?b has a name Git can't store safely. Rename it, then try again.",
+  ],
+  [
+    "a name that some disks take for Git's folder",
+    repository => {
+      repository.write({"git~1": ""});
+    },
+    "UNSUPPORTED_PATH",
+    "git~1 has a name Git can't store safely. Rename it, then try again.",
+  ],
+  [
+    "a link that Git does not store",
+    repository => {
+      repository.write({"x/.gitmodules": {link: "y"}});
+    },
+    "UNSUPPORTED_PATH",
+    "x/.gitmodules is a symbolic link, which Git can't store under that name. Replace it with a regular file or remove it, then try again.",
+  ],
+  [
+    "a name that is not UTF-8",
+    ({path}) => {
+      writeFileSync(Buffer.from(`${path}/caf\xe9`, "latin1"), "");
+    },
+    "UNSUPPORTED_PATH_ENCODING",
+    "A file name in this project isn't valid UTF-8. Rename it, then try again.",
+  ],
+  [
+    "a folder that is ignored",
+    repository => {
+      repository.write({".gitignore": "out/", "out/a": ""});
+      return join(repository.path, "out");
+    },
+    "FOLDER_IGNORED",
+    "This folder is ignored by its Git repository, so there is nothing to copy. Open the repository folder instead.",
+  ],
+];
+
+const history: Case[] = [
+  [
+    "a long branch name",
+    ({git}) => {
+      git("branch", `${"d/".repeat(20)}${"b".repeat(205)}`);
+    },
+    "UNSUPPORTED_PATH",
+    `The Git ref refs/heads/${"d/".repeat(20)}${"b".repeat(19)}…${"b".repeat(70)} has a name longer than 255 bytes. Rename or delete it, then try again.`,
+  ],
+  [
+    "commits that only another checkout holds",
+    repository => {
+      const lone = lab.at(`${repository.path}-lone`);
+      repository.git("worktree", "add", "--quiet", "--detach", lone.path);
+      lone.commit("Lone");
+    },
+    "UNSUPPORTED_PATH",
+    "The Git worktree history-1-lone has commits that no branch or tag holds. Create a branch for them there, or remove that checkout, then try again.",
+  ],
+  [
+    "commits that only the main checkout holds",
+    repository => {
+      const linked = `${repository.path}-linked`;
+      repository.git("worktree", "add", "--quiet", "-b", "side", linked);
+      repository.git("checkout", "--quiet", "--detach");
+      repository.commit("Lone");
+      return linked;
+    },
+    "UNSUPPORTED_PATH",
+    "This repository's main checkout has commits that no branch or tag holds. Create a branch for them there, or remove that checkout, then try again.",
+  ],
+  [
+    "an emptied ref file",
+    repository => {
+      inGit(repository, "refs/heads/main", "");
+    },
+    "REPOSITORY_DAMAGED",
+    DAMAGED,
+  ],
+  [
+    "a zeroed ref file beside a sound branch",
+    repository => {
+      inGit(repository, "refs/heads/other", `${"0".repeat(40)}\n`);
+    },
+    "REPOSITORY_DAMAGED",
+    DAMAGED,
+  ],
+  [
+    "a ref to nothing",
+    repository => {
+      inGit(repository, "refs/heads/lost", `${"1".repeat(40)}\n`);
+    },
+    "REPOSITORY_DAMAGED",
+    DAMAGED,
+  ],
+  [
+    "a branch that holds a tag",
+    repository => {
+      repository.git("tag", "-a", "-m", "x", "v1");
+      inGit(repository, "refs/heads/tagged", `${repository.git("rev-parse", "v1")}\n`);
+    },
+    "REPOSITORY_DAMAGED",
+    DAMAGED,
+  ],
+  ...["HEAD~1^{tree}", "HEAD~1:a.txt", "HEAD~1"].map(
+    (object): Case => [
+      `a missing ${object}`,
+      repository => {
+        repository.commit("Before", {"a.txt": "old", old: "only here"});
+        repository.commit("After", {"a.txt": "new", old: null});
+        const oid = repository.git("rev-parse", object);
+        rmSync(join(repository.path, ".git/objects", oid.slice(0, 2), oid.slice(2)));
+      },
+      "REPOSITORY_DAMAGED",
+      DAMAGED,
+    ],
+  ),
+  [
+    "a truncated index",
+    repository => {
+      const index = readFileSync(join(repository.path, ".git/index"));
+      inGit(repository, "index", index.subarray(0, 90));
+    },
+    "REPOSITORY_DAMAGED",
+    DAMAGED,
+  ],
+  [
+    "an index with too many entries",
+    repository => {
+      inGit(repository, "index", Buffer.from("DIRC\0\0\0\x02\0\x07\xa1\x21", "latin1"));
+    },
+    "PROJECT_TOO_LARGE",
+    "This project has 500,001 files; the most Lumora can store is 500,000.",
+  ],
+  [
+    "too many branches",
+    repository => {
+      const oid = repository.git("rev-parse", "HEAD");
+      const lines = Array.from({length: 100_000}, (_, index) => `${oid} refs/heads/b${index}\n`).sort();
+      inGit(repository, "packed-refs", `# pack-refs with: peeled fully-peeled sorted \n${lines.join("")}`);
+    },
+    "PROJECT_TOO_LARGE",
+    "This repository has 100,001 branches and tags; the most Lumora can copy is 100,000.",
+  ],
+];
+
+for (const [group, cases] of Object.entries({layouts, files, history}))
+  test(`what a copy cannot hold is refused in its own words: ${group}`, async () => {
+    for (const [index, [what, change, code, message]] of cases.entries()) {
+      const path = join(lab.folder, `${group}-${index}`);
+      cpSync(SOURCE.path, path, {recursive: true});
+      const place = change(lab.at(path)) ?? path;
+      const before = folderState(path);
+      const refusal = await lab.refusalOf(place);
+      expect({what, code: refusal.code, message: refusal.message}).toEqual({what, code, message});
+      expect(folderState(path), what).toEqual(before);
+    }
+  });
+
+test("whole disks, home folders and other people's repositories are never copied", async () => {
+  const code = async (path: string, options?: Partial<FullExportOptions>) =>
+    (await lab.refusalOf(path, options)).code;
+  for (const path of ["/", lab.home, lab.folder]) expect(await code(path), path).toBe("UNSAFE_ROOT");
+  const home = lab.repository("home-repository", {"project/a": ""});
+  expect(await code(join(home.path, "project"), {homeDirectory: home.path})).toBe("UNSAFE_ROOT");
+  expect(await code(lab.folder, {homeDirectory: "/nowhere"})).toBe("INVALID_REQUEST");
+  expect(await code(join(lab.folder, "missing"))).toBe("INVALID_REQUEST");
+
+  const empty = join(lab.folder, "empty");
+  mkdirSync(empty);
+  expect(await code(empty)).toBe("EMPTY_PROJECT");
+  symlinkSync(SOURCE.path, join(empty, "link"));
+  renameSync(join(empty, "link"), join(empty, ".git"));
+  expect(await code(empty)).toBe("REPOSITORY_DAMAGED");
+});
+
+test.runIf(process.getuid?.() === 0)("a repository of another user is refused as such", async () => {
+  const foreign = lab.repository("foreign", {a: "1"}).path;
+  chownSync(foreign, 1234, 1234);
+  chownSync(join(foreign, ".git"), 1234, 1234);
+  expect((await lab.refusalOf(foreign)).message).toBe(
+    "Another user account owns this folder's Git data, so Lumora can't read it safely.",
+  );
+});
