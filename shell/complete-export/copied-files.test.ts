@@ -1,0 +1,216 @@
+import {chmodSync, mkdirSync, utimesSync} from "node:fs";
+import {join} from "node:path";
+import {afterAll, expect, test} from "vitest";
+import {writeTestFiles} from "../git/test-repositories.ts";
+import {directoryWalker} from "./file-classification.ts";
+import {unsafeRoot} from "./source-resolution.ts";
+import {createCopyLab} from "./test-copies.ts";
+
+const lab = createCopyLab();
+afterAll(() => lab.remove());
+
+const KEY = "-----BEGIN OPENSSH PRIVATE KEY-----\nabc\n";
+const TOKEN = "//registry.example/:_authToken=abc\n";
+
+test("the index stands for files that are not on disk as it knows them", async () => {
+  const repository = lab.repository("index", {
+    "sparse/kept": "kept",
+    "skipped/a": "from the index",
+    "skipped/link": {link: "a"},
+    "skipped/copy": "from the index",
+    replaced: "was a file",
+    "folder/file": "was in a folder",
+    "elsewhere/file": "x",
+    conflict: "base",
+  });
+  const {git, path} = repository;
+  git("update-index", "--skip-worktree", "skipped/a", "skipped/link", "skipped/copy", "replaced");
+  repository.write({skipped: null, replaced: null, folder: null});
+  repository.write({"replaced/by": "a folder", folder: "now a file"});
+  repository.write({elsewhere: {link: "sparse"}, "sparse/file": "behind the link"});
+  expect((await lab.copyOf(path)).files).toEqual({
+    conflict: "base",
+    elsewhere: "sparse",
+    folder: "now a file",
+    "replaced/by": "a folder",
+    "skipped/a": "from the index",
+    "skipped/copy": "from the index",
+    "skipped/link": "a",
+    "sparse/file": "behind the link",
+    "sparse/kept": "kept",
+  });
+
+  const merging = lab.repository("merging", {both: "base", mine: "base"});
+  merging.git("checkout", "--quiet", "-b", "theirs");
+  merging.commit("Theirs", {both: "theirs", mine: null});
+  merging.git("checkout", "--quiet", "main");
+  merging.commit("Ours", {both: "ours", mine: "ours"});
+  expect(() => merging.git("merge", "theirs")).toThrow();
+  const {both, mine} = (await lab.copyOf(merging.path)).files;
+  expect(both).toContain("<<<<<<< HEAD\nours");
+  expect(mine).toBe("ours");
+
+  const sparse = lab.repository("sparse", {"in/a": "1", "out/b": "2", "out/.env": "X=1", top: "3"});
+  sparse.git("sparse-checkout", "set", "--cone", "--sparse-index", "in");
+  const copy = await lab.copyOf(sparse.path);
+  expect(copy.files).toEqual({"in/a": "1", "out/b": "2", top: "3"});
+  expect(copy.receipt.withheld).toEqual([{path: "out/.env", rule: "env-file", inHistory: true}]);
+});
+
+test("files that a filter translates keep the repository's content, and edits are told", async () => {
+  const repository = lab.repository("filtered");
+  const {git, path} = repository;
+  git("config", "filter.rot.clean", "tr a-z n-za-m");
+  git("config", "filter.rot.smudge", "tr a-z n-za-m");
+  repository.commit("First", {
+    ".gitattributes": "*.rot filter=rot\n*.idle filter=idle\n",
+    "same.rot": "same",
+    "edited.rot": "before",
+    "mode.rot": "mode",
+    "empty.rot": "",
+    "a.idle": "plain",
+    "a.global": "plain",
+  });
+  for (const name of ["same.rot", "edited.rot", "mode.rot", "empty.rot"])
+    utimesSync(join(path, name), 1e9, 1e9);
+  git("update-index", "--refresh");
+  repository.write({
+    "edited.rot": "edited",
+    "new.rot": "new",
+    "added.rot": "added",
+    "a.idle": "changed",
+    "a.global": "changed",
+  });
+  chmodSync(join(path, "mode.rot"), 0o755);
+  git("add", "-N", "added.rot");
+
+  const copy = await lab.copyOf(path);
+  const {".gitattributes": _, ...files} = copy.files;
+  expect(files).toEqual({
+    "a.global": "changed",
+    "a.idle": "changed",
+    "edited.rot": "orsber",
+    "empty.rot": "",
+    "mode.rot": "zbqr",
+    "same.rot": "fnzr",
+  });
+  expect(copy.receipt.filteredNotCopied).toEqual(["added.rot", "edited.rot", "mode.rot", "new.rot"]);
+
+  git("config", "--unset", "filter.rot.clean");
+  git("config", "--unset", "filter.rot.smudge");
+  expect((await lab.copyOf(path)).receipt.filteredNotCopied).toEqual([]);
+  writeTestFiles(lab.home, {".gitconfig": '[filter "rot"]\n\tclean = tr a-z n-za-m\n'});
+  expect((await lab.copyOf(path)).receipt.filteredNotCopied).toContain("edited.rot");
+  writeTestFiles(lab.home, {
+    ".gitconfig": null,
+    ".config/git/attributes": "*.global filter=rot",
+  });
+  git("config", "filter.rot.process", "x");
+  expect((await lab.copyOf(path)).receipt.filteredNotCopied).toContain("a.global");
+  expect((await lab.copyOf(path, {globalAttributesFile: null})).receipt.filteredNotCopied).not.toContain(
+    "a.global",
+  );
+  writeTestFiles(lab.home, {".config": null});
+});
+
+test("files without executable bits keep the repository's", async () => {
+  const repository = lab.repository("modes", {tool: {executable: "x"}, text: "x"});
+  repository.git("config", "core.fileMode", "false");
+  chmodSync(join(repository.path, "tool"), 0o644);
+  chmodSync(join(repository.path, "text"), 0o755);
+  repository.write({new: {executable: "x"}});
+  const {manifest} = await lab.copyOf(repository.path);
+  expect(manifest.files.map(({path, mode}) => `${mode} ${path}`)).toEqual([
+    "100644 new",
+    "100644 text",
+    "100755 tool",
+  ]);
+});
+
+test("credentials stay behind, and the user learns which ones the history still holds", async () => {
+  const repository = lab.repository("credentials", {
+    ".npmrc": TOKEN,
+    "committed.txt": KEY,
+    "keys/id_old": KEY,
+    "later.txt": "harmless",
+  });
+  const {git, path} = repository;
+  repository.commit("Leak", {"once.env": "fine", ".env": "A=1", "leaked.txt": KEY});
+  repository.commit("Remove the leak", {".env": null, "leaked.txt": null});
+  git("checkout", "--quiet", "-b", "side");
+  repository.commit("On a side branch", {".env.side": "B=1"});
+  git("checkout", "--quiet", "main");
+
+  repository.write({
+    ".env": "A=2",
+    ".env.side": "B=2",
+    ".env.new": "C=1",
+    "leaked.txt": KEY,
+    "app/.npmrc": TOKEN,
+    "app/account.json": '{"type": "service_account", "private_key": "x"}',
+    "staged.txt": KEY,
+    id_ed25519: KEY,
+    "id_ed25519.pub": "ssh-ed25519 AAAA",
+    id_notes: "just notes",
+    "later.txt": KEY,
+  });
+  git("add", "staged.txt");
+  const {receipt, files} = await lab.copyOf(path);
+  expect(Object.keys(files)).toEqual([
+    ".npmrc",
+    "committed.txt",
+    "id_ed25519.pub",
+    "id_notes",
+    "later.txt",
+    "once.env",
+  ]);
+  expect(receipt.withheld).toEqual([
+    {path: ".env", rule: "env-file", inHistory: false},
+    {path: ".env.new", rule: "env-file", inHistory: false},
+    {path: ".env.side", rule: "env-file", inHistory: false},
+    {path: "id_ed25519", rule: "ssh-private-key", inHistory: false},
+    {path: "keys/id_old", rule: "ssh-private-key", inHistory: true},
+  ]);
+  expect(receipt.contentWithheld).toEqual(["app/.npmrc", "app/account.json", "leaked.txt", "staged.txt"]);
+  expect(receipt.historyHoldsWithheld).toEqual([".env", ".env.side", "leaked.txt"]);
+});
+
+test("large files are copied, and links never lead to another file's content", async () => {
+  const repository = lab.repository("large", {"secret-link": {link: "../outside"}});
+  writeTestFiles(lab.folder, {outside: "not part of the project"});
+  const content = Buffer.alloc(20 * 1024 * 1024, "0123456789abcdef");
+  repository.write({"big.bin": content, "also-big.bin": content});
+  mkdirSync(join(repository.path, "dir"));
+  repository.write({"dir/up": {link: ".."}});
+  const copy = await lab.copyOf(repository.path);
+  expect(copy.files["big.bin"]).toBe(content.toString());
+  expect(copy.files["secret-link"]).toBe("../outside");
+  expect(copy.files["dir/up"]).toBe("..");
+});
+
+test("a path is followed only through real folders and names as they are written", async () => {
+  const folders: Record<string, string[]> = {
+    "/r": ["Docs", "link", "cafe\u0301"],
+    "/r/Docs": ["ReadMe"],
+  };
+  const walk = directoryWalker("/r", {
+    isFolder: async folder => folder in folders,
+    names: async folder => folders[folder] ?? [],
+  });
+  for (const [path, answer] of [
+    ["Docs/ReadMe", "ok"],
+    ["caf\u00e9", "ok"],
+    ["Docs/readme", "alias"],
+    ["docs", "alias"],
+    ["link/x", "blocked"],
+    ["link/x/y", "blocked"],
+  ] as const)
+    expect(await walk(path), path).toBe(answer);
+});
+
+test("roots that hold more than a project are told apart", () => {
+  for (const path of ["/", "/Users", "/home", "/Volumes", "/Volumes/Disk", "/Users/ada", "/Users"])
+    expect(unsafeRoot(path, "/Users/ada"), path).toBe(true);
+  for (const path of ["/Users/ada/project", "/Volumes/Disk/project", "/Users/adam", "/srv/project"])
+    expect(unsafeRoot(path, "/Users/ada"), path).toBe(false);
+});
