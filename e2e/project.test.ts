@@ -1,0 +1,60 @@
+import {expect, test} from "vitest";
+import {rooms} from "../standins/service/rooms.ts";
+import {launchBrowsers, startWebService} from "./support/browser.ts";
+
+const RECONNECTING = "The shared editor is reconnecting.";
+
+/** A project that Ada has just made, and a clock that the test can turn on. */
+async function openProject() {
+  const service = await startWebService();
+  const {token, user} = service.signIn("ada@lumora.test", "Ada");
+  const newBrowser = await launchBrowsers(service);
+  const page = await (await newBrowser(token)).newPage();
+  await page.clock.install();
+  await page.goto("/");
+  await page.getByLabel("Project name").fill("Tide tables");
+  await page.getByRole("button", {name: "Create project"}).click();
+  await page.getByRole("heading", {name: "Tide tables"}).waitFor();
+  const [room] = rooms(service.core).all();
+  if (!room) throw new Error("The service has no project.");
+  return {service, user, page, room, live: page.getByText("Live", {exact: true})};
+}
+
+test("an open project comes through a restart of the service with what it missed", async () => {
+  const {service, page, room, live} = await openProject();
+  await live.waitFor();
+  await service.stop();
+  await live.waitFor({state: "detached"});
+  room.name = "High water";
+  rooms(service.core).changed(room);
+  await service.start();
+  await page.clock.fastForward(10_000);
+  await live.waitFor();
+  await page.getByRole("heading", {name: "High water"}).waitFor();
+
+  await page.reload();
+  await page.getByRole("heading", {name: "High water"}).waitFor();
+});
+
+test("a member who lost access is told so, and finds the project gone", async () => {
+  const {service, user, page, room, live} = await openProject();
+  await live.waitFor();
+  rooms(service.core).remove(room, user.id);
+  await page.clock.fastForward(5_000);
+  await page.getByText(/You no longer have access to this project/).waitFor();
+  await page.getByRole("button", {name: "Back to your projects"}).click();
+  await page.getByText("Your first project starts here").waitFor();
+});
+
+test("a collaboration server that never answers is tried again until it does", async () => {
+  const {service, page, live} = await openProject();
+  await live.waitFor();
+  service.answerCollaboration(false);
+  service.dropConnections();
+  await page.getByText(RECONNECTING).waitFor();
+  await page.clock.fastForward(15_000);
+  expect(await live.count()).toBe(0);
+  service.answerCollaboration(true);
+  await page.clock.fastForward(60_000);
+  await live.waitFor();
+});

@@ -1,0 +1,75 @@
+import type {BrowserContext, Page} from "playwright-core";
+import {expect, test} from "vitest";
+import type {StandInService} from "../standins/service/service.ts";
+import {launchBrowsers, startWebService} from "./support/browser.ts";
+
+const ELSEWHERE = /This link was opened in a different browser or app/;
+
+async function start() {
+  const service = await startWebService();
+  service.signIn("ada@lumora.test", "Ada");
+  return {service, newBrowser: await launchBrowsers(service)};
+}
+
+/** Asks for a link and answers it as mailed. */
+async function askForLink(service: StandInService, page: Page, email = "ada@lumora.test"): Promise<string> {
+  await page.getByLabel("Email address").fill(email);
+  await page.getByRole("button", {name: "Continue with email"}).click();
+  await page.getByRole("heading", {name: "Check your inbox."}).waitFor();
+  return service.outbox.at(-1)?.link ?? "";
+}
+
+async function openPage(browser: BrowserContext, address = "/"): Promise<Page> {
+  const page = await browser.newPage();
+  await page.goto(address);
+  return page;
+}
+
+const projectList = (page: Page) => page.getByRole("heading", {name: "Your projects", exact: true}).waitFor();
+
+test("a newcomer signs in by the link in the same tab, and is still signed in after a reload", async () => {
+  const {service, newBrowser} = await start();
+  const page = await openPage(await newBrowser());
+  await page.goto(await askForLink(service, page, "grace@lumora.test"));
+  await page.getByLabel("Your name").fill("Grace");
+  await page.getByRole("button", {name: "Continue to projects"}).click();
+  await projectList(page);
+  expect(new URL(page.url()).hash).toBe("");
+  await page.reload();
+  await projectList(page);
+});
+
+test("a link opened in another tab signs both tabs in, and one opened again changes nothing", async () => {
+  const {service, newBrowser} = await start();
+  const browser = await newBrowser();
+  const asking = await openPage(browser);
+  const link = await askForLink(service, asking);
+  const opened = await openPage(browser, link);
+  await Promise.all([projectList(asking), projectList(opened)]);
+  const exchanges = service.requests.filter(({path}) => path.endsWith("/magic-link/exchange"));
+  expect(exchanges.map(({status}) => status)).toEqual([200]);
+
+  await projectList(await openPage(browser, link));
+});
+
+test("a link opened in another browser says where it belongs, and still works there", async () => {
+  const {service, newBrowser} = await start();
+  const asking = await openPage(await newBrowser());
+  const link = await askForLink(service, asking);
+  const other = await openPage(await newBrowser(), link);
+  await other.getByText(ELSEWHERE).waitFor();
+  await asking.goto(link);
+  await projectList(asking);
+});
+
+test("the link of a request that was replaced is refused, the new one works", async () => {
+  const {service, newBrowser} = await start();
+  const page = await openPage(await newBrowser());
+  const wrong = await askForLink(service, page, "adda@lumora.test");
+  await page.getByRole("button", {name: "Change email"}).click();
+  const right = await askForLink(service, page);
+  await page.goto(wrong);
+  await page.getByRole("alert").waitFor();
+  await page.goto(right);
+  await projectList(page);
+});
