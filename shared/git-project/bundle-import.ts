@@ -1,0 +1,131 @@
+import {createHash} from "node:crypto";
+import type {GitProjectFile} from "../bridge/local-projects.ts";
+import {gitObjectHasher} from "../bytes/digests.ts";
+import {type InspectedFile, inspectBundle} from "./bundle-inspector.ts";
+import {type IsolatedGit, isolated, QUIET_BYTES} from "./isolated-git.ts";
+import {fail, type GitProjectOptions, type GitProjectSettings, settings} from "./transfer-settings.ts";
+import {createTurns, digestInTurns} from "./turns.ts";
+
+export interface ImportedFile extends GitProjectFile {
+  readonly bytes: Buffer;
+}
+
+export interface GitProjectImport {
+  readonly commit: string;
+  readonly tree: string;
+  /** SHA-256 of the bundle. */
+  readonly digest: string;
+  readonly totalBytes: number;
+  /** Ordered by the bytes of their paths. */
+  readonly files: readonly ImportedFile[];
+}
+
+export interface ImportedRepository extends Pick<IsolatedGit, "repo" | "git"> {
+  readonly result: GitProjectImport;
+  readonly config: GitProjectSettings;
+}
+
+/** What `cat-file` adds to each file's contents, at most. */
+const FRAMING_BYTES = 80;
+const HEADER_BYTES = 128;
+const LINE_END = 0x0a;
+
+/** The files of a snapshot, each proven against the bundle. */
+export function importGitProjectBundle(
+  bundle: Uint8Array,
+  options?: GitProjectOptions,
+): Promise<GitProjectImport> {
+  return withImportedBundle(bundle, options, async ({result}) => result);
+}
+
+/** Imports a snapshot and lends its private repository, which is gone when `consume` ends. */
+export async function withImportedBundle<Answer>(
+  bundle: Uint8Array,
+  options: GitProjectOptions | undefined,
+  consume: (imported: ImportedRepository) => Promise<Answer>,
+): Promise<Answer> {
+  const config = settings(options);
+  const {pack, files: inspected, ...identity} = await inspectBundle(bundle, config);
+  return await isolated(config, async ({repo, git}) => {
+    const bound = `--max-input-size=${config.limits.bundleBytes}`;
+    await git(["index-pack", "--stdin", "--strict", bound], {input: [pack], maxOutput: QUIET_BYTES});
+    const blobs = blobSplitter(inspected);
+    if (inspected.length > 0)
+      await git(["cat-file", "--batch"], {
+        input: inspected.map(({oid}) => `${oid}\n`),
+        maxOutput: identity.totalBytes + FRAMING_BYTES * inspected.length,
+        output: blobs.read,
+      });
+    const files = await proven(inspected, blobs.contents());
+    const digest = await digestInTurns(createHash("sha256"), bundle, createTurns());
+    return await consume({result: {...identity, digest, files}, repo, git, config});
+  });
+}
+
+interface BlobSplitter {
+  read(piece: Buffer): void;
+  /** The contents of all files, once Git has ended. */
+  contents(): readonly Buffer[];
+}
+
+/** Takes apart what `cat-file --batch` writes when it is asked for these files. */
+export function blobSplitter(files: readonly InspectedFile[]): BlobSplitter {
+  const contents: Buffer[] = [];
+  let header = "";
+  /** The file whose header was read last, until the line end behind its contents. */
+  let open: {readonly bytes: Buffer; filled: number} | undefined;
+
+  const openNext = (line: string) => {
+    const file = files[contents.length];
+    if (line.length > HEADER_BYTES || file === undefined)
+      fail("invalid-object", "Unexpected Git blob output.");
+    if (line !== `${file.oid} blob ${file.size}`) fail("invalid-object", "Git blob metadata changed.");
+    return {bytes: Buffer.allocUnsafe(file.size), filled: 0};
+  };
+
+  return {
+    read(piece) {
+      for (let position = 0; position < piece.length; )
+        if (open === undefined) {
+          const lineEnd = piece.indexOf(LINE_END, position);
+          header += piece.toString("latin1", position, lineEnd < 0 ? piece.length : lineEnd);
+          if (lineEnd < 0) {
+            if (header.length > HEADER_BYTES) fail("invalid-object", "Invalid Git blob header.");
+            return;
+          }
+          open = openNext(header);
+          header = "";
+          position = lineEnd + 1;
+        } else if (open.filled < open.bytes.length) {
+          const copied = piece.copy(open.bytes, open.filled, position);
+          open.filled += copied;
+          position += copied;
+        } else {
+          if (piece[position++] !== LINE_END) fail("invalid-object", "Invalid Git blob framing.");
+          contents.push(open.bytes);
+          open = undefined;
+        }
+    },
+    contents() {
+      if (contents.length < files.length || open !== undefined || header !== "")
+        fail("invalid-object", "Git did not return all project files.");
+      return contents;
+    },
+  };
+}
+
+/** The files with their contents, each of which must be what the file's id stands for. */
+async function proven(
+  files: readonly InspectedFile[],
+  contents: readonly Buffer[],
+): Promise<readonly ImportedFile[]> {
+  const turns = createTurns();
+  const proven: ImportedFile[] = [];
+  for (const [index, bytes] of contents.entries()) {
+    const file = files[index];
+    const oid = await digestInTurns(gitObjectHasher("blob", bytes.length, "sha1"), bytes, turns);
+    if (file?.oid !== oid) fail("invalid-object", "Git blob integrity check failed.");
+    proven.push({...file, sha256: await digestInTurns(createHash("sha256"), bytes, turns), bytes});
+  }
+  return proven;
+}

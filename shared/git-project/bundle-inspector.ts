@@ -1,0 +1,205 @@
+import {createHash} from "node:crypto";
+import type {GitProjectFile} from "../bridge/local-projects.ts";
+import {gitObjectHasher} from "../bytes/digests.ts";
+import {compareUtf8, decodeStrictUtf8} from "../bytes/strict-text.ts";
+import {BLOB, COMMIT, inflateObject, type ObjectHeader, readObjectHeader, TREE} from "./packed-objects.ts";
+import {conflict, nameKey, pathRegistry, validateGitProjectPath} from "./project-paths.ts";
+import {canonicalCommit, fail, type GitProjectSettings, METADATA_BYTES} from "./transfer-settings.ts";
+import {createTurns, digestInTurns, type Turns} from "./turns.ts";
+
+export type InspectedFile = Omit<GitProjectFile, "sha256">;
+
+export interface GitProjectInspection {
+  /** What Git is given: the bundle without its header. */
+  readonly pack: Buffer;
+  readonly commit: string;
+  readonly tree: string;
+  /** Ordered by the bytes of their paths. */
+  readonly files: readonly InspectedFile[];
+  /** A blob under two paths counts twice. */
+  readonly totalBytes: number;
+}
+
+const HEADER_BYTES = 1024;
+const HEADER = /^# v2 git bundle\n([0-9a-f]{40}) refs\/heads\/lumora-import\n\n$/;
+const PACK_HEADER_BYTES = 12;
+const CHECKSUM_BYTES = 20;
+const COMMIT_BYTES = 64 * 1024;
+const TREE_BYTES = 16 * 1024 * 1024;
+const MAX_DEPTH = 32;
+const FOLDER = "40000";
+
+/**
+ * Decides whether bytes are a snapshot and which files it carries, before any Git program sees them. Every size is
+ * bounded before anything is inflated, and nothing is accepted that no file needs.
+ */
+export async function inspectBundle(
+  bundle: Uint8Array,
+  settings: GitProjectSettings,
+): Promise<GitProjectInspection> {
+  if (!(bundle instanceof Uint8Array) || bundle.length > settings.limits.bundleBytes)
+    fail("bundle-limit", "The Git project bundle is too large or invalid.");
+  const turns = createTurns();
+  const {pack, commit} = splitHeader(Buffer.from(bundle.buffer, bundle.byteOffset, bundle.length));
+  const objects = await readObjects(pack, commit, settings, turns);
+  return {pack, commit, tree: objects.tree, ...(await listFiles(objects, settings, turns))};
+}
+
+function splitHeader(bundle: Buffer): {readonly pack: Buffer; readonly commit: string} {
+  const headerEnd = bundle.subarray(0, HEADER_BYTES + 2).indexOf("\n\n") + 2;
+  if (headerEnd < 2) fail("invalid-bundle", "Unsupported Git project bundle header.");
+  const commit = HEADER.exec(bundle.toString("latin1", 0, headerEnd))?.[1];
+  if (commit === undefined)
+    fail("invalid-bundle", "A self-contained single-head project bundle is required.");
+  return {pack: bundle.subarray(headerEnd), commit};
+}
+
+interface PackObjects {
+  /** The commit's tree. */
+  readonly tree: string;
+  /** From object id to contents. */
+  readonly trees: ReadonlyMap<string, Buffer>;
+  /** From object id to size. */
+  readonly blobs: ReadonlyMap<string, number>;
+}
+
+async function readObjects(
+  pack: Buffer,
+  commit: string,
+  settings: GitProjectSettings,
+  turns: Turns,
+): Promise<PackObjects> {
+  const {limits, check} = settings;
+  const end = pack.length - CHECKSUM_BYTES;
+  if (end < PACK_HEADER_BYTES || pack.toString("latin1", 0, 4) !== "PACK" || pack.readUInt32BE(4) !== 2)
+    fail("invalid-pack", "Unsupported Git pack format.");
+  const checksum = await digestInTurns(createHash("sha1"), pack.subarray(0, end), turns);
+  if (checksum !== pack.toString("hex", end)) fail("invalid-pack", "The project bundle checksum is invalid.");
+  const count = pack.readUInt32BE(8);
+  if (count < 2 || count > limits.entries * 33 + 2)
+    fail("object-limit", "The project pack contains too many objects.");
+
+  const commits = new Map<string, string>();
+  const trees = new Map<string, Buffer>();
+  const blobs = new Map<string, number>();
+  const admit = expansionGuard(settings);
+  let position = PACK_HEADER_BYTES;
+  for (let index = 0; index < count; index++) {
+    check();
+    if (turns.isOver()) await turns.next();
+    const header = readObjectHeader(pack, position, end);
+    admit(header);
+    const object = await inflateObject(pack, header, end);
+    check();
+    position = object.end;
+    const {content} = object;
+    const type = ({[COMMIT]: "commit", [TREE]: "tree", [BLOB]: "blob"} as const)[header.type];
+    const oid = await digestInTurns(gitObjectHasher(type, content.length, "sha1"), content, turns);
+    if (commits.has(oid) || trees.has(oid) || blobs.has(oid))
+      fail("invalid-pack", "Duplicate objects are not supported in project bundles.");
+    if (type === "blob") blobs.set(oid, content.length);
+    else if (type === "commit") commits.set(oid, treeOf(content));
+    else {
+      for (const _ of treeEntries(content)) if (turns.isOver()) await turns.next();
+      trees.set(oid, content);
+    }
+  }
+  const tree = commits.get(commit);
+  if (position !== end || commits.size !== 1 || tree === undefined)
+    fail("invalid-pack", "The bundle must contain exactly one synthetic commit.");
+  return {tree, trees, blobs};
+}
+
+/** Refuses an object by its declared size, alone or with those before it. */
+function expansionGuard({limits}: GitProjectSettings): (header: ObjectHeader) => void {
+  const bounds = {[COMMIT]: COMMIT_BYTES, [TREE]: TREE_BYTES, [BLOB]: limits.fileBytes};
+  let inflated = 0;
+  let metadata = 0;
+  return ({type, size}) => {
+    inflated += size;
+    if (type !== BLOB) metadata += size;
+    if (size > bounds[type] || inflated > limits.totalBytes + METADATA_BYTES || metadata > METADATA_BYTES)
+      fail("expansion-limit", "The project pack expands beyond its limit.");
+  };
+}
+
+function treeOf(commit: Buffer): string {
+  const tree = /^tree ([0-9a-f]{40})\n/.exec(commit.toString("latin1", 0, 46))?.[1];
+  if (tree === undefined || !commit.equals(Buffer.from(canonicalCommit(tree))))
+    fail("invalid-commit", "A parentless synthetic project commit is required.");
+  return tree;
+}
+
+interface TreeEntry {
+  readonly mode: typeof FOLDER | GitProjectFile["mode"];
+  readonly name: string;
+  readonly oid: string;
+}
+
+function* treeEntries(tree: Buffer): Generator<TreeEntry> {
+  for (let position = 0; position < tree.length; ) {
+    const space = tree.indexOf(0x20, position);
+    const nameEnd = space < 0 ? -1 : tree.indexOf(0, space);
+    const end = nameEnd + 1 + 20;
+    if (nameEnd < 0 || end > tree.length) fail("invalid-tree", "Malformed project tree.");
+    const mode = tree.toString("latin1", position, space);
+    const name = decodeStrictUtf8(tree.subarray(space + 1, nameEnd));
+    if (
+      name === undefined ||
+      name.includes("/") ||
+      (mode !== FOLDER && mode !== "100644" && mode !== "100755")
+    )
+      fail("invalid-tree", "Only regular files and directories are supported.");
+    validateGitProjectPath(name);
+    yield {mode, name, oid: tree.toString("hex", nameEnd + 1, end)};
+    position = end;
+  }
+}
+
+/** Follows the commit's tree; what it does not reach has no place in a snapshot. */
+async function listFiles(
+  {tree: root, trees, blobs}: PackObjects,
+  {limits, check}: GitProjectSettings,
+  turns: Turns,
+): Promise<Pick<GitProjectInspection, "files" | "totalBytes">> {
+  const files: InspectedFile[] = [];
+  const register = pathRegistry();
+  const reached = new Set<string>();
+  let totalBytes = 0;
+  let visits = 0;
+
+  const walk = async (folder: string, prefix: string, depth: number): Promise<void> => {
+    check();
+    visits++;
+    if (depth > MAX_DEPTH || visits > limits.entries * MAX_DEPTH + 1)
+      fail("object-limit", "The project tree exceeds its limits.");
+    const tree = trees.get(folder);
+    if (tree === undefined) fail("invalid-tree", "A project tree object is missing.");
+    reached.add(folder);
+    const names = new Set<string>();
+    for (const {mode, name, oid} of treeEntries(tree)) {
+      if (turns.isOver()) await turns.next();
+      const path = validateGitProjectPath(prefix + name);
+      const key = nameKey(name);
+      if (names.has(key)) conflict();
+      names.add(key);
+      if (mode === FOLDER) {
+        await walk(oid, `${path}/`, depth + 1);
+        continue;
+      }
+      const size = blobs.get(oid);
+      if (size === undefined) fail("invalid-tree", "A project file object is missing.");
+      totalBytes += size;
+      if (files.length >= limits.entries || totalBytes > limits.totalBytes)
+        fail("size-limit", "Expanded project files exceed their limit.");
+      register(path);
+      reached.add(oid);
+      files.push({path, mode, size, oid});
+    }
+  };
+
+  await walk(root, "", 0);
+  if (reached.size !== trees.size + blobs.size)
+    fail("unreachable-object", "Unreachable Git objects cannot be included in a project transfer.");
+  return {files: files.sort((a, b) => compareUtf8(a.path, b.path)), totalBytes};
+}

@@ -1,0 +1,187 @@
+import {mkdir} from "node:fs/promises";
+import {devNull} from "node:os";
+import {join} from "node:path";
+import {pipeline} from "node:stream/promises";
+import {makePrivateFolder, removePrivateFolder} from "../files/plain-files.ts";
+import {signalGroup, startInGroup} from "../processes/process-group.ts";
+import {
+  cancelled,
+  fail,
+  GitProjectError,
+  type GitProjectSettings,
+  METADATA_BYTES,
+  overdue,
+} from "./transfer-settings.ts";
+
+const DIAGNOSTICS_BYTES = 65_536;
+/** For commands that have nothing to say. */
+export const QUIET_BYTES = 4096;
+
+type Bytes = string | Uint8Array;
+
+export interface GitRunOptions {
+  /** Written to Git piece by piece, as it reads. */
+  readonly input?: Iterable<Bytes> | AsyncIterable<Bytes>;
+  readonly maxOutput?: number;
+  /** Takes the output as it arrives; nothing is collected then. What it throws ends the run. */
+  readonly output?: (piece: Buffer) => void;
+}
+
+export type GitRun = (args: readonly string[], options?: GitRunOptions) => Promise<Buffer>;
+
+export interface IsolatedGit {
+  /** The private folder, which is gone when the work ends. */
+  readonly root: string;
+  /** A bare repository in it. */
+  readonly repo: string;
+  /** Runs Git in that repository. */
+  readonly git: GitRun;
+}
+
+/** Gives a piece of work a Git repository of its own, with nothing of the user's or the system's settings. */
+export async function isolated<Answer>(
+  settings: GitProjectSettings,
+  work: (isolated: IsolatedGit) => Promise<Answer>,
+): Promise<Answer> {
+  settings.check();
+  const root = await makePrivateFolder("tobble-git-project-", settings.tempDirectory);
+  try {
+    const empty = join(root, "empty");
+    const repo = join(root, "repo.git");
+    await mkdir(empty, {mode: 0o700});
+    const run: GitRun = (args, options) =>
+      runGit([...flags(empty), ...args], root, environment(root, empty), settings, options);
+    const init = ["init", "--bare", "--quiet", "--object-format=sha1", `--template=${empty}`, repo];
+    await run(init, {maxOutput: QUIET_BYTES});
+    return await work({root, repo, git: (args, options) => run([`--git-dir=${repo}`, ...args], options)});
+  } finally {
+    await removePrivateFolder(root);
+  }
+}
+
+/** All that Git finds in its environment. */
+function environment(root: string, empty: string): Record<string, string> {
+  return {
+    PATH: "/usr/bin:/bin",
+    HOME: root,
+    XDG_CONFIG_HOME: root,
+    TMPDIR: root,
+    LANG: "C",
+    LC_ALL: "C",
+    TZ: "UTC",
+    GIT_CONFIG_NOSYSTEM: "1",
+    GIT_CONFIG_SYSTEM: devNull,
+    GIT_CONFIG_GLOBAL: devNull,
+    GIT_CONFIG_COUNT: "0",
+    GIT_ATTR_NOSYSTEM: "1",
+    GIT_TEMPLATE_DIR: empty,
+    GIT_NO_REPLACE_OBJECTS: "1",
+    GIT_TERMINAL_PROMPT: "0",
+    GIT_OPTIONAL_LOCKS: "0",
+    GIT_ALLOW_PROTOCOL: "",
+  };
+}
+
+/** Packs are written without deltas, which no inspector accepts. */
+function flags(empty: string): readonly string[] {
+  const overrides = [
+    `core.hooksPath=${empty}`,
+    `init.templateDir=${empty}`,
+    `core.attributesFile=${devNull}`,
+    "core.fsmonitor=false",
+    "core.autocrlf=false",
+    "core.protectHFS=true",
+    "core.protectNTFS=true",
+    "gc.auto=0",
+    "maintenance.auto=false",
+    "protocol.allow=never",
+    "pack.threads=1",
+    "pack.window=0",
+    "pack.depth=0",
+  ];
+  return ["--no-pager", ...overrides.flatMap(override => ["-c", override])];
+}
+
+/**
+ * Runs Git once. The first failure counts: it ends Git with all that it started, and is answered only when Git has
+ * ended and its output is closed.
+ */
+async function runGit(
+  args: readonly string[],
+  cwd: string,
+  env: Record<string, string>,
+  {gitPath, signal, deadline, check}: GitProjectSettings,
+  {input = [], maxOutput = METADATA_BYTES, output}: GitRunOptions = {},
+): Promise<Buffer> {
+  check();
+  const child = startInGroup(gitPath, args, {cwd, env});
+  let failure: unknown;
+  const stop = (reason: unknown) => {
+    if (failure !== undefined) return;
+    failure = reason;
+    signalGroup(child, "SIGKILL");
+    child.stdin.destroy();
+  };
+  const onAbort = () => stop(cancelled());
+  signal?.addEventListener("abort", onAbort, {once: true});
+  const timer = setTimeout(() => stop(overdue()), Math.max(1, deadline - performance.now()));
+
+  const pieces: Buffer[] = [];
+  let outputBytes = 0;
+  child.stdout.on("data", (piece: Buffer) => {
+    if (failure !== undefined) return;
+    outputBytes += piece.length;
+    if (outputBytes > maxOutput)
+      stop(new GitProjectError("output-limit", "Git returned too much project data."));
+    else if (output === undefined) pieces.push(piece);
+    else
+      try {
+        output(piece);
+      } catch (error) {
+        stop(error);
+      }
+  });
+  let diagnosticBytes = 0;
+  child.stderr.on("data", (piece: Buffer) => {
+    diagnosticBytes += piece.length;
+    if (diagnosticBytes > DIAGNOSTICS_BYTES)
+      stop(new GitProjectError("output-limit", "Git returned too much diagnostic data."));
+  });
+  pipeline(readable(input, check), child.stdin).catch((error: unknown) =>
+    stop(
+      error instanceof GitProjectError
+        ? error
+        : new GitProjectError("git-failed", "Git could not process the project transfer."),
+    ),
+  );
+
+  try {
+    const exit = await new Promise((resolve, reject) => {
+      child.on("error", () => {
+        if (child.pid === undefined)
+          reject(new GitProjectError("git-unavailable", "A supported local Git executable is required."));
+      });
+      child.on("close", resolve);
+    });
+    if (failure !== undefined) throw failure;
+    if (exit !== 0) fail("git-failed", "Git rejected the project transfer.");
+    return Buffer.concat(pieces);
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener("abort", onAbort);
+  }
+}
+
+/** The input, with the one failure that a broken source has. */
+async function* readable(input: Iterable<Bytes> | AsyncIterable<Bytes>, check: () => void) {
+  try {
+    for await (const piece of input) {
+      check();
+      yield piece;
+    }
+  } catch (error) {
+    throw error instanceof GitProjectError
+      ? error
+      : new GitProjectError("git-failed", "Git could not read project data.");
+  }
+}

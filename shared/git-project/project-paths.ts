@@ -1,0 +1,108 @@
+import {isWellFormedText, utf8Length} from "../bytes/strict-text.ts";
+import {HIDDEN_CHARACTERS, isPortableName, UNSAFE_PATH_CHARACTERS} from "../paths/hostile-names.ts";
+import {isSecretName} from "../paths/secret-names.ts";
+import {fail} from "./transfer-settings.ts";
+
+const MAX_PATH_BYTES = 1024;
+const MAX_PARTS = 32;
+
+/** Names of private files and folders, besides those that `isSecretName` knows. */
+const PRIVATE: ReadonlySet<string> = new Set([
+  ".git",
+  ".ssh",
+  ".aws",
+  ".azure",
+  ".kube",
+  ".gnupg",
+  ".config",
+  ".docker",
+  ".codex",
+  ".claude",
+  ".runs",
+  ".npmrc",
+  ".pypirc",
+  ".netrc",
+  ".git-credentials",
+  ".gitconfig",
+  ".gitmodules",
+  ".claude.json",
+  ".codex-global-state.json",
+  ".bash_history",
+  ".zsh_history",
+  ".python_history",
+  ".bashrc",
+  ".zshrc",
+  ".profile",
+  ".bash_profile",
+  ".zprofile",
+  ".ds_store",
+  "auth.json",
+  "id_rsa",
+  "id_dsa",
+  "id_ecdsa",
+  "id_ed25519",
+]);
+
+/** Answers a path that names the same file on every system and nothing private; refuses any other. */
+export function validateGitProjectPath(value: unknown): string {
+  if (
+    typeof value !== "string" ||
+    value === "" ||
+    UNSAFE_PATH_CHARACTERS.test(value) ||
+    HIDDEN_CHARACTERS.test(value) ||
+    !isWellFormedText(value) ||
+    utf8Length(value) > MAX_PATH_BYTES
+  )
+    unsupported();
+  const parts = value.split("/");
+  if (parts.length > MAX_PARTS) fail("invalid-path", "Project file paths exceed the supported depth.");
+  for (const part of parts) {
+    if (!isPortableName(part)) unsupported();
+    const key = nameKey(part);
+    if (PRIVATE.has(key) || isSecretName(key))
+      fail("private-path", "Private configuration and credential files cannot be imported.");
+  }
+  return value;
+}
+
+function unsupported(): never {
+  fail("invalid-path", "The project contains an unsupported file path.");
+}
+
+/** Equal for names that some file system takes for one. */
+export function nameKey(name: string): string {
+  return name.normalize("NFC").toLowerCase();
+}
+
+export function conflict(): never {
+  fail("path-conflict", "Project file paths conflict on supported filesystems.");
+}
+
+interface RegisteredFolder {
+  readonly name: string;
+  readonly entries: Map<string, RegisteredFolder | string>;
+}
+
+/** Takes a project's files one by one and refuses what could not stand beside an earlier one on every file system. */
+export function pathRegistry(): (path: string) => void {
+  const root = new Map<string, RegisteredFolder | string>();
+  return path => {
+    const folders = validateGitProjectPath(path).split("/");
+    const file = folders.pop() ?? "";
+    let entries = root;
+    for (const name of folders) {
+      const key = nameKey(name);
+      let folder = entries.get(key);
+      if (folder === undefined) {
+        folder = {name, entries: new Map()};
+        entries.set(key, folder);
+      }
+      // A text stands for a file.
+      if (typeof folder === "string" || folder.name !== name) conflict();
+      entries = folder.entries;
+    }
+    const key = nameKey(file);
+    if (entries.has(key)) conflict();
+    entries.set(key, file);
+  };
+}
