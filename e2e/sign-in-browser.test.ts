@@ -1,5 +1,7 @@
 import type {BrowserContext, Page} from "playwright-core";
 import {expect, test} from "vitest";
+import {accounts} from "../standins/service/accounts.ts";
+import {rooms} from "../standins/service/rooms.ts";
 import type {StandInService} from "../standins/service/service.ts";
 import {launchBrowsers, startWebService} from "./support/browser.ts";
 
@@ -72,4 +74,20 @@ test("the link of a request that was replaced is refused, the new one works", as
   await page.getByRole("alert").waitFor();
   await page.goto(right);
   await projectList(page);
+});
+
+test("an invitation link leads through the sign-in into the project, whichever way it carries its code", async () => {
+  const {service, newBrowser} = await start();
+  const projects = rooms(service.core);
+  const host = accounts(service.core).userFor("mira@lumora.test", "Mira");
+  const {inviteCode} = projects.create(host, "Pond life");
+  for (const path of [`/join/${inviteCode}`, `/join#invite=${inviteCode}`]) {
+    const page = await openPage(await newBrowser(), path);
+    await page.getByText("You’re invited to Pond life.").waitFor();
+    await page.goto(await askForLink(service, page));
+    await page.getByRole("heading", {name: "Join Pond life"}).waitFor();
+    await page.getByRole("button", {name: "Join the project"}).click();
+    await page.getByRole("heading", {name: "Pond life"}).waitFor();
+    expect(new URL(page.url()).pathname).toBe("/");
+  }
 });

@@ -16,16 +16,9 @@ export function invitationKind(code: string): InvitationKind | null {
 }
 
 function invitationInAddress(): string {
-  const url = new URL(location.href);
-  const given = new URLSearchParams(url.hash.slice(1)).get("invite") || url.searchParams.get("invite");
-  if (given) return parseInvite(given);
-  if (!url.pathname.startsWith(`${JOIN_PATH}/`)) return "";
-  const code = parseInvite(url.origin + url.pathname);
-  // Pictures are found beside the page's path: the code moves to where newer links carry it.
-  url.pathname = JOIN_PATH;
-  url.hash = new URLSearchParams({invite: code}).toString();
-  history.replaceState(history.state, "", url);
-  return code;
+  const {hash, search} = location;
+  const code = new URLSearchParams(hash.slice(1)).get("invite") || new URLSearchParams(search).get("invite");
+  return code ? parseInvite(code) : "";
 }
 
 /** Storage may be refused; the invitation then lasts as long as the page. */
