@@ -52,7 +52,7 @@ export type FullProjectErrorDetails =
 export class FullProjectError extends Error {
   override readonly name = "FullProjectError";
   readonly code: FullProjectErrorCode;
-  readonly details?: FullProjectErrorDetails;
+  declare readonly details?: FullProjectErrorDetails;
 
   constructor(code: FullProjectErrorCode, message: string, details?: FullProjectErrorDetails) {
     super(message);

@@ -261,7 +261,9 @@ test("odd but sound repositories are copied", async () => {
   git("update-ref", "refs/notes/x", "HEAD");
   git("symbolic-ref", "refs/heads/noted", "refs/notes/x");
   writeFileSync(join(path, ".git/refs/heads/main 2"), readFileSync(join(path, ".git/refs/heads/main")));
-  const {manifest} = await lab.copyOf(path);
+  git("update-ref", "refs/stash", "HEAD");
+  const {manifest, receipt} = await lab.copyOf(path);
+  expect(receipt.stashCount).toBe(1);
   expect(manifest.refs[0]).toMatchObject({
     name: "refs/heads/alias",
     symbolicTarget: "refs/remotes/origin/gone",

@@ -75,7 +75,7 @@ export const REF_ENCODING =
 export class FullExportError extends Error {
   override readonly name = "FullExportError";
   readonly code: FullExportErrorCode;
-  readonly path?: string;
+  declare readonly path?: string;
   /** Only a source that changed while it was copied is worth another try by itself. */
   readonly retryable: boolean;
 
@@ -136,7 +136,7 @@ export function systemCode(error: unknown): string | undefined {
   return error instanceof Error && "code" in error && typeof error.code === "string" ? error.code : undefined;
 }
 
-const DISK_FULL = /No space left on device|Disk quota exceeded|\bENOSPC\b|\bEDQUOT\b/i;
+const DISK_FULL = /No space left on device|Out of diskspace|Disk quota exceeded|\bENOSPC\b|\bEDQUOT\b/i;
 
 export type GitFailureRule = FullExportErrorCode | ((stderr: string) => FullExportErrorCode | undefined);
 

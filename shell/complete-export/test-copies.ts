@@ -61,10 +61,10 @@ export function createCopyLab(): CopyLab {
         () => undefined,
         (error: unknown) => error,
       );
-      expect(existsSync(outputDirectory)).toBe(false);
-      expect(readdirSync(scratch)).toEqual([]);
       if (!(refusal instanceof FullExportError))
         throw new Error("The copy was not refused.", {cause: refusal});
+      expect(existsSync(outputDirectory)).toBe(false);
+      expect(readdirSync(scratch)).toEqual([]);
       return refusal;
     },
     remove() {

@@ -1,0 +1,272 @@
+import {execFileSync, spawn} from "node:child_process";
+import {once} from "node:events";
+import {appendFileSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync} from "node:fs";
+import {join} from "node:path";
+import {afterAll, afterEach, expect, test, vi} from "vitest";
+import {
+  createFullProjectExport,
+  type FullExportOptions,
+  type FullExportProgress,
+  sourceFingerprint,
+} from "./complete-export.ts";
+import {createCopyLab, folderState, verifyCopy} from "./test-copies.ts";
+
+const lab = createCopyLab();
+afterAll(() => lab.remove());
+afterEach(() => vi.useRealTimers());
+
+const KEPT_CHANGING = "The project kept changing while it was copied. Try again when it's idle.";
+
+/** Lets the waits between tries pass ten times as fast; Git's own time limits stay out of reach. */
+function hurry(): void {
+  const realInterval = setInterval;
+  vi.useFakeTimers({toFake: ["setTimeout", "clearTimeout"]});
+  const pump = realInterval(() => vi.advanceTimersByTime(100), 10);
+  afterEachOnce.push(() => clearInterval(pump));
+}
+const afterEachOnce: (() => void)[] = [];
+afterEach(() => {
+  for (const action of afterEachOnce.splice(0)) action();
+});
+
+test("a source that changes is copied again until it holds still, or refused", async () => {
+  hurry();
+  const repository = lab.repository("moving", {a: "1"});
+  const progress: FullExportProgress[] = [];
+  const copy = await lab.copyOf(repository.path, {
+    onProgress: report => progress.push(report),
+    testHooks: {
+      beforeFinalCheck(attempt) {
+        if (attempt === 1) repository.commit("Meanwhile", {b: "2"});
+        if (attempt === 2) repository.write({c: "3"});
+        if (attempt === 3) repository.git("update-ref", "refs/codex/turn-diffs/checkpoints/x", "HEAD");
+      },
+    },
+  });
+  expect(copy).toMatchObject({attempts: 3, files: {a: "1", b: "2", c: "3"}, manifest: {commitCount: 2}});
+  const bytes = progress.map(report => report.completedBytes);
+  expect(bytes).toEqual(bytes.toSorted((a, b) => a - b));
+  expect(progress.every(report => report.totalBytes >= report.completedBytes)).toBe(true);
+
+  let writes = 0;
+  const testHooks = {beforeFinalCheck: () => repository.write({[`new-${++writes}`]: ""})};
+  const refusal = await lab.refusalOf(repository.path, {testHooks});
+  expect(refusal).toMatchObject({code: "SOURCE_CHANGED", message: KEPT_CHANGING, retryable: true});
+  expect(refusal).not.toHaveProperty("path");
+  expect(writes).toBe(3);
+  await lab.refusalOf(repository.path, {testHooks, attempts: 1});
+  expect(writes).toBe(4);
+});
+
+test("a file that changes while it is read is read again, and named when it never rests", async () => {
+  const {path, write} = lab.repository("busy", {});
+  write({"busy.log": Buffer.alloc(8 * 1024 * 1024), calm: "x"});
+  const writer = spawn("sh", ["-c", 'while :; do echo x >> "$0"; done', join(path, "busy.log")]);
+  const refusal = await lab.refusalOf(path, {attempts: 1});
+  writer.kill("SIGKILL");
+  await once(writer, "close");
+  expect(refusal).toMatchObject({
+    code: "SOURCE_CHANGED",
+    path: "busy.log",
+    message:
+      "busy.log kept changing while it was copied. Stop whatever writes it, or add it to .gitignore, then try again.",
+  });
+
+  let reads = 0;
+  const swapped = await lab.refusalOf(path, {
+    attempts: 1,
+    testHooks: {
+      beforeReadFile(name) {
+        if (name !== "calm") return;
+        // The old file stays somewhere, or the disk would give its number to a new one.
+        renameSync(join(path, "calm"), join(lab.folder, `calm-${++reads}`));
+        writeFileSync(join(path, "calm"), "y");
+      },
+    },
+  });
+  expect(swapped).toMatchObject({code: "SOURCE_CHANGED", path: "calm"});
+  expect(reads).toBe(4);
+
+  let late = 0;
+  const copy = await lab.copyOf(path, {
+    testHooks: {
+      beforeReadFile(name) {
+        if (name === "calm" && late++ === 0) appendFileSync(join(path, "calm"), "+");
+      },
+    },
+  });
+  expect(copy.files.calm).toBe("y+");
+});
+
+test("a fingerprint follows commits, staging and files, not contents and passing refs", async () => {
+  const {path, git, write, commit} = lab.repository("fingerprint", {a: "1", b: "1"});
+  let last = await sourceFingerprint(path);
+  const changes = async (action: () => void) => {
+    action();
+    const now = await sourceFingerprint(path);
+    const changed = now !== last;
+    last = now;
+    return changed;
+  };
+  expect(await changes(() => write({a: "2"}))).toBe(false);
+  expect(await changes(() => git("update-ref", "refs/codex/turn-diffs/checkpoints/1", "HEAD"))).toBe(false);
+  expect(await changes(() => git("update-ref", "refs/stash", "HEAD"))).toBe(false);
+  expect(await changes(() => git("add", "a"))).toBe(true);
+  expect(await changes(() => write({new: ""}))).toBe(true);
+  expect(await changes(() => git("branch", "side"))).toBe(true);
+  expect(await changes(() => commit("Next"))).toBe(true);
+  expect(await changes(() => git("checkout", "--quiet", "--detach"))).toBe(true);
+  expect(await changes(() => git("worktree", "add", "--quiet", "--detach", `${path}-other`))).toBe(true);
+  await expect(sourceFingerprint("relative")).rejects.toMatchObject({code: "INVALID_REQUEST"});
+});
+
+test("cancelling at any point ends the export and removes its traces", async () => {
+  const {path, write} = lab.repository("cancelled", {a: "1"});
+  write({b: "2"});
+  const before = folderState(path);
+  const points: ((abort: () => void) => Partial<FullExportOptions>)[] = [
+    abort => {
+      abort();
+      return {};
+    },
+    abort => ({testHooks: {beforeReadFile: abort}}),
+    abort => ({onProgress: ({stage}) => stage === "packing" && abort()}),
+    abort => ({testHooks: {beforeFinalCheck: abort}}),
+  ];
+  for (const point of points) {
+    const controller = new AbortController();
+    const options = point(() => controller.abort());
+    const refusal = await lab.refusalOf(path, {...options, signal: controller.signal});
+    expect(refusal).toMatchObject({code: "CANCELLED", message: "Copy cancelled.", retryable: false});
+  }
+  expect(folderState(path)).toEqual(before);
+});
+
+test("limits refuse a project as soon as they are known to be exceeded", async () => {
+  const {path, write} = lab.repository("limited", {a: "12345", b: "1234567890"});
+  write({c: "untracked"});
+  const {parts} = await lab.copyOf(path);
+  const packed = parts.reduce((sum, part) => sum + part.bytes, 0);
+  const reads: string[] = [];
+  const testHooks = {beforeReadFile: (name: string) => reads.push(name)};
+  const message = async (options: Partial<FullExportOptions>) =>
+    (await lab.refusalOf(path, {...options, testHooks})).message;
+
+  expect(await message({maxFiles: 2})).toBe("This project has 3 files; the most Lumora can store is 2.");
+  expect(await message({maxTreeBytes: 23})).toBe(
+    "This project is 24 bytes; the most Lumora can store is 23 bytes.",
+  );
+  expect(await message({maxProjectBytes: 100})).toMatch(
+    /^This project is \d+ bytes; the most Lumora can store is 100 bytes\.$/,
+  );
+  expect(reads).toEqual([]);
+  expect(await message({statfs: async () => ({bavail: 2n, bsize: 4096n})})).toMatch(
+    /^Copying this project needs about 67\.1 MB of free space; this Mac has 8\.2 KB\.$/,
+  );
+  expect(await message({maxProjectBytes: packed - 1})).toMatch(/^This project is [\d.]+ KB; the most/);
+  await lab.copyOf(path, {maxProjectBytes: packed, maxFiles: 3, maxTreeBytes: 24});
+});
+
+test("a malformed request is refused before anything is made", async () => {
+  const {path} = lab.repository("requested", {a: "1"});
+  const outputDirectory = join(lab.folder, "requested-copy");
+  const invalid: [string, object][] = [
+    ["relative", {}],
+    [`${path}\n`, {}],
+    [path, {outputDirectory: "relative"}],
+    [path, {outputDirectory: join(lab.folder, "missing/copy")}],
+    [path, {outputDirectory: lab.home}],
+    [path, {outputDirectory: join(path, "copy")}],
+    [path, {outputDirectory: join(path, ".git/copy")}],
+    [path, {outputDirectory: join(path, "..")}],
+    [path, {signal: {}}],
+    [path, {homeDirectory: null}],
+    [path, {globalExcludesFile: "relative"}],
+    [path, {globalAttributesFile: 1}],
+    [path, {maxFiles: null}],
+    [path, {maxTreeBytes: 0}],
+    [path, {maxProjectBytes: 1.5}],
+    [path, {attempts: 11}],
+    [path, {attempts: 2.5}],
+  ];
+  const before = readdirSync(lab.folder);
+  for (const [checkout, options] of invalid)
+    await expect(
+      createFullProjectExport(checkout, {outputDirectory, ...options}),
+      JSON.stringify([checkout, options]),
+    ).rejects.toMatchObject({
+      code: "INVALID_REQUEST",
+      message: "Choose the project from the list and try again.",
+    });
+  expect(readdirSync(lab.folder)).toEqual(before);
+});
+
+test("a folder that took the output's place is left alone", async () => {
+  const {path} = lab.repository("displaced", {a: "1"});
+  const outputDirectory = join(lab.folder, "displaced-copy");
+  const beforeFinalCheck = () => {
+    renameSync(outputDirectory, `${outputDirectory}-moved`);
+    mkdirSync(outputDirectory);
+    writeFileSync(join(outputDirectory, "precious"), "");
+  };
+  await expect(
+    createFullProjectExport(path, {outputDirectory, testHooks: {beforeFinalCheck}}),
+  ).rejects.toMatchObject({code: "INTERNAL"});
+  expect(readdirSync(outputDirectory)).toEqual(["precious"]);
+});
+
+test("what a killed export leaves does not stand in the way of the next", async () => {
+  const {path} = lab.repository("killed", {a: "1"});
+  const outputDirectory = join(lab.folder, "killed-copy");
+  const scratch = join(lab.folder, "killed-scratch");
+  mkdirSync(scratch);
+  const program = `
+    import {createFullProjectExport} from ${JSON.stringify(join(import.meta.dirname, "complete-export.ts"))};
+    const beforeFinalCheck = () => {
+      console.log("ready");
+      return new Promise(() => setTimeout(() => {}, 1e6));
+    };
+    await createFullProjectExport(${JSON.stringify(path)}, {
+      outputDirectory: ${JSON.stringify(outputDirectory)},
+      testHooks: {beforeFinalCheck},
+    });`;
+  const child = spawn(process.execPath, ["--input-type=module", "-e", program], {
+    env: {...process.env, TMPDIR: scratch},
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  await once(child.stdout, "data");
+  child.kill("SIGKILL");
+  await once(child, "close");
+  expect(existsSync(join(outputDirectory, "control"))).toBe(true);
+
+  rmSync(outputDirectory, {recursive: true});
+  process.env.TMPDIR = scratch;
+  verifyCopy(await createFullProjectExport(path, {outputDirectory}), outputDirectory);
+  process.env.TMPDIR = join(lab.folder, "scratch");
+});
+
+const canMount = process.platform === "linux" && process.getuid?.() === 0;
+test.runIf(canMount)("a disk that fills up while a copy is written is named, and emptied again", async () => {
+  const disk = join(lab.folder, "small-disk");
+  mkdirSync(disk);
+  execFileSync("mount", ["-t", "tmpfs", "-o", "size=3m", "tmpfs", disk]);
+  try {
+    const noise = (bytes: number) => Buffer.from(crypto.getRandomValues(new Uint8Array(bytes)));
+    const sixtyKilobytes = Array.from({length: 80}, (_, index) => [`f${index}`, noise(60_000)]);
+    const committed = lab.repository("committed-noise", Object.fromEntries(sixtyKilobytes));
+    const uncommitted = lab.repository("uncommitted-noise", {a: "1"});
+    uncommitted.write(Object.fromEntries(sixtyKilobytes));
+    for (const {path} of [committed, uncommitted]) {
+      const statfs = async () => ({bavail: 1e9, bsize: 4096});
+      await expect(
+        createFullProjectExport(path, {outputDirectory: join(disk, "copy"), statfs}),
+      ).rejects.toMatchObject({
+        code: "NOT_ENOUGH_DISK",
+        message: "Copying this project needs more free space than this Mac has.",
+      });
+      expect(readdirSync(disk)).toEqual([]);
+    }
+  } finally {
+    execFileSync("umount", [disk]);
+  }
+});
