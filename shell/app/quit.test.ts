@@ -53,6 +53,16 @@ test("the program ends once every window is ready and the desktop work has stopp
   expect([state.ended, calls.stopAccountWork.mock.calls.length]).toEqual([true, 1]);
 });
 
+test("a quit that meets a running install leaves the end to the installer", async () => {
+  const {quit, askToQuit, state, calls} = await setUp();
+  askToQuit();
+  quit.commit();
+  await settled();
+  expect([state.ended, calls.stopAccountWork.mock.calls.length]).toEqual([false, 0]);
+  askToQuit();
+  expect(state.ended).toBe(true);
+});
+
 test("a window that keeps its edits keeps the program, until the next quit", async () => {
   const {quit, askToQuit, state, second} = await setUp();
   second.webContents.edits = "kept";

@@ -64,6 +64,8 @@ export function createQuit({
   async function prepare(): Promise<void> {
     try {
       if (!(await windows.quit())) return keepRunning();
+      // An installer that was under way ends the program itself.
+      if (localShutdownReady) return;
       await stopAccountWork();
     } catch {
       takeBack();

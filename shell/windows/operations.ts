@@ -65,7 +65,8 @@ export function createOperations({list, quit, queue, protocol, reloads, accounts
           throw new Error(OTHER_WINDOW_EDITS);
         }
         const finished = participants.map(record => protocol.finish(operation, record));
-        operation.endGuard();
+        // An installer ends the program by itself, so a quit first waits for what becomes of it.
+        if (reload === "always") operation.endGuard();
         await Promise.all(finished);
         await Promise.all(list.all().map(record => record.finishing));
         let value: Value;

@@ -172,6 +172,38 @@ test("an installer may close every window; when it fails, the windows or their r
   expect(windows.all().map(({projectId}) => projectId)).toEqual(["b", "a"]);
 });
 
+test.each([true, false])(
+  "a quit waits for an install (which starts: %s) and can be taken back",
+  async starts => {
+    using two = await openTwo();
+    const {windows, first, second} = two;
+    const workStopped = Promise.withResolvers<void>();
+    const install = windows.prepareReload(
+      async () => {
+        await workStopped.promise;
+        windows.commitQuit();
+        await settled();
+        if (!starts) windows.abortCommittedQuit({reload: false});
+        return starts;
+      },
+      {reload: "on-failure"},
+    );
+    await settled();
+    const quit = windows.quit();
+    await settled();
+    workStopped.resolve();
+    expect([await install, await quit, windows.isQuitting()]).toEqual([starts, true, true]);
+
+    windows.abortCommittedQuit();
+    await settled();
+    expect([first.visible, second.visible, first.urls]).toEqual([true, true, ["a", "a"]]);
+    first.webContents.edits = "kept";
+    first.close();
+    await settled();
+    expect(first.destroyed).toBe(false);
+  },
+);
+
 test("a crashed page comes back onto its project, once, and into the Lobby when the project was taken", async () => {
   using two = await openTwo();
   const {app, windows, first, second} = two;

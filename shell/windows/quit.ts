@@ -65,7 +65,8 @@ export function createQuit({list, layout, quit, queue, protocol, reloads, accoun
   async function prepare(): Promise<boolean> {
     const closes = await queue.takeOver();
     accounts.endHold();
-    const leaving = recordLeaving();
+    // An installer that was under way may have taken the windows already.
+    const leaving = quit.committed ? committed : recordLeaving();
     const operation: PrepareOperation<"quit"> = {id: randomId(), kind: "quit", participants: new Set()};
     const accepted = await protocol.guard(operation, () =>
       leaving.all.filter(record => !record.finishing && !record.prepared && record.state !== "closing"),
@@ -77,7 +78,7 @@ export function createQuit({list, layout, quit, queue, protocol, reloads, accoun
       commit(leaving);
       for (const close of closes) close.refuse();
     } else {
-      if (!quit.committed) goOn(leaving, operation.id);
+      goOn(leaving, operation.id);
       queue.giveBack(closes);
       queue.startNext();
     }
@@ -93,13 +94,12 @@ export function createQuit({list, layout, quit, queue, protocol, reloads, accoun
 
     /** For an installer that closes the windows and ends the application by itself. */
     commitQuit(): void {
-      if (quit.committed) return;
       accounts.endHold();
       commit(recordLeaving());
     },
 
     abortCommittedQuit({reload = true}: {readonly reload?: boolean} = {}): boolean {
-      if (!quit.committed || quit.preparing) return false;
+      if (!quit.committed) return false;
       quit.committed = false;
       layout.unfreeze();
       // From the back to the front, so that the windows lie as they did.
