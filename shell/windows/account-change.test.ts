@@ -13,19 +13,20 @@ async function openThree() {
 test("an account change prepares the other windows, then closes them and no later start opens them", async () => {
   using three = await openThree();
   const {windows, initiator, other, third, app} = three;
-  const value = await windows.changeAccount(initiator.webContents, () => {
+  const value = await windows.changeAccount(initiator.webContents, async () => {
     expect(other.webContents.phases()).toEqual(["account guard", "account finish"]);
     expect([other.visible, third.destroyed]).toEqual([true, false]);
+    await app.open("d");
     return {status: "pending"};
   });
   expect(value).toEqual({status: "pending"});
-  expect([initiator.destroyed, other.destroyed, third.destroyed]).toEqual([false, true, true]);
+  expect(windows.all().map(({window}) => window)).toEqual([initiator]);
   expect(initiator.webContents.phases()).toEqual([]);
 
   initiator.close();
   await settled();
   await windows.restore();
-  expect(app.opened.slice(3).map(({urls}) => urls)).toEqual([["a"]]);
+  expect(app.opened.slice(4).map(({urls}) => urls)).toEqual([["a"]]);
 });
 
 test("an account change that fails gives the other windows their projects back", async () => {

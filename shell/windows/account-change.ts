@@ -81,18 +81,24 @@ export function createAccountChanges({
     return true;
   }
 
-  /** The others close once the account changed, and go on with the old one when it did not. */
+  /** Closes every window but the one that shows the new state of the account, also those that just opened. */
+  function closeOthers(initiator: WindowRecord | undefined): void {
+    endHold();
+    reloads.closeWithoutPrepare(list.staying().filter(record => record !== initiator));
+  }
+
+  /** The prepared windows close once the account changed, and go on with the old one when it did not. */
   async function commitFor<Value>(
-    records: Iterable<WindowRecord>,
+    initiator: WindowRecord | undefined,
+    prepared: Iterable<WindowRecord>,
     commit: () => Value | Promise<Value>,
   ): Promise<Value> {
     try {
       const value = await commit();
-      endHold();
-      reloads.closeWithoutPrepare(records);
+      closeOthers(initiator);
       return value;
     } catch (error) {
-      reloads.reloadAll({only: records});
+      reloads.reloadAll({only: prepared});
       throw error;
     }
   }
@@ -136,14 +142,14 @@ export function createAccountChanges({
         held.stopTimer();
         held.committing = true;
         try {
-          return await commitFor(held.records, commit);
+          return await commitFor(initiator, held.records, commit);
         } finally {
           if (hold === held) endHold();
         }
       }
       const outcome = await queue.run("account", async operation => {
         if (!(await prepareOthers(operation, initiator))) throw new Error(OTHER_WINDOW_EDITS);
-        return {value: await commitFor(operation.participants, commit)};
+        return {value: await commitFor(initiator, operation.participants, commit)};
       });
       if (!outcome) throw new Error("Lumora is quitting.");
       return outcome.value;
@@ -157,8 +163,7 @@ export function createAccountChanges({
         if (!isAlive(record) || participating(record) || isGoingAway(record)) return false;
         if (vault.current() !== token) return false;
         await vault.clear();
-        endHold();
-        reloads.closeWithoutPrepare(list.staying().filter(other => other !== record));
+        closeOthers(record);
         return true;
       });
     },
