@@ -45,15 +45,9 @@ export function useSignIn({invite, onAuthenticated}: SignInOptions) {
   const showFailure = (error: unknown) => setCompletionError(accountErrorText(error));
 
   const handOn = async ({token, user}: AccountSession) => {
-    const former = handedOnToken.current;
-    if (token === former) return;
+    if (token === handedOnToken.current) return;
     handedOnToken.current = token;
-    try {
-      await onAuthenticated({token, user});
-    } catch (error) {
-      handedOnToken.current = former;
-      throw error;
-    }
+    await onAuthenticated({token, user});
     setPending(null);
   };
 
