@@ -163,6 +163,8 @@ test("a refused exchange says why and can be tried again until the link expires"
     answers.exchange = () => answer;
     await expect(client.exchange()).rejects.toThrow(text);
   }
+  answers.exchange = () => Promise.reject(new TypeError("fetch failed"));
+  await expect(client.exchange()).rejects.toThrow("Could not reach the sign-in service.");
   const unverified = {status: "complete", token: "account-token", user: {...user, emailVerified: false}};
   answers.exchange = () => Response.json(unverified);
   expect(await client.exchange()).toEqual(unverified);

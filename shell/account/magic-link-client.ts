@@ -27,6 +27,7 @@ const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const SIGNUP_INVITATION = /^access_[a-f0-9]{8}(?:-[a-f0-9]{4}){3}-[a-f0-9]{12}\.[A-Za-z0-9_-]{43}$/;
 const CALL_LIMIT_MS = 20_000;
 const BUSY = "Please wait for the current sign-in request.";
+const UNREACHABLE = "Could not reach the sign-in service. Check your connection and try again.";
 const FAILED = "Sign-in could not be completed. Request another link.";
 
 const isValue = (value: unknown): value is string =>
@@ -87,6 +88,8 @@ export function createMagicLinkClient({
       },
       body: JSON.stringify(body),
       signal: AbortSignal.timeout(CALL_LIMIT_MS),
+    }).catch(() => {
+      throw new Error(UNREACHABLE);
     });
     const answer = Object(await response.json().catch(() => ({})));
     if (response.ok) return answer;
