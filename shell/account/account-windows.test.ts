@@ -1,5 +1,5 @@
 import {EventEmitter} from "node:events";
-import {readFileSync, writeFileSync} from "node:fs";
+import {mkdirSync, readFileSync, rmSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test, vi} from "vitest";
 import type {AccountWindowState} from "../../shared/bridge/windows.ts";
@@ -96,13 +96,14 @@ function setUp(options: Partial<AccountWindowsOptions> = {}) {
     return process;
   }
 
-  const primary = open({KIVO_USER_DATA_DIR: baseDirectory});
+  const openPrimary = () => open({KIVO_USER_DATA_DIR: baseDirectory});
+  const primary = openPrimary();
   const child = (id: string) => {
     const found = children.find(process => process.id === id);
     if (!found) throw new Error(`${id} was never started.`);
     return found;
   };
-  return {primary, child, owner, startable, baseDirectory};
+  return {primary, openPrimary, child, owner, startable, baseDirectory};
 }
 
 test("new windows take the lowest free number, also when a child asks for them", async () => {
@@ -204,13 +205,21 @@ test("a window that never gets ready is closed again", async () => {
 });
 
 test("development mode is remembered for its profile; a damaged file reads as off", async () => {
-  const {primary, baseDirectory} = setUp();
+  const {primary, openPrimary, baseDirectory} = setUp();
   await expect(primary.windows.setDevelopmentMode("yes")).rejects.toThrow("Choose whether development mode");
   await primary.windows.setDevelopmentMode(true);
+  expect(openPrimary().windows.getState().developmentMode).toBe(true);
+
   const file = join(baseDirectory, "account-window.json");
   expect(JSON.parse(readFileSync(file, "utf8"))).toEqual({version: 1, developmentMode: true});
   writeFileSync(file, "{");
-  expect(setUp().primary.windows.getState().developmentMode).toBe(false);
+  expect(openPrimary().windows.getState().developmentMode).toBe(false);
+
+  rmSync(file);
+  mkdirSync(file);
+  const failure = await primary.windows.setDevelopmentMode(false).catch(error => error.message);
+  expect(failure).toBe("Developer mode could not be updated.");
+  expect(primary.windows.getState().developmentMode).toBe(true);
 });
 
 test("a child inherits neither secrets nor what steers this process", () => {

@@ -1,10 +1,10 @@
-import {readFileSync} from "node:fs";
 import {join} from "node:path";
 import type {MagicLinkMetadata} from "../../shared/bridge/account.ts";
 import type {AccountWindowState, NewAccountWindow, TestAccountSignIn} from "../../shared/bridge/windows.ts";
 import type {App, MenuItemConstructorOptions} from "../app/desktop-runtime.ts";
 import {replacePrivateFile} from "../files/private-files.ts";
 import {parseMagicLink} from "../links/deep-links.ts";
+import {readSaved} from "../windows/geometry.ts";
 import {createAccountWindowChildren, type StartProcess, startApplication} from "./account-window-children.ts";
 import type {AccountWindowProfile} from "./account-window-profile.ts";
 import type {TestAccountSession} from "./development-account-client.ts";
@@ -44,14 +44,6 @@ function isSession(session: unknown): session is TestAccountSession {
   return hasToken && typeof user === "object" && user !== null;
 }
 
-function readDevelopmentMode(file: string): boolean {
-  try {
-    return JSON.parse(readFileSync(file, "utf8")).developmentMode === true;
-  } catch {
-    return false;
-  }
-}
-
 /**
  * Windows of other accounts. Each account runs in a process with a user-data folder of its own; only the primary
  * process starts them, and a child asks its parent.
@@ -73,7 +65,7 @@ export function createAccountWindows({
   closeTimeoutMs = 20_000,
 }: AccountWindowsOptions) {
   const preferencesFile = join(profile.userDataDirectory, "account-window.json");
-  let developmentMode = readDevelopmentMode(preferencesFile);
+  let developmentMode = readSaved(preferencesFile).developmentMode === true;
   /** What the parent last said of its account; only a child listens to it. */
   let ownerAvailable = false;
   let disposed = false;
@@ -125,7 +117,12 @@ export function createAccountWindows({
 
   async function setDevelopmentMode(enabled: unknown): Promise<AccountWindowState> {
     if (typeof enabled !== "boolean") throw new Error("Choose whether development mode is enabled.");
-    await replacePrivateFile(preferencesFile, JSON.stringify({version: 1, developmentMode: enabled}));
+    await replacePrivateFile(preferencesFile, JSON.stringify({version: 1, developmentMode: enabled})).catch(
+      () => {
+        // The system's own words would name the file.
+        throw new Error("Developer mode could not be updated.");
+      },
+    );
     developmentMode = enabled;
     return publish();
   }
