@@ -167,9 +167,9 @@ test("a quarantined interface is left at once, without asking anybody", async ()
 });
 
 test("the status dialog tells the versions and offers what can be done", async () => {
-  const {actions, states, updaters} = await setUp();
+  const {actions, states, updaters, second} = await setUp();
   const shown: MessageBoxOptions[] = [];
-  const answers = [0, 1, 1];
+  const answers = [0, 1, 0, 1];
   const dialog = createUpdateDialog({
     updaters,
     actions,
@@ -196,18 +196,25 @@ test("the status dialog tells the versions and offers what can be done", async (
       noLink: true,
     },
   ]);
+  // The dialog opens again while a window still asks its user about the reload.
+  second.webContents.edits = "asking";
+  const reload = dialog.showUpdateStatus();
+  await settled();
   await dialog.showUpdateStatus();
+  expect(shown).toHaveLength(3);
+  second.webContents.reply("guarded");
+  await reload;
   expect(actions.pinnedRoot()?.version).toBe("1.3.0");
 
   states.native = {...states.native, status: "ready"};
   states.interface = {...states.interface, status: "error"};
   await dialog.showUpdateStatus();
-  expect(shown[2]).toMatchObject({
+  expect(shown[3]).toMatchObject({
     type: "warning",
     message: "Native message",
     buttons: ["OK", "Restart and install", "Use built-in interface"],
   });
-  expect(shown[2]?.detail?.split("\n")).toEqual([
+  expect(shown[3]?.detail?.split("\n")).toEqual([
     "Installed version: 1.2.0",
     "Interface: 1.3.0 (update)",
     "Interface message",

@@ -19,51 +19,44 @@ const STAYS = "Hosted runs continue. Your account, invitations and saved project
 export function createUpdateDialog({updaters, actions, ask}: UpdateDialogOptions) {
   let open = false;
 
-  async function showOnce(): Promise<void> {
-    const native = updaters.native?.getState();
-    if (!native) return;
-    const interfaceState = updaters.interface?.getState();
-    const pinned = actions.pinnedRoot();
-    const ready = native.status === "ready";
-    const staged = !ready && interfaceState?.status === "staged";
-    const aboutInterface = !ready && interfaceState && interfaceState.status !== "disabled";
-
-    const offers = [
-      {label: "OK", run: async () => false},
-      ready && {label: "Restart and install", run: actions.installNativeUpdate},
-      staged && {label: "Reload now", run: actions.applyRendererUpdate},
-      pinned && {label: "Use built-in interface", run: actions.useBuiltInRenderer},
-    ].filter(offer => !!offer);
-    const lines = [
-      `Installed version: ${native.version}`,
-      `Interface: ${pinned ? `${pinned.version} (update)` : `${native.version} (built-in)`}`,
-      aboutInterface ? native.status === "error" && native.message : interfaceState?.message,
-      ready && `Restarting installs the update and temporarily disconnects the desktop. ${STAYS}`,
-      (staged || pinned) && `Reloading the interface temporarily disconnects the desktop. ${STAYS}`,
-      "Update channel: Beta",
-    ];
-    const pressed = await ask({
-      type: native.status === "error" || interfaceState?.status === "error" ? "warning" : "info",
-      title: `${PRODUCT_NAME} updates`,
-      message: (aboutInterface ? interfaceState : native).message,
-      detail: lines.filter(line => !!line).join("\n"),
-      buttons: offers.map(offer => offer.label),
-      defaultId: 0,
-      cancelId: 0,
-      noLink: true,
-    });
-    await offers[pressed]?.run();
-  }
-
   return {
     async showUpdateStatus(): Promise<void> {
-      if (open) return;
+      const native = updaters.native?.getState();
+      if (open || !native) return;
+      const interfaceState = updaters.interface?.getState();
+      const pinned = actions.pinnedRoot();
+      const ready = native.status === "ready";
+      const staged = !ready && interfaceState?.status === "staged";
+      const aboutInterface = !ready && interfaceState && interfaceState.status !== "disabled";
+
+      const offers = [
+        {label: "OK", run: async () => false},
+        ready && {label: "Restart and install", run: actions.installNativeUpdate},
+        staged && {label: "Reload now", run: actions.applyRendererUpdate},
+        pinned && {label: "Use built-in interface", run: actions.useBuiltInRenderer},
+      ].filter(offer => !!offer);
+      const lines = [
+        `Installed version: ${native.version}`,
+        `Interface: ${pinned ? `${pinned.version} (update)` : `${native.version} (built-in)`}`,
+        aboutInterface ? native.status === "error" && native.message : interfaceState?.message,
+        ready && `Restarting installs the update and temporarily disconnects the desktop. ${STAYS}`,
+        (staged || pinned) && `Reloading the interface temporarily disconnects the desktop. ${STAYS}`,
+        "Update channel: Beta",
+      ];
       open = true;
-      try {
-        await showOnce();
-      } finally {
+      const pressed = await ask({
+        type: native.status === "error" || interfaceState?.status === "error" ? "warning" : "info",
+        title: `${PRODUCT_NAME} updates`,
+        message: (aboutInterface ? interfaceState : native).message,
+        detail: lines.filter(line => !!line).join("\n"),
+        buttons: offers.map(offer => offer.label),
+        defaultId: 0,
+        cancelId: 0,
+        noLink: true,
+      }).finally(() => {
         open = false;
-      }
+      });
+      await offers[pressed]?.run();
     },
   };
 }
