@@ -1,0 +1,149 @@
+import type {
+  HistoryArchiveAgentLink,
+  HistoryArchiveJournalEntry,
+} from "../../../shared/bridge/transcripts.ts";
+import {decodeStrictUtf8} from "../../../shared/bytes/strict-text.ts";
+import {redactSecrets, stripControl} from "../../../shared/project-history.ts";
+import {isRow, type JsonRow, parseRow} from "../json-rows.ts";
+import {UUID} from "../tool-folders.ts";
+import {readBytes, withFile} from "./archive-files.ts";
+import type {SourceReference} from "./archive-tokens.ts";
+
+/** Links are display data: where something cannot be read, they say less. They never fail a listing. */
+
+const AGENT_META_BYTES = 16_384;
+const JOURNAL_BYTES = 1_048_576;
+const MAX_DEPTH = 16;
+const AGENT_ID = /^[A-Za-z0-9_-]{1,64}$/;
+const TOOL_USE_ID = /^[A-Za-z0-9_.:-]{1,128}$/;
+
+/** The state of each agent of a workflow run. */
+export type WorkflowJournal = ReadonlyMap<string, HistoryArchiveJournalEntry>;
+
+/** Where a Codex session says it was started from; none for one that names no other session as its parent. */
+export function codexAgentLink(payload: JsonRow): HistoryArchiveAgentLink | undefined {
+  const spawn = spawnOf(payload);
+  const parentSessionId = [payload.parent_thread_id, spawn.parent_thread_id].find(isUuid);
+  if (parentSessionId === undefined || parentSessionId === payload.id) return undefined;
+  const ordinal = payload.subagent_history_start_ordinal;
+  return {
+    parentSessionId,
+    agentId: String(payload.id),
+    name: linkText(payload.agent_nickname ?? spawn.agent_nickname, 64),
+    kind: linkText(payload.agent_role ?? spawn.agent_role, 64),
+    path: linkText(payload.agent_path ?? spawn.agent_path, 200),
+    depth: linkDepth(spawn.depth),
+    ownHistoryStartLine: isCount(ordinal, Number.MAX_SAFE_INTEGER - 1) ? ordinal + 1 : undefined,
+  };
+}
+
+function spawnOf({source}: JsonRow): JsonRow {
+  const subagent = isRow(source) ? source.subagent : undefined;
+  const spawn = isRow(subagent) ? subagent.thread_spawn : undefined;
+  return isRow(spawn) ? spawn : {};
+}
+
+/** Where a Claude Code agent belongs, by the place of its transcript and what lies beside it. */
+export function claudeAgentLink({
+  file,
+  sessionId,
+  agentId,
+  workflowId,
+  journal,
+}: {
+  readonly file: string;
+  readonly sessionId: string;
+  readonly agentId: string;
+  readonly workflowId: string | undefined;
+  readonly journal: WorkflowJournal | undefined;
+}): HistoryArchiveAgentLink | undefined {
+  if (!AGENT_ID.test(agentId)) return undefined;
+  return {
+    parentSessionId: sessionId,
+    agentId,
+    ...claudeAgentMeta(file.replace(/\.jsonl$/, ".meta.json")),
+    workflowId,
+    journal: journal?.get(agentId),
+  };
+}
+
+function claudeAgentMeta(file: string): HistoryArchiveAgentLink {
+  const bytes = readSmallFile(file, AGENT_META_BYTES);
+  const meta = bytes && parseRow(decodeStrictUtf8(bytes) ?? "");
+  if (!meta) return {};
+  const {toolUseId, parentAgentId} = meta;
+  return {
+    name: linkText(meta.description, 120),
+    kind: linkText(meta.agentType, 64),
+    launchToolUseId: matches(toolUseId, TOOL_USE_ID) ? toolUseId : undefined,
+    parentAgentId: matches(parentAgentId, AGENT_ID) ? parentAgentId : undefined,
+    depth: linkDepth(meta.spawnDepth),
+  };
+}
+
+/** What a workflow run noted of its agents, and how many bytes that took to read. Results are not looked at. */
+export function readWorkflowJournal(file: string): {
+  readonly journal?: WorkflowJournal;
+  readonly bytes: number;
+} {
+  const bytes = readSmallFile(file, JOURNAL_BYTES);
+  if (bytes === undefined) return {bytes: 0};
+  const journal = new Map<string, HistoryArchiveJournalEntry>();
+  for (let start = 0; start < bytes.length; ) {
+    const lineFeed = bytes.indexOf(0x0a, start);
+    const end = lineFeed === -1 ? bytes.length : lineFeed;
+    const row = parseRow(decodeStrictUtf8(bytes.subarray(start, end)) ?? "");
+    start = end + 1;
+    if (typeof row?.agentId !== "string") continue;
+    const earlier = journal.get(row.agentId);
+    journal.set(row.agentId, {
+      status: row.type === "result" ? "complete" : row.type === "failed" ? "error" : "unknown",
+      label: linkText(row.label, 120) ?? earlier?.label,
+      phase: linkText(row.phase, 64) ?? earlier?.phase,
+    });
+  }
+  return {journal, bytes: bytes.length};
+}
+
+/** A file of at most `max` bytes; none where it cannot be read whole and unchanged. */
+function readSmallFile(file: string, max: number): Buffer | undefined {
+  try {
+    return withFile(file, undefined, (descriptor, {size}) =>
+      size <= max ? readBytes(descriptor, 0, size) : undefined,
+    );
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * Whether a row that names another session is the first line of the parent's history, which a forked session repeats
+ * in front of its own.
+ */
+export function inheritedParentMeta(
+  payload: JsonRow,
+  {tool, subagent, inherited}: Pick<SourceReference, "tool" | "subagent" | "inherited">,
+  line: number,
+): boolean {
+  if (tool !== "codex" || !subagent || inherited === undefined) return false;
+  return isUuid(inherited.parent) && inherited.parent === payload.id && line >= 2 && line < inherited.end;
+}
+
+/** A text for display of at most `max` characters; none where nothing is left to show. */
+export function linkText(value: unknown, max: number): string | undefined {
+  if (typeof value !== "string") return undefined;
+  const text = redactSecrets(stripControl(value).replace(/\s+/g, " ").trim());
+  // A character has one or two code units.
+  const characters = Array.from(text.slice(0, 2 * max)).slice(0, max);
+  return characters.join("").trim() || undefined;
+}
+
+const linkDepth = (value: unknown) => (isCount(value, MAX_DEPTH) ? value : undefined);
+
+const isCount = (value: unknown, max: number): value is number =>
+  Number.isSafeInteger(value) && Number(value) >= 1 && Number(value) <= max;
+
+const matches = (value: unknown, pattern: RegExp): value is string =>
+  typeof value === "string" && pattern.test(value);
+
+const isUuid = (value: unknown): value is string => matches(value, UUID);

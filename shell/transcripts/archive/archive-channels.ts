@@ -1,0 +1,113 @@
+import type {HistoryArchiveAnswer, HistoryArchiveFailure} from "../../../shared/bridge/transcripts.ts";
+import type {IpcMainInvokeEvent} from "../../app/desktop-runtime.ts";
+import type {ChannelOptions, GetOwner, ProjectDiscovery} from "../../app/desktop-services.ts";
+import {onlyTrusted} from "../../bridge/sender-check.ts";
+import type {WindowPage} from "../../windows/platform-window.ts";
+import {archiveError, ERROR_TEXT} from "./archive-errors.ts";
+import {
+  type ArchiveReaderOptions,
+  createProjectHistoryArchiveReader,
+  type ProjectHistoryArchiveReader,
+} from "./archive-reader.ts";
+
+export interface ProjectHistoryArchiveOptions extends ChannelOptions {
+  readonly discovery: Pick<ProjectDiscovery, "getCheckout">;
+  readonly getOwner: GetOwner;
+  /** What every window's reader is made with. */
+  readonly readerOptions: Omit<ArchiveReaderOptions, "discovery">;
+}
+
+/** The reader of one window, for the account and the document that it was made for. */
+interface HistoryArchiveBinding {
+  readonly owner: string;
+  readonly frame: IpcMainInvokeEvent["senderFrame"];
+  readonly reader: ProjectHistoryArchiveReader;
+}
+
+const failed = (error: HistoryArchiveFailure) => ({ok: false, error}) as const;
+const accountChanged = failed({
+  code: "ACCOUNT_CHANGED",
+  message: "The signed-in account or window changed. Reopen previous conversations.",
+});
+const invalidRequest = failed({code: "INVALID_REQUEST", message: ERROR_TEXT.INVALID_REQUEST});
+
+/** Answers the pages' requests for saved transcripts, each window through a reader of its own. */
+export function registerProjectHistoryArchive({
+  handlers,
+  trusted,
+  discovery,
+  getOwner,
+  readerOptions,
+}: ProjectHistoryArchiveOptions) {
+  const bindings = new Map<WindowPage, HistoryArchiveBinding>();
+  const {handle} = onlyTrusted(handlers, trusted);
+
+  const currentOwner = (): string | null => {
+    try {
+      return getOwner();
+    } catch {
+      return null; // The vault cannot say who is signed in, so nobody is.
+    }
+  };
+
+  /** The window's binding; none when the account or the document is another than it was made for. */
+  const bind = ({sender, senderFrame: frame}: IpcMainInvokeEvent): HistoryArchiveBinding | undefined => {
+    const owner = currentOwner();
+    if (!owner) {
+      bindings.clear();
+      return undefined;
+    }
+    const bound = bindings.get(sender);
+    if (bound && (bound.owner !== owner || bound.frame !== frame)) {
+      bindings.delete(sender);
+      return undefined;
+    }
+    const binding = bound ?? {
+      owner,
+      frame,
+      reader: createProjectHistoryArchiveReader({...readerOptions, discovery}),
+    };
+    bindings.set(sender, binding);
+    return binding;
+  };
+
+  /** An answer belongs to who asked for it; while it was made, that may have become somebody else. */
+  const isCurrent = (binding: HistoryArchiveBinding, event: IpcMainInvokeEvent): boolean =>
+    bindings.get(event.sender) === binding &&
+    currentOwner() === binding.owner &&
+    event.senderFrame === binding.frame &&
+    trusted(event);
+
+  async function answer<Page>(
+    event: IpcMainInvokeEvent,
+    args: readonly unknown[],
+    ask: (reader: ProjectHistoryArchiveReader, checkoutId: unknown, options: unknown) => Promise<Page>,
+  ): Promise<HistoryArchiveAnswer<Page>> {
+    if (args.length !== 2) return invalidRequest;
+    const binding = bind(event);
+    if (binding === undefined) return accountChanged;
+    let outcome: HistoryArchiveAnswer<Page>;
+    try {
+      outcome = {ok: true, value: await ask(binding.reader, args[0], args[1])};
+    } catch (error) {
+      const {code, message, sourceId, byteOffset, recoveryCursor} = archiveError(error);
+      outcome = failed({code, message, sourceId, byteOffset, recoveryCursor});
+    }
+    return isCurrent(binding, event) ? outcome : accountChanged;
+  }
+
+  handle("kivo:projects:archive:list", (event, ...args) =>
+    answer(event, args, (reader, checkoutId, options) => reader.list(checkoutId, options)),
+  );
+  handle("kivo:projects:archive:read", (event, ...args) =>
+    answer(event, args, (reader, checkoutId, options) => reader.read(checkoutId, options)),
+  );
+
+  return Object.freeze({
+    /** Drops the reader of one window, or of all. What it signed is worth nothing afterwards. */
+    invalidate(page?: WindowPage): void {
+      if (page) bindings.delete(page);
+      else bindings.clear();
+    },
+  });
+}

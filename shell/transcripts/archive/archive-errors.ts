@@ -1,0 +1,74 @@
+import type {HistoryArchiveErrorCode} from "../../../shared/bridge/transcripts.ts";
+
+/** How much one page of the archive examines, reads and answers, however large the tools' folders and files are. */
+export const HISTORY_ARCHIVE_LIMITS = Object.freeze({
+  directoryEntries: 8_192,
+  scannedPerPage: 64,
+  /** The head of a transcript in which its identity must show; every identification counts as this much. */
+  metadataBytes: 262_144,
+  recordsPerPage: 128,
+  sourcesPerPage: 32,
+  pageBytes: 2_097_152,
+  /** The longest line that is read as a record. */
+  recordBytes: 16_777_216,
+  /** The longest record answered whole, and the size of the fragments of a longer one, in UTF-16 code units. */
+  fragmentChars: 65_536,
+  cursorLifetimeMs: 1_800_000,
+});
+
+export const ERROR_TEXT: Readonly<Record<HistoryArchiveErrorCode, string>> = {
+  INVALID_REQUEST: "Choose a project and a valid archive page.",
+  INVALID_CURSOR: "This archive reference does not belong to this reader, account, or project.",
+  CURSOR_EXPIRED: "This archive reference expired. Refresh the session list.",
+  SOURCE_CHANGED: "The saved session changed. Refresh the session list and restart this source.",
+  UNSAFE_SOURCE: "A history path is linked or is not an owned regular file or directory.",
+  FOREIGN_SOURCE: "The saved session does not belong to this exact project.",
+  UNREADABLE_SOURCE: "A saved history source could not be read.",
+  UNSUPPORTED_SOURCE: "The saved session has unsupported project metadata.",
+  DIRECTORY_TOO_LARGE:
+    "A history directory exceeds the bounded discovery limit. No entries from that directory were omitted silently.",
+  METADATA_TOO_LARGE: "Project identity could not be established within the metadata read limit.",
+  RECORD_TOO_LARGE:
+    "A saved record exceeds the supported structured-record limit. Use the explicit recovery cursor to scan past it with a visible omission; later records remain available.",
+  RECORD_TOO_COMPLEX: "A saved record exceeds the structured data limit. This source was not advanced.",
+  MALFORMED_RECORD: "A saved JSONL record is invalid. This source was not advanced.",
+  INCOMPLETE_RECORD: "The final saved record is incomplete. Refresh after the tool finishes writing it.",
+};
+
+export interface ArchiveErrorDetails {
+  readonly sourceId?: string;
+  /** Where the line starts that the reading cannot pass. */
+  readonly byteOffset?: number;
+  /** Reads on behind that line. */
+  readonly recoveryCursor?: string;
+}
+
+export class ProjectHistoryArchiveError extends Error implements ArchiveErrorDetails {
+  override readonly name = "ProjectHistoryArchiveError";
+  readonly code: HistoryArchiveErrorCode;
+  readonly sourceId?: string;
+  readonly byteOffset?: number;
+  readonly recoveryCursor?: string;
+
+  constructor(
+    code: HistoryArchiveErrorCode,
+    {sourceId, byteOffset, recoveryCursor}: ArchiveErrorDetails = {},
+  ) {
+    super(ERROR_TEXT[code]);
+    this.code = code;
+    if (sourceId) this.sourceId = sourceId;
+    if (Number.isSafeInteger(byteOffset)) this.byteOffset = byteOffset;
+    if (recoveryCursor) this.recoveryCursor = recoveryCursor;
+  }
+}
+
+export function refuse(code: HistoryArchiveErrorCode, details?: ArchiveErrorDetails): never {
+  throw new ProjectHistoryArchiveError(code, details);
+}
+
+/** The failure as the archive reports it: whatever is not its own finding is a source that could not be read. */
+export function archiveError(error: unknown): ProjectHistoryArchiveError {
+  return error instanceof ProjectHistoryArchiveError
+    ? error
+    : new ProjectHistoryArchiveError("UNREADABLE_SOURCE");
+}

@@ -1,0 +1,129 @@
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  lstatSync,
+  opendirSync,
+  openSync,
+  readSync,
+  realpathSync,
+  type Stats,
+} from "node:fs";
+import {sha256Hex} from "../../../shared/bytes/digests.ts";
+import {archiveError, HISTORY_ARCHIVE_LIMITS, refuse} from "./archive-errors.ts";
+
+/**
+ * Files and folders that other programs own and are writing to. All calls here finish before they return: the archive
+ * works on a thread of its own, where that is many times faster than waiting for each call.
+ */
+
+/** The identity and state of a file, as its revision is made of them. */
+export function stamp({dev, ino, size, mtimeMs, ctimeMs}: Stats): string {
+  return [dev, ino, size, mtimeMs, ctimeMs].join(":");
+}
+
+export function directoryStamp({dev, ino, mtimeMs, ctimeMs}: Stats): string {
+  return [dev, ino, mtimeMs, ctimeMs].join(":");
+}
+
+export const revisionOf = (status: Stats): string => sha256Hex(stamp(status));
+
+const OWN_USER = process.getuid?.();
+
+type PathKind = "file" | "folder";
+
+/** The status of a path that is this user's own file or folder and passes through no link. */
+export function safePath(path: string, kind: PathKind): Stats {
+  return safePathIfThere(path, kind) ?? refuse("UNREADABLE_SOURCE");
+}
+
+function safePathIfThere(path: string, kind: PathKind): Stats | undefined {
+  try {
+    if (realpathSync.native(path) !== path) refuse("UNSAFE_SOURCE");
+    const status = lstatSync(path);
+    const isKind = kind === "folder" ? status.isDirectory() : status.isFile() && status.nlink === 1;
+    const isOwn = OWN_USER === undefined || status.uid === OWN_USER;
+    return isKind && isOwn ? status : refuse("UNSAFE_SOURCE");
+  } catch (error) {
+    if (error instanceof Error && "code" in error && error.code === "ENOENT") return undefined;
+    throw archiveError(error);
+  }
+}
+
+/**
+ * Reads a file that stays the same meanwhile; one that changed is refused, never read again. With an expected
+ * revision it must also be the file that was listed.
+ */
+export function withFile<Answer>(
+  path: string,
+  expectedRevision: string | undefined,
+  read: (descriptor: number, status: Stats) => Answer,
+): Answer {
+  const status = safePath(path, "file");
+  const expected = stamp(status);
+  if (expectedRevision !== undefined && sha256Hex(expected) !== expectedRevision) refuse("SOURCE_CHANGED");
+  let descriptor: number | undefined;
+  try {
+    descriptor = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+    if (stamp(fstatSync(descriptor)) !== expected) refuse("SOURCE_CHANGED");
+    const answer = read(descriptor, status);
+    const isSame = stamp(fstatSync(descriptor)) === expected && stamp(safePath(path, "file")) === expected;
+    return isSame ? answer : refuse("SOURCE_CHANGED");
+  } catch (error) {
+    throw archiveError(error);
+  } finally {
+    if (descriptor !== undefined) closeSync(descriptor);
+  }
+}
+
+/** The bytes from an offset on, fewer than wanted where the file ends before. */
+export function readBytes(descriptor: number, offset: number, length: number): Buffer {
+  const bytes = Buffer.allocUnsafeSlow(length);
+  let filled = 0;
+  while (filled < length) {
+    const read = readSync(descriptor, bytes, filled, length - filled, offset + filled);
+    if (read === 0) break;
+    filled += read;
+  }
+  return bytes.subarray(0, filled);
+}
+
+export interface FolderNames {
+  /** Ascending by UTF-16 code units. */
+  readonly names: readonly string[];
+  readonly stamp: string;
+  /** The last change lies so far back that another one since would show in the stamp. */
+  readonly isSettled: boolean;
+}
+
+/** File systems tell times apart by some milliseconds, the coarsest by two seconds. */
+const SETTLED_MS = 3_000;
+
+/**
+ * The entries of a folder. One that is missing answers nothing, unless an earlier page listed it: then its stamp is
+ * expected, and the folder must be there unchanged.
+ */
+export function namesIn(folder: string, expectedStamp?: string): FolderNames | undefined {
+  const status = expectedStamp === undefined ? safePathIfThere(folder, "folder") : safePath(folder, "folder");
+  if (status === undefined) return undefined;
+  const current = directoryStamp(status);
+  if (expectedStamp !== undefined && current !== expectedStamp) refuse("SOURCE_CHANGED");
+  const isSettled = Date.now() - Math.max(status.mtimeMs, status.ctimeMs) > SETTLED_MS;
+  const names = readNames(folder);
+  if (directoryStamp(safePath(folder, "folder")) !== current) refuse("SOURCE_CHANGED");
+  return {names: names.sort(), stamp: current, isSettled};
+}
+
+function readNames(folder: string): string[] {
+  try {
+    using entries = opendirSync(folder, {bufferSize: 1_024});
+    const names: string[] = [];
+    for (let entry = entries.readSync(); entry; entry = entries.readSync()) {
+      if (names.length === HISTORY_ARCHIVE_LIMITS.directoryEntries) refuse("DIRECTORY_TOO_LARGE");
+      names.push(entry.name);
+    }
+    return names;
+  } catch (error) {
+    throw archiveError(error);
+  }
+}

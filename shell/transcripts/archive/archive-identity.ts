@@ -1,0 +1,210 @@
+import {join} from "node:path";
+import type {AgentTool, HistoryArchiveAgentLink} from "../../../shared/bridge/transcripts.ts";
+import {sha256Hex} from "../../../shared/bytes/digests.ts";
+import {isRow, type JsonRow} from "../json-rows.ts";
+import {UUID} from "../tool-folders.ts";
+import {
+  claudeAgentLink,
+  codexAgentLink,
+  readWorkflowJournal,
+  type WorkflowJournal,
+} from "./archive-agent-links.ts";
+import {HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuse} from "./archive-errors.ts";
+import {revisionOf, withFile} from "./archive-files.ts";
+import {createLineReader, type Line, type LineAt, parseLine} from "./archive-lines.ts";
+import {type InsideAnswers, insideCheckout, sameCwd} from "./archive-scope.ts";
+
+/** A workflow run's folder. */
+export const WORKFLOW_ID = /^[A-Za-z0-9_-]{1,128}$/;
+/** A sub-agent's transcript. */
+export const AGENT_FILE = /^agent-([A-Za-z0-9_-]+)\.jsonl$/;
+
+export interface TranscriptPlaces {
+  /** The folders below which each tool keeps its transcripts. */
+  readonly roots: Readonly<Record<AgentTool, string>>;
+  readonly checkout: string;
+}
+
+export interface IdentifiedSource {
+  readonly tool: AgentTool;
+  /** Below the tool's root. */
+  readonly relative: string;
+  readonly sessionId: string;
+  readonly subagent: boolean;
+  readonly id: string;
+  readonly revision: string;
+  readonly bytes: number;
+  readonly parentAdmitted?: true;
+  readonly agent?: HistoryArchiveAgentLink;
+}
+
+/** What one page found out beside its sources, each once, and how many bytes that took to read. */
+export interface PageMemo {
+  readonly parents: Map<string, boolean>;
+  readonly journals: Map<string, WorkflowJournal | undefined>;
+  readonly inside: InsideAnswers;
+  cost: number;
+}
+
+export const createPageMemo = (): PageMemo => ({
+  parents: new Map(),
+  journals: new Map(),
+  inside: new Map(),
+  cost: 0,
+});
+
+interface Head {
+  readonly sessionId: string;
+  readonly subagent: boolean;
+  /** Some row was written below the checkout, not in it. */
+  readonly isNested?: boolean;
+  readonly agent?: HistoryArchiveAgentLink;
+}
+
+/** What a row says: whose session it is, that it is another checkout's (null), or nothing yet. */
+type HeadRule = (row: JsonRow) => Head | null | undefined;
+
+/** Whose session a transcript holds, by its first lines; null when it is another checkout's. */
+export function identify(
+  tool: AgentTool,
+  relative: string,
+  {roots, checkout}: TranscriptPlaces,
+  memo: PageMemo,
+): IdentifiedSource | null {
+  const root = roots[tool];
+  const file = join(root, relative);
+  const parts = relative.split("/");
+  const agentId = parts.includes("subagents") ? AGENT_FILE.exec(parts.at(-1) ?? "")?.[1] : undefined;
+  const rule = tool === "codex" ? codexHead(checkout) : claudeHead(parts, agentId, checkout, memo.inside);
+  const {head, status} = withFile(file, undefined, (descriptor, status) => ({
+    head: readHead(createLineReader(descriptor, status.size), status.size, rule),
+    status,
+  }));
+  if (head === null) return null;
+
+  const {sessionId, subagent, isNested, agent} = head;
+  const source = {
+    tool,
+    relative,
+    sessionId,
+    subagent,
+    id: sha256Hex(JSON.stringify([tool, root, relative, checkout, status.dev, status.ino])),
+    revision: revisionOf(status),
+    bytes: status.size,
+  };
+  if (agentId === undefined) return {...source, agent};
+  const isAdmitted = parentAdmitted(parts, {roots, checkout}, memo);
+  if (isNested && !isAdmitted) refuse("FOREIGN_SOURCE");
+  const workflowId = workflowOf(parts);
+  const journal =
+    workflowId === undefined
+      ? undefined
+      : runJournal(join(root, ...parts.slice(0, -1), "journal.jsonl"), memo);
+  return {
+    ...source,
+    parentAdmitted: isAdmitted || undefined,
+    agent: claudeAgentLink({file, sessionId, agentId, workflowId, journal}),
+  };
+}
+
+function readHead(lineAt: LineAt, size: number, rule: HeadRule): Head | null {
+  const {metadataBytes} = HISTORY_ARCHIVE_LIMITS;
+  let offset = 0;
+  while (offset < size && offset < metadataBytes) {
+    const line = headLine(lineAt, offset);
+    const head = rule(parseLine(line, offset));
+    if (head !== undefined) return head;
+    offset = line.end;
+  }
+  return refuse(offset < metadataBytes ? "UNSUPPORTED_SOURCE" : "METADATA_TOO_LARGE");
+}
+
+/** The line at an offset, which must end within the head. */
+function headLine(lineAt: LineAt, offset: number): Line {
+  try {
+    return lineAt(offset, HISTORY_ARCHIVE_LIMITS.metadataBytes - offset);
+  } catch (error) {
+    const isTooLong = error instanceof ProjectHistoryArchiveError && error.code === "RECORD_TOO_LARGE";
+    throw isTooLong ? new ProjectHistoryArchiveError("METADATA_TOO_LARGE") : error;
+  }
+}
+
+const codexHead =
+  (checkout: string): HeadRule =>
+  ({type, payload}) => {
+    if (type !== "session_meta" || !isRow(payload)) return refuse("UNSUPPORTED_SOURCE");
+    const {id, cwd, parent_thread_id: parent, source, thread_source: kind} = payload;
+    if (typeof id !== "string" || !UUID.test(id)) return refuse("UNSUPPORTED_SOURCE");
+    if (!sameCwd(cwd, checkout)) return null;
+    const subagent = (parent !== undefined && parent !== null) || isRow(source) || kind === "subagent";
+    return {sessionId: id, subagent, agent: subagent ? codexAgentLink(payload) : undefined};
+  };
+
+function claudeHead(
+  parts: readonly string[],
+  agentId: string | undefined,
+  checkout: string,
+  inside: InsideAnswers,
+): HeadRule {
+  const [, sessionEntry = ""] = parts;
+  const expectedSession = sessionEntry.replace(/\.jsonl$/, "");
+  let isNamed = false;
+  let isNested = false;
+  return row => {
+    if (row.cwd !== undefined && !sameCwd(row.cwd, checkout)) {
+      if (agentId === undefined || !insideCheckout(row.cwd, checkout, inside)) refuse("FOREIGN_SOURCE");
+      isNested = true;
+    }
+    if (row.sessionId !== undefined) {
+      if (typeof row.sessionId !== "string" || !UUID.test(row.sessionId)) refuse("UNSUPPORTED_SOURCE");
+      if (row.sessionId !== expectedSession) refuse("FOREIGN_SOURCE");
+      isNamed = true;
+    }
+    if (agentId !== undefined && row.agentId !== undefined && row.agentId !== agentId)
+      refuse("FOREIGN_SOURCE");
+    if (!isNamed || row.cwd === undefined) return undefined;
+    return {
+      sessionId: expectedSession,
+      subagent: agentId !== undefined || row.isSidechain === true,
+      isNested,
+    };
+  };
+}
+
+/** Whether the session beside the agent's folder is a session of this checkout. */
+function parentAdmitted(
+  [project, session = ""]: readonly string[],
+  places: TranscriptPlaces,
+  memo: PageMemo,
+): boolean {
+  const relative = `${project}/${session}.jsonl`;
+  const known = memo.parents.get(relative);
+  if (known !== undefined) return known;
+  memo.cost += HISTORY_ARCHIVE_LIMITS.metadataBytes;
+  const answer = UUID.test(session) && isMainSession(relative, places, memo);
+  memo.parents.set(relative, answer);
+  return answer;
+}
+
+function isMainSession(relative: string, places: TranscriptPlaces, memo: PageMemo): boolean {
+  try {
+    return identify("claude-code", relative, places, memo)?.subagent === false;
+  } catch {
+    return false; // A parent that cannot be identified vouches for nobody.
+  }
+}
+
+/** The run folder's name, for a member of a workflow run: project/session/subagents/workflows/run/agent. */
+function workflowOf(parts: readonly string[]): string | undefined {
+  const [, , , kind, run = ""] = parts;
+  return parts.length === 6 && kind === "workflows" && WORKFLOW_ID.test(run) ? run : undefined;
+}
+
+function runJournal(file: string, memo: PageMemo): WorkflowJournal | undefined {
+  if (!memo.journals.has(file)) {
+    const {journal, bytes} = readWorkflowJournal(file);
+    memo.cost += bytes;
+    memo.journals.set(file, journal);
+  }
+  return memo.journals.get(file);
+}

@@ -1,0 +1,96 @@
+import {readSync} from "node:fs";
+import {decodeStrictUtf8} from "../../../shared/bytes/strict-text.ts";
+import {isRow, type JsonRow} from "../json-rows.ts";
+import {refuse} from "./archive-errors.ts";
+
+const CHUNK_BYTES = 32_768;
+/** Reads begin small: the first line of a file is often all that is wanted of it. */
+const FIRST_CHUNK_BYTES = 4_096;
+const LINE_FEED = 0x0a;
+
+export interface Line {
+  /** The line with its line feed; valid until the next line is read. */
+  readonly bytes: Uint8Array;
+  /** Where the next line starts. */
+  readonly end: number;
+  /** False for a last line that no line feed ended. */
+  readonly newline: boolean;
+}
+
+/** Reads the line at an offset, which with its line feed may have up to `max` bytes. */
+export type LineAt = (offset: number, max: number) => Line;
+
+/**
+ * Reads lines of an open file, of which the first `size` bytes are looked at. What a read brought beyond its line
+ * serves the next one, so lines that are read in order cost one pass over the file.
+ */
+export function createLineReader(descriptor: number, size: number): LineAt {
+  let held = Buffer.allocUnsafe(FIRST_CHUNK_BYTES);
+  /** The file offsets between which `held` holds the file's bytes. */
+  let start = 0;
+  let end = 0;
+
+  const makeRoom = (offset: number) => {
+    const kept = held.subarray(offset - start, end - start);
+    const isTight = held.length < kept.length + CHUNK_BYTES || held.length < 2 * CHUNK_BYTES;
+    if (isTight) held = Buffer.allocUnsafe(2 * held.length);
+    kept.copy(held);
+    start = offset;
+  };
+
+  return (offset, max) => {
+    if (offset < start || offset > end) start = end = offset;
+    let searched = offset;
+    while (true) {
+      const found = held.subarray(0, end - start).indexOf(LINE_FEED, searched - start);
+      const lineEnd = found === -1 ? end : start + found + 1;
+      if (lineEnd - offset > max) refuse("RECORD_TOO_LARGE", {byteOffset: offset});
+      if (found !== -1 || lineEnd >= size)
+        return {bytes: held.subarray(offset - start, lineEnd - start), end: lineEnd, newline: found !== -1};
+      searched = end;
+      if (end > start && held.length - (end - start) < CHUNK_BYTES) makeRoom(offset);
+      const free = held.length - (end - start);
+      const wanted = Math.min(CHUNK_BYTES, free, size - end, max + 1 - (end - offset));
+      const read = readSync(descriptor, held, end - start, wanted, end);
+      if (read === 0) refuse("SOURCE_CHANGED");
+      end += read;
+    }
+  };
+}
+
+/** The JSON object on a line. A row of the archive's own stands for a blank one. */
+export function parseLine({bytes, newline}: Line, offset: number): JsonRow {
+  const text = decodeStrictUtf8(bytes) ?? refuse("MALFORMED_RECORD", {byteOffset: offset});
+  if (text.trim() === "") return {type: "archive-empty-line"};
+  let row: unknown;
+  try {
+    row = JSON.parse(text.startsWith("\ufeff") ? text.slice(1) : text);
+  } catch {
+    refuse(newline ? "MALFORMED_RECORD" : "INCOMPLETE_RECORD", {byteOffset: offset});
+  }
+  return isRow(row) ? row : refuse("MALFORMED_RECORD", {byteOffset: offset});
+}
+
+/** A line of this length cannot hold more than fits in memory, whatever it unfolds to. */
+const SAFE_BYTES = 1_048_576;
+const MAX_VALUES = 1_000_000;
+const MAX_LEVELS = 1_000;
+
+/** Whether a line holds so many or so deep values that it must not be parsed. No record that is answered comes near. */
+export function isOvergrown({bytes}: Line): boolean {
+  if (bytes.length <= SAFE_BYTES) return false;
+  let values = 0;
+  let level = 0;
+  let isText = false;
+  for (let index = 0; index < bytes.length; index++) {
+    const byte = bytes[index];
+    if (byte === 0x5c) index++;
+    else if (byte === 0x22) isText = !isText;
+    else if (isText) continue;
+    else if (byte === 0x2c) values++;
+    else if (byte === 0x5b || byte === 0x7b) level++;
+    else if (byte === 0x5d || byte === 0x7d) level--;
+    if (values > MAX_VALUES || level > MAX_LEVELS) return true;
+  }
+  return false;
+}

@@ -1,0 +1,71 @@
+import {isAbsolute, join, resolve} from "node:path";
+import type {HistoryArchiveRecordPage, HistoryArchiveSourcePage} from "../../../shared/bridge/transcripts.ts";
+import type {ProjectDiscovery} from "../../app/desktop-services.ts";
+import type {WorkThread} from "../../threads/work-thread.ts";
+import {isRow, type JsonRow} from "../json-rows.ts";
+import {claudeFolder, codexFolder, type ToolFolderOptions} from "../tool-folders.ts";
+import {refuse} from "./archive-errors.ts";
+import type {ArchiveScope} from "./archive-sources.ts";
+import {scopeOf} from "./archive-tokens.ts";
+import type {ArchiveWork} from "./archive-work.ts";
+
+const MAX_ID_CHARS = 256;
+
+/** Reads the saved transcripts of a checkout as historical data. Both operations check what they are given. */
+export interface ProjectHistoryArchiveReader {
+  /** The next page of the checkout's transcripts; takes `HistoryArchiveListOptions`. */
+  list(checkoutId: unknown, options?: unknown): Promise<HistoryArchiveSourcePage>;
+  /** The next page of one transcript's records; takes `HistoryArchiveReadOptions`. */
+  read(checkoutId: unknown, options: unknown): Promise<HistoryArchiveRecordPage>;
+}
+
+export interface ArchiveReaderOptions extends ToolFolderOptions {
+  readonly discovery: Pick<ProjectDiscovery, "getCheckout">;
+  /** Makes the pages, away from the loop that the windows wait for. */
+  readonly thread: Pick<WorkThread<ArchiveWork>, "call">;
+  /** Whom the reader serves, when one discovery serves several. */
+  readonly ownerScope?: string;
+  readonly now?: () => number;
+}
+
+/** A reader whose cursors and references work for nobody else, and end with it. */
+export function createProjectHistoryArchiveReader({
+  discovery,
+  thread,
+  ownerScope = "",
+  now = Date.now,
+  ...folders
+}: ArchiveReaderOptions): ProjectHistoryArchiveReader {
+  if (ownerScope.length > MAX_ID_CHARS) refuse("INVALID_REQUEST");
+  const key = crypto.getRandomValues(new Uint8Array(32));
+  const roots = {
+    codex: join(resolve(codexFolder(folders)), "sessions"),
+    "claude-code": join(resolve(claudeFolder(folders)), "projects"),
+  };
+
+  async function archiveOf(checkoutId: unknown): Promise<ArchiveScope> {
+    if (typeof checkoutId !== "string" || !checkoutId || checkoutId.length > MAX_ID_CHARS)
+      return refuse("INVALID_REQUEST");
+    const {checkout} = await discovery.getCheckout(checkoutId).catch(() => refuse("INVALID_REQUEST"));
+    const {path} = checkout;
+    if (!isAbsolute(path)) refuse("INVALID_REQUEST");
+    return {roots, checkout: path, key, scope: scopeOf(ownerScope, checkoutId, path), now: now()};
+  }
+
+  return Object.freeze({
+    async list(checkoutId: unknown, options: unknown = {}) {
+      const request = onlyKeys(options, ["cursor", "limit"]);
+      return thread.call("listSources", await archiveOf(checkoutId), request);
+    },
+    async read(checkoutId: unknown, options: unknown) {
+      const request = onlyKeys(options, ["source", "cursor", "limit", "resume"]);
+      const page = await thread.call("readRecords", await archiveOf(checkoutId), request);
+      return {...page, records: page.records.map(record => JSON.parse(record))};
+    },
+  });
+}
+
+function onlyKeys(options: unknown, keys: readonly string[]): JsonRow {
+  if (!isRow(options) || !Object.keys(options).every(key => keys.includes(key))) refuse("INVALID_REQUEST");
+  return options;
+}

@@ -1,0 +1,74 @@
+import {expect, test} from "vitest";
+import {classify, sanitized} from "./archive-record-content.ts";
+
+test("a row is sorted by what it records", () => {
+  const results = {role: "user", content: [{type: "tool_result"}]};
+  const calls = {content: [{type: "text"}, {type: "tool_use"}]};
+  const rows: readonly (readonly [object, string])[] = [
+    [{type: "turn_context", payload: {type: "message", role: "user"}}, "turn-context unknown"],
+    [{type: "compacted"}, "compaction unknown"],
+    [{type: "system", subtype: "compact_boundary"}, "compaction unknown"],
+    [{type: "user", isCompactSummary: true, message: {role: "user"}}, "compaction unknown"],
+    [{type: "user", message: results}, "tool-result tool"],
+    [{type: "response_item", payload: {type: "function_call_output"}}, "tool-result tool"],
+    [{type: "assistant", message: calls}, "tool-call assistant"],
+    [{type: "response_item", payload: {type: "local_shell_call"}}, "tool-call assistant"],
+    [{type: "response_item", payload: {type: "message", role: "user"}}, "message user"],
+    [{type: "event_msg", payload: {type: "agent_message", message: "Hi"}}, "message assistant"],
+    [{type: "user", message: {content: "Hi"}}, "message user"],
+    [{type: "user", message: {role: "system"}}, "unsupported unknown"],
+    [{type: "response_item", payload: {type: "message", role: "developer"}}, "unsupported unknown"],
+    [{type: "session_meta", payload: {id: "1"}}, "metadata unknown"],
+    [{type: "event_msg", payload: {type: "token_count"}}, "metadata unknown"],
+    [{type: "event_msg", payload: {type: "novelty"}}, "unsupported unknown"],
+    [{}, "unsupported unknown"],
+  ];
+  for (const [row, expected] of rows) {
+    const {kind, speaker} = classify({...row});
+    expect(`${kind} ${speaker}`, JSON.stringify(row)).toBe(expected);
+  }
+});
+
+test("a record keeps everything but control text, secrets and what only its tool can read", () => {
+  const notices = new Set<string>();
+  const row =
+    JSON.parse(String.raw`{"2":0,"a\u0007":"b\u0000c","1":null,"text":"password=hunter2!","API-Key":{"x":1},
+    "tokens":3,"encrypted_content":"x","Signature":"x","block":{"type":"base64","data":"x"},"data":["x",true],
+    "__proto__":{"polluted":true}}`);
+  expect(JSON.stringify(sanitized(row, notices))).toBe(
+    '{"1":null,"2":0,"a":"bc","text":"password=[redacted]","API-Key":"[redacted]","tokens":3,' +
+      '"encrypted_content":{"omitted":"encrypted-not-accessible"},"Signature":"x",' +
+      '"block":{"type":"base64","data":{"omitted":"binary-not-expanded"}},"data":["x",true],' +
+      '"__proto__":{"polluted":true}}',
+  );
+  expect([...notices]).toEqual([
+    "removed-control-text",
+    "redacted-secret",
+    "encrypted-not-accessible",
+    "binary-not-expanded",
+  ]);
+});
+
+test("a record has bounds", () => {
+  const nested = (levels: number, innermost: unknown) => {
+    let value = innermost;
+    for (let level = 0; level < levels; level++) value = [value];
+    return value;
+  };
+  const outcome = (row: unknown) => {
+    try {
+      sanitized(row, new Set());
+      return "accepted";
+    } catch (error) {
+      return Object(error).code;
+    }
+  };
+  expect(outcome(nested(64, "text"))).toBe("accepted");
+  expect(outcome(nested(64, []))).toBe("accepted");
+  expect(outcome(nested(64, [1]))).toBe("RECORD_TOO_COMPLEX");
+  // The row, the key and the list count as well.
+  expect(outcome({a: Array(29_997).fill(0)})).toBe("accepted");
+  expect(outcome({a: Array(29_998).fill(0)})).toBe("RECORD_TOO_COMPLEX");
+  expect(outcome({a: 1, "a\u0001": 2})).toBe("RECORD_TOO_COMPLEX");
+  expect(outcome(JSON.parse('{"a":1e999}'))).toBe("MALFORMED_RECORD");
+});

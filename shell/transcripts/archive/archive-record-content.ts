@@ -1,0 +1,130 @@
+import type {HistoryArchiveRecord, HistoryArchiveRecordKind} from "../../../shared/bridge/transcripts.ts";
+import {redactSecrets, stripControl} from "../../../shared/project-history.ts";
+import {isRow, type JsonRow} from "../json-rows.ts";
+import {refuse} from "./archive-errors.ts";
+
+const MAX_NODES = 30_000;
+const MAX_LEVELS = 64;
+
+export interface RecordClass {
+  readonly kind: HistoryArchiveRecordKind;
+  readonly speaker: HistoryArchiveRecord["speaker"];
+}
+
+const COMPACTION_ROWS = new Set<unknown>(["compacted", "compact_boundary"]);
+const COMPACTION_TYPES = new Set<unknown>(["compaction", "context_summary", "summary"]);
+const RESULT_TYPES = new Set<unknown>([
+  "function_call_output",
+  "custom_tool_call_output",
+  "local_shell_call_output",
+  "tool_result",
+]);
+const CALL_TYPES = new Set<unknown>(["function_call", "custom_tool_call", "local_shell_call", "tool_use"]);
+const MESSAGE_TYPES = new Set<unknown>(["message", "user_message", "agent_message", "user", "assistant"]);
+const METADATA_ROWS = new Set<unknown>([
+  "session_meta",
+  "system",
+  "custom-title",
+  "queue-operation",
+  "file-history-snapshot",
+  "last-prompt",
+  "progress",
+  "archive-empty-line",
+]);
+const METADATA_TYPES = new Set<unknown>([
+  "task_started",
+  "task_complete",
+  "token_count",
+  "item_completed",
+  "agent_reasoning",
+]);
+
+/** What a row of either tool records, and who speaks in it. The first rule that matches decides. */
+export function classify(row: JsonRow): RecordClass {
+  const value = isRow(row.payload) ? row.payload : row;
+  const {type} = value;
+  const message = isRow(value.message) ? value.message : value;
+  const speaker = speakerOf(message.role ?? roleOf(row.type, type));
+  const holds = (blockType: string) =>
+    Array.isArray(message.content) &&
+    message.content.some((block: unknown) => isRow(block) && block.type === blockType);
+
+  if (row.type === "turn_context") return {kind: "turn-context", speaker: "unknown"};
+  if (
+    COMPACTION_ROWS.has(row.type) ||
+    row.subtype === "compact_boundary" ||
+    row.isCompactSummary === true ||
+    COMPACTION_TYPES.has(type)
+  )
+    return {kind: "compaction", speaker: "unknown"};
+  if (RESULT_TYPES.has(type) || holds("tool_result")) return {kind: "tool-result", speaker: "tool"};
+  if (CALL_TYPES.has(type) || holds("tool_use")) return {kind: "tool-call", speaker: "assistant"};
+  if (
+    (MESSAGE_TYPES.has(type) || row.type === "user" || row.type === "assistant") &&
+    (speaker === "user" || speaker === "assistant")
+  )
+    return {kind: "message", speaker};
+  const isMetadata = METADATA_ROWS.has(row.type) || METADATA_TYPES.has(type);
+  return {kind: isMetadata ? "metadata" : "unsupported", speaker: "unknown"};
+}
+
+function roleOf(rowType: unknown, type: unknown): unknown {
+  if (type === "user_message" || rowType === "user") return "user";
+  return type === "agent_message" || rowType === "assistant" ? "assistant" : undefined;
+}
+
+function speakerOf(role: unknown): RecordClass["speaker"] {
+  return role === "user" || role === "assistant" || role === "tool" ? role : "unknown";
+}
+
+const SECRET_KEY =
+  /^(api[_-]?key|authorization|password|secret|access[_-]?token|refresh[_-]?token|private[_-]?key|token)$/i;
+
+/**
+ * A copy of a parsed row without control text and secrets, and without content that only its tool can read. What was
+ * changed or left out is added to the notices.
+ */
+export function sanitized(row: unknown, notices: Set<string>): unknown {
+  let nodes = 0;
+  const countNode = () => {
+    if (++nodes > MAX_NODES) refuse("RECORD_TOO_COMPLEX");
+  };
+  const cleanText = (text: string): string => {
+    const visible = stripControl(text);
+    if (visible !== text) notices.add("removed-control-text");
+    const safe = redactSecrets(visible);
+    if (safe !== visible) notices.add("redacted-secret");
+    return safe;
+  };
+  const omit = (omitted: string) => {
+    notices.add(omitted);
+    return {omitted};
+  };
+
+  const copyMembers = (members: JsonRow, level: number): JsonRow => {
+    const copy: Record<string, unknown> = Object.create(null);
+    for (const [key, value] of Object.entries(members)) {
+      countNode();
+      const name = cleanText(key);
+      if (name in copy) refuse("RECORD_TOO_COMPLEX");
+      if (SECRET_KEY.test(key)) {
+        notices.add("redacted-secret");
+        copy[name] = "[redacted]";
+      } else if (key === "encrypted_content" || key === "signature")
+        copy[name] = omit("encrypted-not-accessible");
+      else if (key === "data" && members.type === "base64") copy[name] = omit("binary-not-expanded");
+      else copy[name] = copyValue(value, level);
+    }
+    return copy;
+  };
+  const copyValue = (value: unknown, level: number): unknown => {
+    if (level > MAX_LEVELS) refuse("RECORD_TOO_COMPLEX");
+    countNode();
+    if (typeof value === "string") return cleanText(value);
+    // A number beyond what can be represented was read as infinite.
+    if (typeof value === "number" && !Number.isFinite(value)) refuse("MALFORMED_RECORD");
+    if (Array.isArray(value)) return value.map(element => copyValue(element, level + 1));
+    return isRow(value) ? copyMembers(value, level + 1) : value;
+  };
+  return copyValue(row, 0);
+}

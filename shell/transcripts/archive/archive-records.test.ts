@@ -1,0 +1,213 @@
+import {appendFileSync, readFileSync, renameSync} from "node:fs";
+import {afterEach, beforeEach, expect, test} from "vitest";
+import {type AgentHome, makeAgentHome, type Row, uuid} from "../test-sessions.ts";
+import {CHECKOUT, listAll, openArchive, readAll} from "./test-archive.ts";
+
+let agents: AgentHome;
+beforeEach(() => {
+  agents = makeAgentHome();
+});
+afterEach(() => agents[Symbol.dispose]());
+
+const says = (text: string) => ({type: "user", message: {role: "user", content: text}});
+
+/** A session of these rows, listed. */
+async function listed(rows: readonly Row[], archive = openArchive(agents)) {
+  const path = agents.claude(uuid(1), rows);
+  const {sources} = await listAll(archive);
+  const [source] = sources;
+  if (!source) throw new Error("The session was not listed.");
+  return {path, source, archive};
+}
+
+test("a transcript is read back line by line, each with its place in the file", async () => {
+  const {path, source, archive} = await listed([
+    says("One"),
+    "\n",
+    says("Zwei \u2713 \u{1f41f}"),
+    {type: "oddity"},
+  ]);
+  const {pages, records} = await readAll(archive, source, {limit: 3});
+  const lines = readFileSync(path, "utf8").match(/.*\n/g) ?? [];
+  const rows = lines.map(line => (line === "\n" ? {type: "archive-empty-line"} : JSON.parse(line)));
+  expect(records.map(({data}) => data)).toEqual(rows);
+  expect(records.map(({kind}) => kind)).toEqual(["message", "metadata", "message", "unsupported"]);
+  expect(records[3]).toMatchObject({
+    speaker: "unknown",
+    authority: "historical-data",
+    notices: ["unsupported-record-type"],
+    provenance: {
+      sourceId: source.id,
+      revision: source.revision,
+      sessionId: uuid(1),
+      line: 4,
+      byteEnd: source.bytes,
+    },
+  });
+  // Every record begins where the one before it ended.
+  const ends = [0, ...records.map(({provenance}) => provenance.byteEnd)];
+  expect(records.map(({provenance}) => provenance.byteOffset)).toEqual(ends.slice(0, -1));
+  expect(pages.map(({complete, nextCursor}) => [complete, nextCursor === null])).toEqual([
+    [false, false],
+    [true, true],
+  ]);
+  expect(pages.reduce((sum, {bytesRead}) => sum + bytesRead, 0)).toBe(source.bytes);
+});
+
+test("a reading goes on from every boundary that another one reached", async () => {
+  const long = `${"x".repeat(65_400)}${"\u{1f41f}".repeat(40_000)}`;
+  const {source, archive} = await listed([says("One"), says(long), says("Three"), says("Four")]);
+  const {records} = await readAll(archive, source);
+  const fragments = records.flatMap(({fragment, data}) => (fragment ? [{...fragment, data}] : []));
+  expect(records.map(({kind}) => kind)).toEqual([
+    "message",
+    ...fragments.map(() => "record-fragment"),
+    "message",
+    "message",
+  ]);
+  const text = fragments.map(({data}) => data).join("");
+  expect(JSON.parse(text)).toMatchObject(says(long));
+  expect(fragments.every(({data}) => typeof data === "string" && data.isWellFormed())).toBe(true);
+  expect(fragments.at(-1)).toMatchObject({
+    complete: true,
+    characterEnd: text.length,
+    totalCharacters: text.length,
+  });
+
+  for (const [index, {provenance, fragment}] of records.entries()) {
+    const resume = {byteOffset: provenance.byteOffset, fragmentOffset: fragment?.characterOffset ?? 0};
+    expect((await readAll(archive, source, {resume})).records).toEqual(records.slice(index));
+  }
+  const end = await archive.read(CHECKOUT, {
+    source: source.reference,
+    resume: {byteOffset: source.bytes, fragmentOffset: 0},
+  });
+  expect(end).toMatchObject({records: [], complete: true, nextCursor: null});
+  for (const [byteOffset, fragmentOffset] of [
+    [source.bytes, 1],
+    [source.bytes + 1, 0],
+    [-1, 0],
+    [3, 0],
+  ])
+    await expect(
+      archive.read(CHECKOUT, {source: source.reference, resume: {byteOffset, fragmentOffset}}),
+    ).rejects.toMatchObject({code: "INVALID_REQUEST"});
+});
+
+test("a session that grows is listed anew and read on from where the reading stood", async () => {
+  const {path, source, archive} = await listed([says("One"), says("Two")]);
+  const first = await archive.read(CHECKOUT, {source: source.reference, limit: 1});
+  appendFileSync(path, `${JSON.stringify({...says("Three"), sessionId: uuid(1), cwd: agents.checkout})}\n`);
+  for (const request of [{cursor: first.nextCursor}, {}])
+    await expect(archive.read(CHECKOUT, {source: source.reference, ...request})).rejects.toMatchObject({
+      code: "SOURCE_CHANGED",
+      sourceId: source.id,
+    });
+  const [grown] = (await listAll(archive)).sources;
+  if (!grown) throw new Error("The session is no longer listed.");
+  expect(grown.id).toBe(source.id);
+  const resume = {byteOffset: first.records[0]?.provenance.byteEnd ?? 0, fragmentOffset: 0};
+  const {records} = await readAll(archive, grown, {resume});
+  expect(records.map(({data}) => data)).toMatchObject([says("Two"), says("Three")]);
+
+  renameSync(agents.claude(uuid(2), [says("Another")]), path);
+  await expect(archive.read(CHECKOUT, {source: grown.reference})).rejects.toMatchObject({
+    code: "SOURCE_CHANGED",
+  });
+});
+
+test("a line that cannot be represented stops the reading until it is passed over", async () => {
+  const {source, archive} = await listed([
+    says("One"),
+    says("Two"),
+    "not json\n",
+    says("Four"),
+    '{"type":"us',
+  ]);
+  const reference = source.reference;
+  const {records, blocked, nextCursor} = await archive.read(CHECKOUT, {source: reference});
+  const byteOffset = records[1]?.provenance.byteEnd;
+  expect(records).toHaveLength(2);
+  expect(blocked).toMatchObject({code: "MALFORMED_RECORD", sourceId: source.id, byteOffset});
+  const again = archive.read(CHECKOUT, {source: reference, cursor: nextCursor});
+  await expect(again).rejects.toMatchObject({
+    code: "MALFORMED_RECORD",
+    byteOffset,
+    recoveryCursor: expect.any(String),
+  });
+
+  const passed = await archive.read(CHECKOUT, {source: reference, cursor: blocked?.recoveryCursor});
+  expect(passed.records).toMatchObject([
+    {
+      kind: "unsupported",
+      data: {error: "MALFORMED_RECORD", omittedBytes: 9, recordStart: byteOffset, contentPreserved: false},
+      provenance: {line: 3, byteOffset},
+    },
+  ]);
+  const last = await archive.read(CHECKOUT, {source: reference, cursor: passed.nextCursor});
+  expect(last.records[0]).toMatchObject({data: says("Four"), provenance: {line: 4}});
+  expect(last).toMatchObject({fullyRepresented: false, blocked: {code: "INCOMPLETE_RECORD"}});
+});
+
+test("a line longer than any record is passed over in parts", async () => {
+  const {source, archive} = await listed([says("One"), `${"x".repeat(17_825_792)}\n`, says("Three")]);
+  const {blocked} = await archive.read(CHECKOUT, {source: source.reference});
+  expect(blocked?.code).toBe("RECORD_TOO_LARGE");
+  let cursor: string | null | undefined = blocked?.recoveryCursor;
+  const omitted: unknown[] = [];
+  while (cursor) {
+    const page = await archive.read(CHECKOUT, {source: source.reference, cursor});
+    for (const {data, provenance} of page.records) omitted.push([provenance.line, Object(data).omittedBytes]);
+    cursor = page.nextCursor;
+  }
+  expect(omitted).toEqual([...Array(8).fill([2, 2_097_152]), [2, 1_048_577], [3, undefined]]);
+});
+
+test("a hostile line is not unfolded, and the reading goes on behind it", async () => {
+  const {source, archive} = await listed([
+    says("One"),
+    `${"[".repeat(8_000_000)}\n`,
+    says("Two"),
+    `{"a":[${"{},".repeat(4_000_000)}1]}\n`,
+    says("Three"),
+  ]);
+  const codes: unknown[] = [];
+  const found: unknown[] = [];
+  let cursor: string | null | undefined;
+  do {
+    const page = await archive.read(CHECKOUT, {source: source.reference, cursor});
+    found.push(...page.records.filter(({kind}) => kind === "message").map(({data}) => data));
+    if (page.blocked) codes.push(page.blocked.code);
+    cursor = page.blocked?.recoveryCursor ?? page.nextCursor;
+  } while (cursor);
+  expect(codes).toEqual(["RECORD_TOO_COMPLEX", "RECORD_TOO_COMPLEX"]);
+  expect(found).toMatchObject([says("One"), says("Two"), says("Three")]);
+});
+
+test("lines of another session or project end a reading", async () => {
+  for (const foreign of [{sessionId: uuid(2)}, {cwd: "/elsewhere"}, {payload: {cwd: "/elsewhere"}}]) {
+    const {source, archive} = await listed([says("One"), {...says("Two"), ...foreign}]);
+    await expect(archive.read(CHECKOUT, {source: source.reference})).rejects.toMatchObject({
+      code: "FOREIGN_SOURCE",
+      sourceId: source.id,
+    });
+  }
+});
+
+test("what is encrypted or binary leaves a mark, and the reading tells", async () => {
+  const image = {type: "base64", media_type: "image/png", data: "iVBORw0KGgo="};
+  const {source, archive} = await listed([
+    says("One"),
+    {...says("Two"), image, signature: "c2ln"},
+    says("Three"),
+  ]);
+  const {pages, records} = await readAll(archive, source, {limit: 1});
+  expect(records[1]).toMatchObject({
+    data: {
+      image: {...image, data: {omitted: "binary-not-expanded"}},
+      signature: {omitted: "encrypted-not-accessible"},
+    },
+    notices: ["binary-not-expanded", "encrypted-not-accessible"],
+  });
+  expect(pages.map(({fullyRepresented}) => fullyRepresented)).toEqual([true, false, false]);
+});

@@ -1,0 +1,120 @@
+import {join} from "node:path";
+import {isRow} from "../json-rows.ts";
+import {archiveError, HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuse} from "./archive-errors.ts";
+import {withFile} from "./archive-files.ts";
+import {createLineReader} from "./archive-lines.ts";
+import {isPlainRelativePath} from "./archive-scope.ts";
+import {type ArchiveScope, isWholeNumber} from "./archive-sources.ts";
+import {decode, type ReadCursor, type SourceReference} from "./archive-tokens.ts";
+import type {FragmentCache} from "./fragment-cache.ts";
+import {
+  answerRecords,
+  checkEarlierLines,
+  type Reading,
+  type RecordPageText,
+  skipLine,
+} from "./record-page.ts";
+
+const DEFAULT_RECORDS = 64;
+const SHA256 = /^[\da-f]{64}$/;
+
+export interface ReadRequest {
+  readonly source?: unknown;
+  readonly cursor?: unknown;
+  readonly limit?: unknown;
+  readonly resume?: unknown;
+}
+
+/** A page that was made before it was asked for. */
+export interface PreparedPage {
+  readonly request: ReadRequest;
+  readonly page: RecordPageText;
+}
+
+/**
+ * One page of a transcript, from where its cursor stands. A prepared one saves the work, but none of the checks: the
+ * request must be good, and the file as it was listed.
+ */
+export function readRecords(
+  archive: ArchiveScope,
+  request: ReadRequest,
+  cache: FragmentCache,
+  prepared?: PreparedPage,
+): RecordPageText {
+  const source = openSource(archive, request.source);
+  const {limit = DEFAULT_RECORDS} = request;
+  if (!isWholeNumber(limit, 1, HISTORY_ARCHIVE_LIMITS.recordsPerPage)) refuse("INVALID_REQUEST");
+  const cursor = openCursor(archive, source, request);
+  try {
+    return withFile(
+      join(archive.roots[source.tool], source.relative),
+      source.revision,
+      (descriptor, {size}) => {
+        const isPrepared =
+          prepared?.request.cursor === request.cursor && prepared?.request.limit === request.limit;
+        if (prepared && isPrepared) return prepared.page;
+        const lineAt = createLineReader(descriptor, size);
+        const reading: Reading = {
+          archive,
+          source,
+          descriptor,
+          size,
+          lineAt,
+          inside: new Map(),
+          cursor,
+          bytesRead: 0,
+        };
+        const earlier = checkEarlierLines(reading);
+        if (earlier !== undefined) return earlier;
+        return reading.cursor.skipRecord ? skipLine(reading) : answerRecords(reading, limit, cache);
+      },
+    );
+  } catch (error) {
+    const failure = archiveError(error);
+    throw new ProjectHistoryArchiveError(failure.code, {...failure, sourceId: source.id});
+  }
+}
+
+function openSource(archive: ArchiveScope, reference: unknown): SourceReference {
+  const source = decode(reference, "source", archive);
+  const isWhole =
+    Object.hasOwn(archive.roots, source.tool) &&
+    isPlainRelativePath(source.relative) &&
+    SHA256.test(source.id) &&
+    SHA256.test(source.revision);
+  return isWhole ? source : refuse("INVALID_CURSOR");
+}
+
+function openCursor(
+  archive: ArchiveScope,
+  source: SourceReference,
+  {cursor, resume}: ReadRequest,
+): ReadCursor {
+  const {scope, expires, id: sourceId, revision, bytes} = source;
+  const start: ReadCursor = {
+    version: 1,
+    kind: "read",
+    scope,
+    expires,
+    sourceId,
+    revision,
+    offset: 0,
+    line: 1,
+  };
+  if (resume !== undefined) {
+    if (cursor !== undefined || !isRow(resume) || Object.keys(resume).length !== 2) refuse("INVALID_REQUEST");
+    const {byteOffset: resumeUntil, fragmentOffset: resumeFragment} = resume;
+    const lastFragment = resumeUntil === bytes ? 0 : Number.MAX_SAFE_INTEGER;
+    if (!isWholeNumber(resumeUntil, 0, bytes) || !isWholeNumber(resumeFragment, 0, lastFragment))
+      refuse("INVALID_REQUEST");
+    return {...start, resumeUntil, resumeFragment};
+  }
+  if (cursor === undefined) return start;
+  const opened = decode(cursor, "read", archive);
+  const fits =
+    opened.sourceId === sourceId &&
+    opened.revision === revision &&
+    isWholeNumber(opened.offset, 0, bytes) &&
+    isWholeNumber(opened.line, 1, Number.MAX_SAFE_INTEGER);
+  return fits ? opened : refuse("INVALID_CURSOR");
+}

@@ -1,0 +1,83 @@
+import {lstatSync} from "node:fs";
+import {isAbsolute, join, normalize} from "node:path";
+import {isRow, type JsonRow} from "../json-rows.ts";
+import {inheritedParentMeta} from "./archive-agent-links.ts";
+import {refuse} from "./archive-errors.ts";
+import type {SourceReference} from "./archive-tokens.ts";
+
+const MAX_PARTS = 64;
+
+/** Whether a path is written plainly enough to be followed below a folder: it cannot leave it. */
+export function isPlainRelativePath(path: unknown): path is string {
+  return (
+    typeof path === "string" &&
+    path.length < 2_048 &&
+    !path.includes("\\") &&
+    path.split("/").every(part => part !== "" && part !== "." && part !== "..")
+  );
+}
+
+/** Whether a recorded working folder is the checkout itself, by its text alone. */
+export function sameCwd(value: unknown, checkout: string): boolean {
+  return (
+    value === checkout || (typeof value === "string" && isAbsolute(value) && normalize(value) === checkout)
+  );
+}
+
+/** What `insideCheckout` found for each recorded value, while one page is made. */
+export type InsideAnswers = Map<string, boolean>;
+
+/**
+ * Whether a recorded working folder lies below the checkout. One that is gone counts, as a removed worktree does; one
+ * behind a link does not.
+ */
+export function insideCheckout(value: unknown, checkout: string, answers: InsideAnswers): boolean {
+  if (typeof value !== "string") return false;
+  const known = answers.get(value);
+  if (known !== undefined) return known;
+  const answer = liesBelow(value, checkout);
+  answers.set(value, answer);
+  return answer;
+}
+
+function liesBelow(value: string, checkout: string): boolean {
+  const rest = value.slice(checkout.length + 1);
+  if (!value.startsWith(`${checkout}/`) || /[\0-\x1f\x7f]/.test(rest) || !isPlainRelativePath(rest))
+    return false;
+  const parts = rest.split("/");
+  if (parts.length > MAX_PARTS) return false;
+  let folder = checkout;
+  for (const part of parts) {
+    folder = join(folder, part);
+    try {
+      const status = lstatSync(folder, {throwIfNoEntry: false});
+      if (status === undefined) return true;
+      if (!status.isDirectory()) return false;
+    } catch {
+      return false;
+    }
+  }
+  return true;
+}
+
+/** Refuses a row that another project or session wrote. */
+export function verifyRowScope(
+  row: JsonRow,
+  source: SourceReference,
+  checkout: string,
+  line: number,
+  inside: InsideAnswers,
+): void {
+  const payload = isRow(row.payload) ? row.payload : {};
+  const mayBeBelow = source.tool === "claude-code" && source.subagent && source.parentAdmitted === true;
+  for (const cwd of [row.cwd, payload.cwd])
+    if (cwd !== undefined && !sameCwd(cwd, checkout))
+      if (!mayBeBelow || !insideCheckout(cwd, checkout, inside)) refuse("FOREIGN_SOURCE");
+  const isForeign =
+    source.tool === "claude-code"
+      ? row.sessionId !== undefined && row.sessionId !== source.sessionId
+      : row.type === "session_meta" &&
+        payload.id !== source.sessionId &&
+        !inheritedParentMeta(payload, source, line);
+  if (isForeign) refuse("FOREIGN_SOURCE");
+}

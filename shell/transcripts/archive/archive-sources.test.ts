@@ -1,0 +1,205 @@
+import {
+  chownSync,
+  linkSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import {join} from "node:path";
+import {afterEach, beforeEach, expect, test} from "vitest";
+import {type AgentHome, makeAgentHome, onlyCheckout, uuid} from "../test-sessions.ts";
+import {namesIn} from "./archive-files.ts";
+import {listSources} from "./archive-sources.ts";
+import {CHECKOUT, listAll, openArchive} from "./test-archive.ts";
+
+let agents: AgentHome;
+beforeEach(() => {
+  agents = makeAgentHome();
+});
+afterEach(() => agents[Symbol.dispose]());
+
+const prompt = {type: "user", message: {role: "user", content: "Hi"}};
+
+test("a computer without agents has one empty page", async () => {
+  const {pages} = await listAll(openArchive(agents));
+  expect(pages).toEqual([
+    {version: 1, sources: [], issues: [], nextCursor: null, scanned: 0, coverage: "project-scoped-jsonl"},
+  ]);
+});
+
+test("all transcripts of a checkout are found, whatever the size of the pages", async () => {
+  for (let index = 0; index < 20; index++) agents.claude(uuid(index), [prompt]);
+  agents.claudeAgent(uuid(3), "a1", [prompt]);
+  agents.claudeAgent(uuid(3), "b2", [prompt], "run-1");
+  for (let index = 100; index < 110; index++) agents.codex(uuid(index), [], {day: `2026/03/${index - 90}`});
+  agents.codex(uuid(200), [], {meta: {cwd: "/elsewhere"}});
+  writeFileSync(join(agents.claudeProject, "notes.txt"), "");
+
+  const archive = openArchive(agents);
+  const whole = await listAll(archive, 32);
+  const names = whole.sources.map(({tool, sessionId, agent}) => [tool, sessionId, agent?.agentId]);
+  expect(names).toEqual([
+    ...Array.from({length: 10}, (_, index) => ["codex", uuid(100 + index), undefined]),
+    ...Array.from({length: 20}, (_, index) => ["claude-code", uuid(index), undefined]),
+    ["claude-code", uuid(3), "a1"],
+    ["claude-code", uuid(3), "b2"],
+  ]);
+  expect(whole.issues).toEqual([]);
+  // The head of each file counts as read in full, so eight fill a page.
+  expect(Math.max(...whole.pages.map(({sources}) => sources.length))).toBe(8);
+
+  const small = await listAll(archive, 1);
+  expect(small.sources.map(({id}) => id)).toEqual(whole.sources.map(({id}) => id));
+  for (const limit of [0, 33, 1.5, null, "4"])
+    await expect(archive.list(CHECKOUT, {limit})).rejects.toMatchObject({code: "INVALID_REQUEST"});
+  await expect(archive.list(CHECKOUT, {page: 2})).rejects.toMatchObject({code: "INVALID_REQUEST"});
+});
+
+test("sessions of other folders are passed over, and rows that say nothing are read past", async () => {
+  agents.codex(uuid(1), [], {meta: {cwd: `${agents.checkout}/`}});
+  agents.codex(uuid(2), [], {meta: {cwd: `${agents.checkout}/src/..`}});
+  agents.codex(uuid(3), [], {meta: {source: {subagent: "review"}}});
+  agents.claude(uuid(4), ["\n", '{"type":"summary","summary":"Hi"}\n', {...prompt, cwd: undefined}, prompt]);
+  agents.claude(uuid(5), [{...prompt, isSidechain: true}]);
+  const {sources, issues} = await listAll(openArchive(agents));
+  expect(issues).toEqual([]);
+  expect(sources.map(({sessionId, subagent}) => [sessionId, subagent])).toEqual([
+    [uuid(2), false],
+    [uuid(3), true],
+    [uuid(4), false],
+    [uuid(5), true],
+  ]);
+});
+
+test("a transcript that cannot be told to be the checkout's own is an issue", async () => {
+  const cases = {
+    "a row of a folder below": () => agents.claude(uuid(1), [{...prompt, cwd: join(agents.checkout, "src")}]),
+    "a row of another session": () => agents.claude(uuid(1), [{...prompt, sessionId: uuid(2)}]),
+    "a Codex session that does not begin as one": () =>
+      writeFileSync(agents.codex(uuid(1), []), '{"type":"event_msg","payload":{}}\n'),
+    "an empty file": () => agents.claude(uuid(1), []),
+    "a first line beyond the head": () => agents.claude(uuid(1), [{...prompt, text: "x".repeat(262_144)}]),
+    "a line that is no record": () => agents.claude(uuid(1), ["[]\n"]),
+    "a line being written": () => agents.claude(uuid(1), ['{"type":"us']),
+    "a second name": () => linkSync(agents.claude(uuid(1), [prompt]), join(agents.home, "copy")),
+    "a link": () => {
+      const path = agents.claude(uuid(1), [prompt]);
+      renameSync(path, join(agents.home, "moved"));
+      symlinkSync(join(agents.home, "moved"), path);
+    },
+  };
+  const found: Record<string, string | undefined> = {};
+  for (const [name, make] of Object.entries(cases)) {
+    make();
+    const {sources, issues} = await listAll(openArchive(agents));
+    expect(sources).toEqual([]);
+    found[name] = issues.map(({code}) => code).join();
+    for (const folder of [".claude", ".codex"])
+      rmSync(join(agents.home, folder), {recursive: true, force: true});
+  }
+  expect(found).toEqual({
+    "a row of a folder below": "FOREIGN_SOURCE",
+    "a row of another session": "FOREIGN_SOURCE",
+    "a Codex session that does not begin as one": "UNSUPPORTED_SOURCE",
+    "an empty file": "UNSUPPORTED_SOURCE",
+    "a first line beyond the head": "METADATA_TOO_LARGE",
+    "a line that is no record": "MALFORMED_RECORD",
+    "a line being written": "INCOMPLETE_RECORD",
+    "a second name": "UNSAFE_SOURCE",
+    "a link": "UNSAFE_SOURCE",
+  });
+});
+
+test("folders that cannot be walked safely are named, and the walk goes on", async () => {
+  agents.codex(uuid(1), []);
+  const day = join(agents.home, ".codex/sessions/2026/03");
+  mkdirSync(join(day, "02"));
+  for (let index = 0; index <= 8_192; index++) writeFileSync(join(day, "02", String(index)), "");
+  symlinkSync(join(day, "01"), join(day, "03"));
+  mkdirSync(join(day, "04"));
+  const isRoot = process.getuid?.() === 0;
+  if (isRoot) chownSync(join(day, "04"), 12_345, 12_345);
+  const {sources, issues} = await listAll(openArchive(agents));
+  expect(sources).toHaveLength(1);
+  expect(issues.map(({code}) => code)).toEqual([
+    "DIRECTORY_TOO_LARGE",
+    "UNSAFE_SOURCE",
+    ...(isRoot ? ["UNSAFE_SOURCE"] : []),
+  ]);
+
+  renameSync(join(agents.home, ".codex"), join(agents.home, "codex"));
+  symlinkSync(join(agents.home, "codex"), join(agents.home, ".codex"));
+  expect((await listAll(openArchive(agents))).issues).toEqual([{tool: "codex", code: "UNSAFE_SOURCE"}]);
+});
+
+test("a pass ends when a folder that it still needs changes, and goes on past one that is gone", async () => {
+  for (let index = 0; index < 4; index++) agents.claude(uuid(index), [prompt]);
+  const longAgo = new Date("2026-01-01");
+  utimesSync(agents.claudeProject, longAgo, longAgo);
+  const archive = openArchive(agents);
+  const {nextCursor: cursor} = await archive.list(CHECKOUT, {limit: 1});
+  agents.claude(uuid(9), [prompt]);
+  await expect(archive.list(CHECKOUT, {cursor})).rejects.toMatchObject({code: "SOURCE_CHANGED"});
+
+  const second = await archive.list(CHECKOUT, {limit: 1});
+  rmSync(join(agents.home, ".claude"), {recursive: true});
+  const gone = {tool: "claude-code", code: "UNREADABLE_SOURCE"};
+  const last = await archive.list(CHECKOUT, {cursor: second.nextCursor});
+  expect(last).toMatchObject({sources: [], issues: [gone, gone], nextCursor: null});
+});
+
+test("a page is refused when a folder changes while the page is made", async () => {
+  agents.claude(uuid(1), [prompt]);
+  const longAgo = new Date("2026-01-01");
+  utimesSync(agents.claudeProject, longAgo, longAgo);
+  const scope = {
+    roots: {codex: join(agents.home, ".codex"), "claude-code": join(agents.home, ".claude/projects")},
+    checkout: agents.checkout,
+    key: new Uint8Array(32),
+    scope: "",
+    now: 0,
+  };
+  const page = () =>
+    listSources(scope, {}, (folder, stamp) => {
+      const found = namesIn(folder, stamp);
+      if (folder === agents.claudeProject) agents.claude(uuid(2), [prompt]);
+      return found;
+    });
+  expect(page).toThrow(expect.objectContaining({code: "SOURCE_CHANGED"}));
+});
+
+test("a session's references and cursors work for its own reader, checkout and purpose, until they expire", async () => {
+  let now = 1_000;
+  for (let index = 0; index < 4; index++) agents.claude(uuid(index), [prompt]);
+  const archive = openArchive(agents, {now: () => now});
+  const page = await archive.list(CHECKOUT, {limit: 2});
+  const cursor = page.nextCursor ?? "";
+  const reference = page.sources[0]?.reference ?? "";
+  const code = (answer: Promise<unknown>) =>
+    answer.then(
+      () => "accepted",
+      error => error.code,
+    );
+  const elsewhere = openArchive(agents, {discovery: onlyCheckout(CHECKOUT, agents.home), now: () => now});
+  const [body = "", signature] = cursor.split(".");
+  const deeper = Buffer.from(body, "base64url").toString().replace('"depth":1', '"depth":2');
+  const forged = `${Buffer.from(deeper).toString("base64url")}.${signature}`;
+
+  expect(await code(openArchive(agents).list(CHECKOUT, {cursor}))).toBe("INVALID_CURSOR");
+  expect(await code(elsewhere.list(CHECKOUT, {cursor}))).toBe("INVALID_CURSOR");
+  for (const token of [reference, forged, `${cursor}=`, cursor.slice(0, -1), "", 7])
+    expect(await code(archive.list(CHECKOUT, {cursor: token}))).toBe("INVALID_CURSOR");
+  for (const token of [cursor, forged, undefined])
+    expect(await code(archive.read(CHECKOUT, {source: token}))).toBe("INVALID_CURSOR");
+  expect(await code(archive.list("checkout-2", {cursor}))).toBe("INVALID_REQUEST");
+
+  now += 30 * 60_000 - 1;
+  expect(await code(archive.list(CHECKOUT, {cursor}))).toBe("accepted");
+  expect(await code(archive.read(CHECKOUT, {source: reference}))).toBe("accepted");
+  now++;
+  expect(await code(archive.list(CHECKOUT, {cursor}))).toBe("CURSOR_EXPIRED");
+  expect(await code(archive.read(CHECKOUT, {source: reference}))).toBe("CURSOR_EXPIRED");
+});

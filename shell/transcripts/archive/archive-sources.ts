@@ -1,0 +1,107 @@
+import type {
+  HistoryArchiveIssue,
+  HistoryArchiveSource,
+  HistoryArchiveSourcePage,
+} from "../../../shared/bridge/transcripts.ts";
+import {archiveError, HISTORY_ARCHIVE_LIMITS, refuse} from "./archive-errors.ts";
+import {createPageMemo, type IdentifiedSource, identify, type TranscriptPlaces} from "./archive-identity.ts";
+import {decode, type ListCursor, sign, type TokenScope} from "./archive-tokens.ts";
+import {createPageFolders, entryKind} from "./archive-walk.ts";
+import type {FolderMemory} from "./folder-memory.ts";
+
+const DEFAULT_SOURCES = 16;
+
+/** What every page is made with: the tokens it reads and signs, and where the transcripts lie. */
+export type ArchiveScope = TranscriptPlaces & TokenScope;
+
+export interface ListRequest {
+  readonly cursor?: unknown;
+  readonly limit?: unknown;
+}
+
+/** One page of the transcripts that belong to a checkout. Where the walk stands travels in the page's cursor. */
+export function listSources(
+  archive: ArchiveScope,
+  {cursor, limit = DEFAULT_SOURCES}: ListRequest,
+  readFolder: FolderMemory,
+): HistoryArchiveSourcePage {
+  if (!isWholeNumber(limit, 1, HISTORY_ARCHIVE_LIMITS.sourcesPerPage)) refuse("INVALID_REQUEST");
+  const pass = cursor === undefined ? newPass(archive) : decode(cursor, "list", archive);
+  const stack = [...pass.stack];
+  const folders = createPageFolders(archive.roots, readFolder);
+  const memo = createPageMemo();
+  const sources: HistoryArchiveSource[] = [];
+  const issues: HistoryArchiveIssue[] = [];
+  let scanned = 0;
+  let charged = 0;
+  const isFull = () =>
+    sources.length >= limit ||
+    scanned >= HISTORY_ARCHIVE_LIMITS.scannedPerPage ||
+    charged + memo.cost >= HISTORY_ARCHIVE_LIMITS.pageBytes;
+
+  while (!isFull()) {
+    const frame = stack.pop();
+    if (frame === undefined) break;
+    const {tool} = frame;
+    const entry = folders.nextEntry(frame);
+    if (entry === "end") continue;
+    scanned++;
+    if ("issue" in entry) {
+      issues.push({tool, code: entry.issue});
+      continue;
+    }
+    const {name, stamp} = entry;
+    stack.push({...frame, stamp, after: name});
+    const relative = frame.relative === "" ? name : `${frame.relative}/${name}`;
+    const kind = entryKind(frame, name, archive.checkout);
+    if (kind === "folder") stack.push({tool, relative, depth: frame.depth + 1});
+    if (kind !== "transcript") continue;
+    charged += HISTORY_ARCHIVE_LIMITS.metadataBytes;
+    try {
+      const source = identify(tool, relative, archive, memo);
+      if (source !== null) sources.push(listed(source, pass, archive.key));
+    } catch (error) {
+      issues.push({tool, code: archiveError(error).code});
+    }
+  }
+  folders.verify();
+  return {
+    version: 1,
+    sources,
+    issues,
+    nextCursor: stack.length > 0 ? sign({...pass, stack}, archive.key) : null,
+    scanned,
+    coverage: "project-scoped-jsonl",
+  };
+}
+
+function newPass({scope, now}: ArchiveScope): ListCursor {
+  return {
+    version: 1,
+    kind: "list",
+    scope,
+    expires: now + HISTORY_ARCHIVE_LIMITS.cursorLifetimeMs,
+    stack: [
+      {tool: "claude-code", relative: "", depth: 0},
+      {tool: "codex", relative: "", depth: 0},
+    ],
+  };
+}
+
+/** The source as the page shows it. Its place and what reading it relies on travel in its signed reference. */
+function listed(
+  {agent, relative, parentAdmitted, ...source}: IdentifiedSource,
+  {scope, expires}: ListCursor,
+  key: Uint8Array,
+): HistoryArchiveSource {
+  const {parentSessionId: parent, ownHistoryStartLine: end} = agent ?? {};
+  const inherited = parent !== undefined && end !== undefined ? {parent, end} : undefined;
+  const reference = sign(
+    {version: 1, kind: "source", scope, expires, ...source, relative, parentAdmitted, inherited},
+    key,
+  );
+  return {...source, ...(agent && {agent}), reference, canResume: true};
+}
+
+export const isWholeNumber = (value: unknown, min: number, max: number): value is number =>
+  typeof value === "number" && Number.isSafeInteger(value) && value >= min && value <= max;

@@ -1,0 +1,117 @@
+import {createHmac, timingSafeEqual} from "node:crypto";
+import type {AgentTool, HistoryArchiveErrorCode} from "../../../shared/bridge/transcripts.ts";
+import {sha256Hex} from "../../../shared/bytes/digests.ts";
+import {isRow, parseRow} from "../json-rows.ts";
+import {refuse} from "./archive-errors.ts";
+
+/** A folder that a listing still has to walk, or walks at the moment. */
+export interface HistoryArchiveListFrame {
+  readonly tool: AgentTool;
+  /** Below the tool's root; empty for the root itself. */
+  readonly relative: string;
+  readonly depth: number;
+  /** The folder as it was when this listing first read it. */
+  readonly stamp?: string;
+  /** The entry taken last. */
+  readonly after?: string;
+}
+
+interface Common {
+  readonly version: 1;
+  readonly scope: string;
+  /** In milliseconds; what a listing hands out ends with it. */
+  readonly expires: number;
+}
+
+export interface ListCursor extends Common {
+  readonly kind: "list";
+  /** The folder on top, the last one, is walked first. */
+  readonly stack: readonly HistoryArchiveListFrame[];
+}
+
+/** Lines 2 up to `end` of a forked session repeat the history of its parent. */
+export interface InheritedLines {
+  readonly parent: string;
+  readonly end: number;
+}
+
+export interface SourceReference extends Common {
+  readonly kind: "source";
+  readonly tool: AgentTool;
+  readonly relative: string;
+  readonly sessionId: string;
+  readonly subagent: boolean;
+  readonly id: string;
+  readonly revision: string;
+  readonly bytes: number;
+  /** The session that started this agent belongs to the checkout, so the agent may have worked below it. */
+  readonly parentAdmitted?: true;
+  readonly inherited?: InheritedLines;
+}
+
+export interface ReadCursor extends Common {
+  readonly kind: "read";
+  readonly sourceId: string;
+  readonly revision: string;
+  /** The line to read next. */
+  readonly offset: number;
+  readonly line: number;
+  /** Whether this reading left anything out so far. */
+  readonly incomplete?: boolean;
+  readonly fragmentOffset?: number;
+  /** Up to where earlier lines are checked before records are answered again, and where within that record. */
+  readonly resumeUntil?: number;
+  readonly resumeFragment?: number;
+  /** Passes over the line at `offset`, which could not be represented. */
+  readonly skipRecord?: boolean;
+  readonly skipCode?: HistoryArchiveErrorCode;
+  readonly recordStart?: number;
+}
+
+/** Whose tokens a call reads and signs, and when. */
+export interface TokenScope {
+  readonly key: Uint8Array;
+  readonly scope: string;
+  readonly now: number;
+}
+
+type TokenBody = ListCursor | SourceReference | ReadCursor;
+
+const TOKEN = /^[A-Za-z0-9_-]+\.[A-Za-z0-9_-]{43}$/;
+const MAX_TOKEN_CHARS = 20_000;
+
+/** What a token is good for: one account, one checkout id, one folder. */
+export function scopeOf(ownerScope: string, checkoutId: string, checkout: string): string {
+  return sha256Hex(JSON.stringify([ownerScope, checkoutId, checkout]));
+}
+
+export function sign(body: TokenBody, key: Uint8Array): string {
+  const text = Buffer.from(JSON.stringify(body)).toString("base64url");
+  return `${text}.${signature(text, key).toString("base64url")}`;
+}
+
+/** The body of a token that this key signed for this scope. The signature vouches for its fields. */
+export function decode<Kind extends TokenBody["kind"]>(
+  token: unknown,
+  kind: Kind,
+  {key, scope, now}: TokenScope,
+): TokenOf<Kind> {
+  if (typeof token !== "string" || token.length > MAX_TOKEN_CHARS || !TOKEN.test(token))
+    refuse("INVALID_CURSOR");
+  const [text = "", signed = ""] = token.split(".");
+  if (!timingSafeEqual(signature(text, key), Buffer.from(signed, "base64url"))) refuse("INVALID_CURSOR");
+  const body = parseRow(Buffer.from(text, "base64url").toString());
+  if (!isTokenOf(body, kind) || body.scope !== scope) refuse("INVALID_CURSOR");
+  if (now >= body.expires) refuse("CURSOR_EXPIRED");
+  return body;
+}
+
+type TokenOf<Kind> = Extract<TokenBody, {readonly kind: Kind}>;
+
+function isTokenOf<Kind extends TokenBody["kind"]>(body: unknown, kind: Kind): body is TokenOf<Kind> {
+  return isRow(body) && body.version === 1 && body.kind === kind && Number.isSafeInteger(body.expires);
+}
+
+function signature(text: string, key: Uint8Array): Buffer {
+  return createHmac("sha256", key).update(text).digest();
+}

@@ -1,0 +1,47 @@
+import type {HistoryArchiveSourcePage} from "../../../shared/bridge/transcripts.ts";
+import {safePath} from "./archive-files.ts";
+import {type PreparedPage, type ReadRequest, readRecords} from "./archive-records.ts";
+import {type ArchiveScope, type ListRequest, listSources} from "./archive-sources.ts";
+import {createFolderMemory} from "./folder-memory.ts";
+import {createFragmentCache} from "./fragment-cache.ts";
+import type {RecordPageText} from "./record-page.ts";
+
+/** Makes the archive's pages. Every call ends before it returns, so it belongs on a thread of its own. */
+export interface ArchiveWork {
+  listSources(archive: ArchiveScope, request: ListRequest): HistoryArchiveSourcePage;
+  readRecords(archive: ArchiveScope, request: ReadRequest): RecordPageText;
+}
+
+export function createArchiveWork(): ArchiveWork {
+  const readFolder = createFolderMemory();
+  const fragments = createFragmentCache();
+  let prepared: PreparedPage | undefined;
+  let preparation: NodeJS.Immediate | undefined;
+
+  /** Whoever reads a transcript looks at one page while the next is made. */
+  const prepare = (archive: ArchiveScope, request: ReadRequest) => {
+    preparation = setImmediate(() => {
+      try {
+        prepared = {request, page: readRecords(archive, request, fragments)};
+      } catch {
+        // The request for that page meets the same failure and reports it.
+      }
+    });
+  };
+
+  return {
+    listSources(archive, request) {
+      safePath(archive.checkout, "folder");
+      return listSources(archive, request, readFolder);
+    },
+    readRecords(archive, request) {
+      clearImmediate(preparation);
+      safePath(archive.checkout, "folder");
+      const page = readRecords(archive, request, fragments, prepared);
+      prepared = undefined;
+      const {source, limit} = request;
+      if (page.nextCursor !== null) prepare(archive, {source, limit, cursor: page.nextCursor});
+      return page;
+    },
+  };
+}

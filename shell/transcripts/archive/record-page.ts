@@ -1,0 +1,234 @@
+import type {
+  HistoryArchiveErrorCode,
+  HistoryArchiveFragment,
+  HistoryArchiveRecord,
+  HistoryArchiveRecordPage,
+} from "../../../shared/bridge/transcripts.ts";
+import {sha256Hex} from "../../../shared/bytes/digests.ts";
+import {archiveError, HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuse} from "./archive-errors.ts";
+import {readBytes} from "./archive-files.ts";
+import {isOvergrown, type LineAt, parseLine} from "./archive-lines.ts";
+import {classify, sanitized} from "./archive-record-content.ts";
+import {type InsideAnswers, verifyRowScope} from "./archive-scope.ts";
+import type {ArchiveScope} from "./archive-sources.ts";
+import {type ReadCursor, type SourceReference, sign} from "./archive-tokens.ts";
+import type {FragmentCache, RecordEntry} from "./fragment-cache.ts";
+
+const {fragmentChars, pageBytes, recordBytes} = HISTORY_ARCHIVE_LIMITS;
+
+/** Lines that cannot be represented. A reading stops there until its caller passes over them. */
+const BLOCKING = new Set<HistoryArchiveErrorCode>([
+  "RECORD_TOO_LARGE",
+  "RECORD_TOO_COMPLEX",
+  "MALFORMED_RECORD",
+  "INCOMPLETE_RECORD",
+]);
+const LEFT_OUT = new Set(["binary-not-expanded", "encrypted-not-accessible"]);
+
+/** A page whose records are still JSON text, which crosses threads at less cost than what it stands for. */
+export interface RecordPageText extends Omit<HistoryArchiveRecordPage, "records"> {
+  readonly records: readonly string[];
+}
+
+/** A page in the making. It stands where the cursor does that the next page will get. */
+export interface Reading {
+  readonly archive: ArchiveScope;
+  readonly source: SourceReference;
+  readonly descriptor: number;
+  readonly size: number;
+  readonly lineAt: LineAt;
+  readonly inside: InsideAnswers;
+  cursor: ReadCursor;
+  bytesRead: number;
+}
+
+/**
+ * Checks the lines before the position where a reading resumes: they are this session's, and a line starts there.
+ * Answers a page without records when that takes more than one.
+ */
+export function checkEarlierLines(reading: Reading): RecordPageText | undefined {
+  const {resumeUntil, resumeFragment} = reading.cursor;
+  if (resumeUntil === undefined) return undefined;
+  const {archive, source, inside, lineAt, size} = reading;
+  while (reading.cursor.offset < resumeUntil) {
+    if (reading.bytesRead >= pageBytes) return pageOf(reading, []);
+    const {offset, line} = reading.cursor;
+    const found = lineAt(offset, recordBytes);
+    // Nothing of an overgrown line was ever answered, and nothing is now.
+    if (!isOvergrown(found)) verifyRowScope(parseLine(found, offset), source, archive.checkout, line, inside);
+    if (found.end > resumeUntil) refuse("INVALID_REQUEST");
+    finishLine(reading, found.end);
+  }
+  reading.cursor = {
+    ...reading.cursor,
+    resumeUntil: undefined,
+    resumeFragment: undefined,
+    fragmentOffset: resumeFragment,
+  };
+  return reading.bytesRead >= pageBytes && resumeUntil < size ? pageOf(reading, []) : undefined;
+}
+
+/** Passes over the line that a recovery cursor names, or its next part, and leaves a record in its place. */
+export function skipLine(reading: Reading): RecordPageText {
+  const {source, cursor, descriptor, size} = reading;
+  const {offset} = cursor;
+  const bytes = readBytes(descriptor, offset, Math.min(pageBytes, size - offset));
+  const lineFeed = bytes.indexOf(0x0a);
+  const omittedBytes = lineFeed === -1 ? bytes.length : lineFeed + 1;
+  if (omittedBytes === 0) refuse("SOURCE_CHANGED");
+  const record = recordText(reading, {
+    id: sha256Hex(`${positionKey(source, offset)}:unsupported`),
+    kind: "unsupported",
+    speaker: "unknown",
+    notices: ["unsupported-record-type"],
+    end: offset + omittedBytes,
+    data: JSON.stringify({
+      error: cursor.skipCode,
+      omittedBytes,
+      recordStart: cursor.recordStart,
+      contentPreserved: false,
+    }),
+  });
+  finishLine(reading, offset + omittedBytes);
+  const isPart = lineFeed === -1;
+  const line = isPart ? cursor.line : cursor.line + 1;
+  reading.cursor = {...reading.cursor, line, incomplete: true, skipRecord: isPart};
+  return pageOf(reading, [record]);
+}
+
+/** Answers records until the page is full, or up to a line that cannot be represented. */
+export function answerRecords(reading: Reading, limit: number, cache: FragmentCache): RecordPageText {
+  const {archive, source, size} = reading;
+  const records: string[] = [];
+  while (reading.cursor.offset < size && records.length < limit && reading.bytesRead < pageBytes) {
+    const {cursor} = reading;
+    const {offset: byteOffset} = cursor;
+    let entry: RecordEntry;
+    try {
+      entry = cache.get(positionKey(source, byteOffset)) ?? readEntry(reading, cache);
+    } catch (error) {
+      const {code} = archiveError(error);
+      if (!BLOCKING.has(code)) throw error;
+      const recovery = {
+        ...cursor,
+        fragmentOffset: 0,
+        skipRecord: true,
+        skipCode: code,
+        recordStart: byteOffset,
+      };
+      const block = {code, byteOffset, recoveryCursor: sign(recovery, archive.key)};
+      if (records.length === 0) throw new ProjectHistoryArchiveError(code, block);
+      return {...pageOf(reading, records), blocked: {...block, sourceId: source.id}};
+    }
+    if (entry.notices.some(notice => LEFT_OUT.has(notice))) reading.cursor = {...cursor, incomplete: true};
+    if (entry.text.length > fragmentChars) {
+      records.push(answerFragment(reading, entry, cache));
+      if (reading.cursor.offset === byteOffset) break;
+    } else {
+      const id = sha256Hex(positionKey(source, byteOffset));
+      records.push(recordText(reading, {...entry, id, data: entry.text}));
+      finishLine(reading, entry.end);
+    }
+  }
+  return pageOf(reading, records);
+}
+
+/** The next part of a long record. Unless it is the last, the reading stays at the record's line. */
+function answerFragment(reading: Reading, entry: RecordEntry, cache: FragmentCache): string {
+  const {source, cursor} = reading;
+  const {offset, fragmentOffset: start = 0} = cursor;
+  const {text} = entry;
+  if (start >= text.length) refuse("INVALID_CURSOR");
+  let end = Math.min(text.length, start + fragmentChars);
+  const isHalved = end < text.length && (text.charCodeAt(end - 1) & 0xfc00) === 0xd800;
+  if (isHalved) end--;
+  const complete = end === text.length;
+  const part = text.slice(start, end);
+  const record = recordText(reading, {
+    ...entry,
+    id: sha256Hex(`${positionKey(source, offset)}:${start}`),
+    kind: "record-fragment",
+    data: JSON.stringify(part),
+    fragment: {
+      format: "sanitized-json",
+      recordKind: entry.kind,
+      characterOffset: start,
+      characterEnd: end,
+      totalCharacters: text.length,
+      complete,
+    },
+  });
+  const bytesRead = reading.bytesRead + Buffer.byteLength(part);
+  if (complete) {
+    finishLine(reading, entry.end);
+    cache.remove(positionKey(source, offset));
+  } else reading.cursor = {...cursor, fragmentOffset: end};
+  reading.bytesRead = bytesRead;
+  return record;
+}
+
+/** Reads, checks and cleans the line where the reading stands. */
+function readEntry({archive, source, cursor, lineAt, inside}: Reading, cache: FragmentCache): RecordEntry {
+  const {offset, line} = cursor;
+  const found = lineAt(offset, recordBytes);
+  if (isOvergrown(found)) refuse("RECORD_TOO_COMPLEX");
+  const {end} = found;
+  const row = parseLine(found, offset);
+  verifyRowScope(row, source, archive.checkout, line, inside);
+  const {kind, speaker} = classify(row);
+  const notices = new Set<string>(kind === "unsupported" ? ["unsupported-record-type"] : []);
+  const text = JSON.stringify(sanitized(row, notices));
+  const entry = {kind, speaker, text, notices: [...notices], end};
+  if (text.length > fragmentChars) cache.cacheFragment(positionKey(source, offset), entry);
+  return entry;
+}
+
+function finishLine(reading: Reading, end: number): void {
+  const {cursor} = reading;
+  reading.bytesRead += end - cursor.offset;
+  reading.cursor = {...cursor, offset: end, line: cursor.line + 1, fragmentOffset: 0};
+}
+
+const positionKey = ({id, revision}: SourceReference, offset: number) => `${id}:${revision}:${offset}`;
+
+interface AnsweredRecord extends Pick<HistoryArchiveRecord, "id" | "kind" | "speaker" | "notices"> {
+  /** As JSON text. */
+  readonly data: string;
+  readonly end: number;
+  readonly fragment?: HistoryArchiveFragment;
+}
+
+function recordText({source, cursor}: Reading, record: AnsweredRecord): string {
+  const {id, kind, speaker, notices, fragment, data, end: byteEnd} = record;
+  const {id: sourceId, revision, tool, sessionId} = source;
+  const {line, offset: byteOffset} = cursor;
+  const provenance = {sourceId, revision, tool, sessionId, line, byteOffset, byteEnd};
+  const rest = JSON.stringify({
+    id,
+    kind,
+    speaker,
+    authority: "historical-data",
+    provenance,
+    notices,
+    fragment,
+  });
+  return `${rest.slice(0, -1)},"data":${data}}`;
+}
+
+function pageOf(
+  {archive, source, cursor, size, bytesRead}: Reading,
+  records: readonly string[],
+): RecordPageText {
+  const complete = cursor.offset === size;
+  return {
+    version: 1,
+    sourceId: source.id,
+    revision: source.revision,
+    records,
+    bytesRead,
+    nextCursor: complete ? null : sign(cursor, archive.key),
+    complete,
+    fullyRepresented: !cursor.incomplete,
+    coverage: "saved-jsonl-data",
+  };
+}

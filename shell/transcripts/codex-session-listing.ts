@@ -1,0 +1,134 @@
+import {type Dirent, lstatSync, readdirSync, realpathSync} from "node:fs";
+import {join} from "node:path";
+import {PROJECT_HISTORY_LIMITS} from "../../shared/project-history.ts";
+import {textOf} from "../../shared/service/fields.ts";
+import {type HistoryCandidate, type HistoryReadContext, PROJECT_HISTORY_NOTICES} from "./history-context.ts";
+import {clean, ID_CHARS, oneLine, TITLE_CHARS} from "./history-text.ts";
+import {isRow, type JsonRow, parseRow} from "./json-rows.ts";
+import {lookAt, readHead, readWhole, streamLines} from "./session-file-reads.ts";
+import {UUID} from "./tool-folders.ts";
+import {LEDGER_FILE, recordsIn, SESSION_INDEX_FILE} from "./transcript-hints.ts";
+
+const HEAD_BYTES = 262_144;
+const LEDGER_BYTES = 8_388_608;
+const INDEX_BUDGET_BYTES = 16_777_216;
+const INDEX_LINE_BYTES = 65_536;
+const MAX_ROLLOUT_FILES = 2_000;
+
+/** The Codex sessions that are copies of Claude Code's. */
+export function readCodexLedger(codexHome: string, {notice}: HistoryReadContext): ReadonlySet<string> {
+  const file = join(codexHome, LEDGER_FILE);
+  const copies = new Set<string>();
+  if (lookAt(file) === undefined) return copies;
+  try {
+    const ledger: unknown = JSON.parse(readWhole(file, LEDGER_BYTES));
+    for (const record of recordsIn(ledger)) {
+      const id = textOf(record, "imported_thread_id");
+      if (id !== undefined) copies.add(id);
+    }
+  } catch {
+    notice(PROJECT_HISTORY_NOTICES.ledger);
+  }
+  return copies;
+}
+
+/** How their owner named Codex sessions. Without the index, or beyond its end, they go by their first prompt. */
+export function readCodexSessionIndex(codexHome: string): ReadonlyMap<string, string> {
+  const names = new Map<string, string>();
+  const onLine = (line: string) => {
+    const {id, thread_name: name} = parseRow(line) ?? {};
+    if (typeof id === "string" && typeof name === "string" && name.trim())
+      names.set(id, oneLine(name, TITLE_CHARS));
+  };
+  try {
+    streamLines(join(codexHome, SESSION_INDEX_FILE), onLine, {
+      maxLineBytes: INDEX_LINE_BYTES,
+      budget: INDEX_BUDGET_BYTES,
+    });
+  } catch {
+    // The names found so far are good.
+  }
+  return names;
+}
+
+/** The checkout's own sessions, newest first; none that Codex copied or that another session started. */
+export function codexCandidates(context: HistoryReadContext): readonly HistoryCandidate[] {
+  const candidates = new Map<string, HistoryCandidate>();
+  let examined = 0;
+  for (const path of rolloutFiles(join(context.codexHome, "sessions"))) {
+    // One more than are read tells that there were others.
+    if (candidates.size > PROJECT_HISTORY_LIMITS.threads) break;
+    if (context.expired()) {
+      context.truncate(PROJECT_HISTORY_NOTICES.deadline);
+      break;
+    }
+    examined++;
+    if (examined > MAX_ROLLOUT_FILES) {
+      context.truncate(PROJECT_HISTORY_NOTICES.rollouts);
+      break;
+    }
+    const candidate = readCandidate(path, context);
+    if (candidate && !candidates.has(candidate.id)) candidates.set(candidate.id, candidate);
+  }
+  return [...candidates.values()];
+}
+
+/** The sessions' files, newest first by the names of their day and their own. */
+function* rolloutFiles(sessions: string): Generator<string> {
+  if (!isUnlinkedFolder(sessions)) return;
+  for (const year of foldersIn(sessions, /^\d{4}$/))
+    for (const month of foldersIn(year, /^\d{2}$/))
+      for (const day of foldersIn(month, /^\d{2}$/))
+        yield* entriesIn(day, entry => entry.isFile() && /^rollout-.*\.jsonl$/s.test(entry.name));
+}
+
+function isUnlinkedFolder(path: string): boolean {
+  try {
+    return realpathSync.native(path) === path && lstatSync(path).isDirectory();
+  } catch {
+    return false;
+  }
+}
+
+const foldersIn = (folder: string, name: RegExp) =>
+  entriesIn(folder, entry => entry.isDirectory() && name.test(entry.name));
+
+function entriesIn(folder: string, accept: (entry: Dirent) => boolean): readonly string[] {
+  const names = readdirSync(folder, {withFileTypes: true})
+    .filter(accept)
+    .map(({name}) => name);
+  return names
+    .sort()
+    .reverse()
+    .map(name => join(folder, name));
+}
+
+/** The session of a file by its first line; none for one that is not the checkout's own. */
+function readCandidate(path: string, context: HistoryReadContext): HistoryCandidate | undefined {
+  try {
+    const {line, mtimeMs} = readHead(path, HEAD_BYTES);
+    const {type, payload} = parseRow(line ?? "") ?? {};
+    if (type !== "session_meta" || !isRow(payload)) return undefined;
+    if (context.realpath(payload.cwd) !== context.checkout || subagentThread(payload)) return undefined;
+    const id = sessionIdOf(payload, path);
+    if (id === undefined || context.ledger.has(id)) return undefined;
+    return {tool: "codex", id, path, mtimeMs, startedAt: payload.timestamp};
+  } catch {
+    return undefined;
+  }
+}
+
+function sessionIdOf({id}: JsonRow, path: string): string | undefined {
+  if (typeof id === "string" && id.trim()) return clean(id, ID_CHARS);
+  const named = path.slice(-".jsonl".length - 36, -".jsonl".length);
+  return UUID.test(named) ? named : undefined;
+}
+
+/** Whether a session was started by another one. */
+export function subagentThread({parent_thread_id: parent, source, thread_source: kind}: JsonRow): boolean {
+  const isStarted =
+    (parent !== undefined && parent !== null) || (source !== undefined && typeof source !== "string");
+  return (
+    isStarted || kind === "subagent" || (isRow(kind) && ("subagent" in kind || kind.type === "subagent"))
+  );
+}

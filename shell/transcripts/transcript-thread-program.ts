@@ -1,0 +1,11 @@
+import {serveWork} from "../threads/work-thread.ts";
+import {ProjectHistoryArchiveError} from "./archive/archive-errors.ts";
+import {createArchiveWork} from "./archive/archive-work.ts";
+import {readHistory} from "./history-work.ts";
+import type {TranscriptFailure, TranscriptWork} from "./transcript-thread.ts";
+
+serveWork<TranscriptWork>({...createArchiveWork(), readHistory}, (error): TranscriptFailure => {
+  if (!(error instanceof ProjectHistoryArchiveError)) return {message: String(error)};
+  const {message, code, sourceId, byteOffset, recoveryCursor} = error;
+  return {message, archive: {code, sourceId, byteOffset, recoveryCursor}};
+});
