@@ -11,8 +11,9 @@ import {cancelAccountChange, loadVerifiedUser, requestAccountChange} from "../li
 import {leaveWithGuards} from "../lib/app/leaving/leave-guards.ts";
 import {recordRecentProject} from "../lib/app/projects/recent-projects.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
+import {bridgeErrorText} from "../lib/bridge.ts";
 import {isAccessRefusal, isTokenRefusal} from "../lib/service/api-error.ts";
-import {api} from "../lib/service/service-client.ts";
+import {accountErrorText, api} from "../lib/service/service-client.ts";
 import {clearSignInCallback} from "../lib/sign-in/sign-in.ts";
 import {persist, removeLegacySessions, setPreferenceScope, stored} from "../lib/storage/preferences.ts";
 import {sessionArea} from "../lib/storage/web-storage.ts";
@@ -66,6 +67,17 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
   let expiredAccountId: string | null = null;
 
   const openProjectId = () => root.get().session?.room.id ?? null;
+
+  /** Stores a token, or none. One that the shell refuses leaves the former in place. */
+  const saveToken = async (token: string | null) => {
+    const former = getAccountToken();
+    try {
+      await saveAccountToken(token);
+    } catch (error) {
+      setMemoryAccountToken(former);
+      throw new Error(bridgeErrorText(error), {cause: error});
+    }
+  };
 
   /** An invitation into a project waits in the Lobby, so no project may open over it. */
   const mayOpenProject = () => invitationKind(root.get().invite) !== "project";
@@ -147,7 +159,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
     async restore(): Promise<void> {
       const turn = ++liveRestore;
       const isLive = () => turn === liveRestore;
-      root.set({loading: true, reconnectError: ""});
+      root.set({loading: true, reconnectError: "", account: null, session: null});
       removeLegacySessions();
       try {
         await restoreAccount(isLive);
@@ -167,7 +179,11 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
     },
 
     async signInInstead(): Promise<void> {
-      await saveAccountToken(null);
+      try {
+        await saveToken(null);
+      } catch (error) {
+        return root.showToast(accountErrorText(error));
+      }
       leaveAccount("Sign in to continue.");
       root.set({reconnectError: ""});
     },
@@ -183,7 +199,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
       const moment = {...root.beginNavigation(), token};
       const isValid = () => root.isCurrent(moment);
       try {
-        await saveAccountToken(token);
+        await saveToken(token);
       } catch (error) {
         if (isAccountChange) await cancelAccountChange();
         throw error;
@@ -235,10 +251,11 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
           await api("/auth/sign-out", {method: "POST", body: {}, signal}).catch(() => {
             notice = SIGNED_OUT_HERE;
           });
-          await saveAccountToken(null);
+          await saveToken(null);
         } catch (error) {
           await cancelAccountChange();
-          throw error;
+          // The dialog that asked for it is closed.
+          return root.showToast(accountErrorText(error));
         }
         expiredAccountId = null;
         persist(ACTIVE_ROOM, null);

@@ -1,4 +1,4 @@
-import {beforeEach, expect, test, vi} from "vitest";
+import {beforeEach, expect, onTestFinished, test, vi} from "vitest";
 import {render} from "vitest-browser-react";
 import "../styles/base.css";
 import {setMemoryAccountToken} from "../lib/account/account-token.ts";
@@ -9,17 +9,17 @@ import {ADA, fakeService, openedProject} from "./fake-service.ts";
 
 // The open project connects by itself; here only the way into it and out of it counts.
 vi.mock("../studio/studio.tsx", () => ({
-  default: ({session, onLeave, onAccount}: StudioProps) => (
-    <main>
-      <h1>{session.room.name}</h1>
-      <button type="button" onClick={onLeave}>
-        Leave
-      </button>
-      <button type="button" onClick={onAccount}>
-        Account
-      </button>
-    </main>
-  ),
+  default: ({session, onAccount}: StudioProps) => {
+    if (session.room.name === "Broken") throw new Error("This project cannot be drawn.");
+    return (
+      <main>
+        <h1>{session.room.name}</h1>
+        <button type="button" onClick={onAccount}>
+          Account
+        </button>
+      </main>
+    );
+  },
 }));
 
 const TOKEN = "token-of-ada";
@@ -148,4 +148,13 @@ test("an invitation for a new member is not for somebody who has an account", as
   await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
   expect(location.hash).toBe("");
   expect(sessionStorage.getItem("orbelle:pending-invite")).toBeNull();
+});
+
+test("a screen that fails leaves a way on", async () => {
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  onTestFinished(() => log.mockRestore());
+  service({"POST /rooms/pond/open": openedProject("pond", "Broken")});
+  rememberAda("pond");
+  const screen = await render(<AppRoot />);
+  await expect.element(screen.getByRole("button", {name: "Reload"})).toBeVisible();
 });

@@ -1,4 +1,14 @@
-import {lazy, type ReactNode, Suspense, useLayoutEffect, useState, useSyncExternalStore} from "react";
+import {
+  lazy,
+  type ReactNode,
+  Suspense,
+  useEffect,
+  useLayoutEffect,
+  useState,
+  useSyncExternalStore,
+} from "react";
+import type {PrepareReason} from "../../shared/bridge/windows.ts";
+import type {SessionBundle} from "../../shared/service/records.ts";
 import {AccountDialog} from "../account/account-dialog.tsx";
 import {Button} from "../kit/controls.tsx";
 import {Modal} from "../kit/modal.tsx";
@@ -10,7 +20,7 @@ import {ProfileSetup} from "../sign-in/profile-setup.tsx";
 import {SignInGate} from "../sign-in/sign-in-gate.tsx";
 import {NO_AREAS, type RootAreas} from "./areas.ts";
 import {invitationKind} from "./pending-invitation.ts";
-import {ProjectScreen} from "./project-screen.tsx";
+import {loadStudio, ProjectScreen} from "./project-screen.tsx";
 import {useProjectShortcuts} from "./project-shortcuts.ts";
 import {useAttentionAnnouncement, useRailTracking, useRoomSignals} from "./rail-inputs.ts";
 import {createRoot} from "./root.ts";
@@ -23,6 +33,7 @@ import {
   useStart,
   useWindowTitle,
 } from "./root-effects.ts";
+import {ScreenGuard} from "./screen-guard.tsx";
 import {LoadingScreen, ReconnectScreen} from "./start-screens.tsx";
 import {TitleBar} from "./title-bar.tsx";
 import {Toasts} from "./toasts.tsx";
@@ -30,7 +41,10 @@ import "./app-root.css";
 
 const Lobby = lazy(() => import("../lobby/lobby.tsx"));
 
-const WIND_DOWN_NOTES: Partial<Record<string, string>> = {reload: "Updating…", account: "Switching account…"};
+const WIND_DOWN_NOTES: Partial<Record<PrepareReason, string>> = {
+  reload: "Updating…",
+  account: "Switching account…",
+};
 
 /** One window: the account, the one screen that it shows, and what lies above every screen. */
 export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
@@ -55,6 +69,10 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
   useProjectList(root, accountId, isNamed);
   useVisualViewportVariables();
   usePersonalCustomizationDocument(accountId);
+
+  useEffect(() => {
+    if (isNamed) loadStudio().catch(() => undefined);
+  }, [isNamed]);
 
   const windows = useWindowClaims();
   const rail = areas.useProjectRail({
@@ -84,8 +102,7 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
 
   const openAccount = () => store.set({accountDialogOpen: true});
   const closeAccount = () => store.set({accountDialogOpen: false});
-  const joinLater = (joined: NonNullable<typeof session>) =>
-    void navigation.openSession(joined, null, "deferred");
+  const joinLater = (joined: SessionBundle) => void navigation.openSession(joined, null, "deferred");
 
   const screen = (): ReactNode => {
     if (loading) return <LoadingScreen />;
@@ -136,7 +153,9 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
   return (
     <>
       <TitleBar />
-      <Suspense fallback={<LoadingScreen />}>{screen()}</Suspense>
+      <ScreenGuard>
+        <Suspense fallback={<LoadingScreen />}>{screen()}</Suspense>
+      </ScreenGuard>
       {hasPanels && (
         <areas.HumanChatPanel
           key={`chat:${accountId}`}

@@ -1,9 +1,9 @@
-import {beforeEach, expect, test, vi} from "vitest";
+import {beforeEach, expect, onTestFinished, test, vi} from "vitest";
 import {userEvent} from "vitest/browser";
 import {render} from "vitest-browser-react";
 import type {PrepareRequest, WindowsState} from "../../shared/bridge/windows.ts";
 import "../styles/base.css";
-import {setMemoryAccountToken} from "../lib/account/account-token.ts";
+import {getAccountToken, setMemoryAccountToken} from "../lib/account/account-token.ts";
 import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
 import {addLeaveGuard} from "../lib/app/leaving/leave-guards.ts";
 import type {ShellBridge} from "../lib/bridge.ts";
@@ -20,6 +20,7 @@ const shell = vi.hoisted(() => {
     heldElsewhere: new Set<string>(),
     shown: [] as string[],
   };
+  const vault = {refusal: ""};
   const listeners: {
     prepare?: (request: PrepareRequest) => void;
     invite?: (code: string) => void;
@@ -28,7 +29,10 @@ const shell = vi.hoisted(() => {
   const bridge: ShellBridge = {
     platform: "linux",
     getAccountToken: async () => "token-of-ada",
-    setAccountToken: async () => ({persistent: true}),
+    setAccountToken: async () => {
+      if (vault.refusal) throw new Error(`Error invoking remote method 'kivo:account:set': ${vault.refusal}`);
+      return {persistent: true};
+    },
     expireAccountToken: async () => true,
     getPendingMagicLink: async () => null,
     onMagicLink: () => () => undefined,
@@ -58,7 +62,7 @@ const shell = vi.hoisted(() => {
     },
   };
   Object.assign(window, {orbelle: bridge});
-  return {told, listeners};
+  return {told, listeners, vault};
 });
 
 vi.mock("../studio/studio.tsx", () => ({
@@ -73,7 +77,7 @@ vi.mock("../studio/studio.tsx", () => ({
   ),
 }));
 
-const {told, listeners} = shell;
+const {told, listeners, vault} = shell;
 
 beforeEach(() => {
   localStorage.clear();
@@ -156,6 +160,19 @@ test("the shell is answered in order, and a window that winds down no longer cha
   removeGuard();
   await screen.unmount();
   expect(document.body.inert).toBe(false);
+});
+
+test("a sign-out that the shell refuses leaves the account as it was", async () => {
+  vault.refusal = "The account could not be saved.";
+  onTestFinished(() => {
+    vault.refusal = "";
+  });
+  const screen = await render(<AppRoot />);
+  await screen.getByTitle("Your account").click();
+  await screen.getByRole("button", {name: "Sign out of Lumora"}).click();
+  await expect.element(screen.getByText("The account could not be saved.", {exact: true})).toBeVisible();
+  expect(getAccountToken()).toBe("token-of-ada");
+  await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
 });
 
 test("an invitation that the shell was opened with leads to the project list", async () => {

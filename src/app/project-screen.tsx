@@ -8,7 +8,9 @@ import {type RailView, railEntries, switcherProjects} from "./rail-inputs.ts";
 import type {Root} from "./root.ts";
 import type {RootState} from "./root-state.ts";
 
-const Studio = lazy(() => import("../studio/studio.tsx"));
+/** Fetches the screen of a project, so that the first one opens at once. */
+export const loadStudio = () => import("../studio/studio.tsx");
+const Studio = lazy(loadStudio);
 
 const SWITCHER_SHORTCUT = "⌘⇧O";
 
