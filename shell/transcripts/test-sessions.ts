@@ -1,7 +1,9 @@
 import {mkdirSync, mkdtempSync, realpathSync, rmSync, utimesSync, writeFileSync} from "node:fs";
 import {tmpdir} from "node:os";
 import {dirname, join} from "node:path";
+import type {ProjectHistoryResult} from "../../shared/bridge/transcripts.ts";
 import type {CheckoutRecord, ProjectDiscovery} from "../app/desktop-services.ts";
+import {readHistory} from "./history-work.ts";
 
 /** Session files as the local agents write them, for tests: in a home folder of their own, for one checkout. */
 
@@ -72,6 +74,15 @@ export function makeAgentHome() {
 }
 
 export type AgentHome = ReturnType<typeof makeAgentHome>;
+
+/** The conversations of the checkout, read at a time after all of them. */
+export function readConversations(
+  {home, checkout}: AgentHome,
+  {deadlineMs = 45_000, now = () => Date.parse("2026-03-02T12:00:00.000Z")} = {},
+): ProjectHistoryResult {
+  const folders = {codexHome: join(home, ".codex"), claudeConfigDir: join(home, ".claude")};
+  return readHistory({checkout, ...folders, startedAt: now(), deadlineMs}, now);
+}
 
 /** A discovery that knows one checkout. */
 export function onlyCheckout(id: string, path: string): Pick<ProjectDiscovery, "getCheckout"> {

@@ -1,0 +1,47 @@
+import {afterEach, beforeEach, expect, test} from "vitest";
+import {createFakeBridge} from "../bridge/fake-bridge.ts";
+import {FakePage} from "../windows/fake-windows.ts";
+import {createProjectHistoryArchiveReader} from "./archive/archive-reader.ts";
+import {listAll, readAll} from "./archive/test-archive.ts";
+import {createProjectHistoryReader, registerProjectHistory} from "./history-reader.ts";
+import {type AgentHome, makeAgentHome, uuid} from "./test-sessions.ts";
+import {createTranscriptThread} from "./transcript-thread.ts";
+
+let agents: AgentHome;
+beforeEach(() => {
+  agents = makeAgentHome();
+  agents.claude(uuid(1), [{type: "user", message: {content: "Hi"}}, "not json\n"]);
+});
+afterEach(() => agents[Symbol.dispose]());
+
+const folders = () => ({codexHome: `${agents.home}/.codex`, claudeConfigDir: `${agents.home}/.claude`});
+
+test("a page asks for the conversations of a checkout", async () => {
+  const bridge = createFakeBridge();
+  const page = new FakePage();
+  const reader = createProjectHistoryReader({discovery: agents.discovery, ...folders()});
+  registerProjectHistory({
+    handlers: bridge.handlers,
+    trusted: ({sender}) => Object.is(sender, page),
+    reader,
+  });
+  const ask = (args: readonly unknown[], from = page) => bridge.ask(from, "kivo:projects:history", args);
+  expect(await ask(["checkout-1"])).toMatchObject({threads: [{title: "Hi"}], notices: [], truncated: false});
+  for (const args of [[], [""], [7], ["x".repeat(129)], ["checkout-1", 1], ["unknown"]])
+    await expect(ask(args)).rejects.toThrow("Choose a project from the local project list.");
+  await expect(ask(["checkout-1"], new FakePage())).rejects.toThrow("Untrusted window");
+});
+
+test("the archive's pages and refusals are the same from its thread", async () => {
+  await using thread = createTranscriptThread();
+  const archive = createProjectHistoryArchiveReader({discovery: agents.discovery, thread, ...folders()});
+  const [source] = (await listAll(archive)).sources;
+  if (!source) throw new Error("The session was not listed.");
+  await expect(readAll(archive, source)).rejects.toMatchObject({
+    name: "ProjectHistoryArchiveError",
+    code: "MALFORMED_RECORD",
+    message: "A saved JSONL record is invalid. This source was not advanced.",
+    sourceId: source.id,
+    recoveryCursor: expect.any(String),
+  });
+});
