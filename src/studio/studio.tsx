@@ -57,7 +57,7 @@ export default function Studio({session, onLeave, onAccount, banner, rail, switc
         </IconButton>
         <ProjectBadge projectId={room.id} />
         <h1>{room.name || "Untitled project"}</h1>
-        {switcher && switcher.projects.length > 1 && (
+        {switcher?.projects.some(({current}) => !current) && (
           <Menu
             label="Switch project"
             menuLabel="Your projects"
