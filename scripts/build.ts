@@ -1,6 +1,6 @@
 import {createHash} from "node:crypto";
 import {copyFile, glob, mkdir, readFile, rename, rm, stat, writeFile} from "node:fs/promises";
-import {join} from "node:path";
+import {basename, join} from "node:path";
 import {build, type InlineConfig} from "vite";
 import {drawArtwork} from "./draw-artwork.ts";
 
@@ -47,14 +47,19 @@ async function replaceFolder(name: string, fill: (folder: string) => Promise<unk
 }
 
 const buildShell = () =>
-  replaceFolder("shell", folder =>
-    Promise.all([
+  replaceFolder("shell", async folder => {
+    // Threads run programs of their own, which the shell starts from beside its file.
+    const threadPrograms = await Array.fromAsync(glob("shell/**/*-thread-program.ts", {cwd: root}));
+    await Promise.all([
       build(shellFile("shell/main.ts", folder, "main.js", "es")),
+      ...threadPrograms.map(program =>
+        build(shellFile(program, folder, `${basename(program, ".ts")}.js`, "es")),
+      ),
       // A sandboxed page's script is one CommonJS file and cannot load others.
       build(shellFile("shell/bridge/preload.ts", folder, "preload.cjs", "cjs")),
       copyFile(join(root, "shell/configuration.json"), join(folder, "configuration.json")),
-    ]),
-  );
+    ]);
+  });
 
 const buildInterface = () =>
   replaceFolder("interface", async folder => {
