@@ -1,7 +1,7 @@
 /**
  * Times a complete export beside what plain Git and a plain checksum tool need for the same bytes.
  *
- *   node scripts/benchmarks/complete-export.ts [--scale 0.1] [--folder /tmp/x] [--keep]
+ *   node scripts/benchmarks/complete-export.ts [--scale 0.1] [--folder /tmp/x]
  *
  * At scale 1 the repository has 50,000 files, 5,000 commits and about 1 GB. `--folder` keeps the repository there
  * for the next run.
@@ -149,7 +149,7 @@ function watchGitMemory(parent: number): {stop(): number} {
       }
     }
     peak = Math.max(peak, now);
-  }, 50);
+  }, 200);
   return {
     stop() {
       clearInterval(timer);
@@ -171,13 +171,12 @@ async function exportInChild(repository: string, output: string): Promise<void> 
 
 async function main(): Promise<void> {
   if (values.export !== undefined && values.folder !== undefined) {
-    const stages = new Map<string, number>();
-    await createFullProjectExport(values.folder, {
-      outputDirectory: values.export,
-      onProgress: ({stage}) => stages.set(stage, performance.now()),
-    });
-    const peak = process.resourceUsage().maxRSS / 1024;
-    console.log(`  memory of the export                   ${peak.toFixed(0).padStart(7)} MB`);
+    const idle = process.memoryUsage().rss / 1e6;
+    await createFullProjectExport(values.folder, {outputDirectory: values.export, onProgress: () => {}});
+    const peak = (process.resourceUsage().maxRSS * 1024) / 1e6;
+    console.log(
+      `  memory at most                         ${peak.toFixed(0).padStart(7)} MB (idle ${idle.toFixed(0)} MB)`,
+    );
     return;
   }
   const scale = Number(values.scale);

@@ -30,7 +30,7 @@ import type {
   FinishedRecords,
   FullProjectExport,
   ReadDiskRecord,
-  SourceListing,
+  SourceView,
 } from "./export-records.ts";
 import {classify} from "./file-classification.ts";
 import {finishRecords, markAddedSinceHead} from "./final-records.ts";
@@ -65,48 +65,36 @@ export async function exportAttempt(
   const template = join(control, "empty-template");
   await mkdir(control, {mode: 0o700});
   await mkdir(template, {mode: 0o700});
-  if (source.kind === "folder") await prepareFolderScan(session, control, template);
-
-  const listing = await listSource(session, source, control, "index.copy");
-  checkRefCounts(listing);
-  const history = await measureHistory(session, listing);
-  await assertWorktreeHeadsCarried(listing);
-
-  const classified = await classify(session, source, listing);
-  const foldersNotCopied =
-    source.kind === "folder" ? await listFoldersNotCopied(session, source, control, template) : [];
-  checkKnownFiles(session, classified);
-  const {records: disk, totalBytes: readBytes} = await readDisk(session, source.toplevel, classified.disk);
-  const carried = await readCarried(listing, classified.carried);
-  await markAddedSinceHead(listing, listing.head.commit, disk);
-  const finished = finishRecords({withheld: classified.withheld, disk, carried});
-  const {records} = finished;
-  if (records.length === 0 && !hasHistory(listing)) refuse("EMPTY_PROJECT");
-  checkFiles(session, records.length, sizeOf(records));
+  const {view, history, files, readBytes, filteredNotCopied, foldersNotCopied} = await gatherFiles(
+    session,
+    source,
+    control,
+    template,
+  );
+  const {records, contentWithheld} = files;
 
   const work = await createWorkRepository(session, control, template);
-  const missing = await findMissing(listing, records);
+  const missing = await findMissing(view, records);
   await checkSpace(session, output, history, sizeOf(missing));
-  const working = await buildWorkingCommit(session, source, listing, work, control, records, missing);
-  const commitCount = await countCommits(work, listing);
-  await writeBundles(session, listing, work, output, working, readBytes);
+  const working = await buildWorkingCommit(session, source, view, work, control, records, missing);
+  const commitCount = await countCommits(work, view);
+  await writeBundles(session, view, work, output, working, readBytes);
 
-  const withheld = await withheldInHead(listing, finished.withheld);
-  const {contentWithheld} = finished;
-  const historyHoldsWithheld = await withheldInHistory(session.signal, listing, withheld, contentWithheld);
-  const manifest = describeCopy(session, source, listing, {records, withheld, working, commitCount});
+  const withheld = await withheldInHead(view, files.withheld);
+  const historyHoldsWithheld = await withheldInHistory(session.signal, view, withheld, contentWithheld);
+  const manifest = describeCopy(session, source, view, {records, withheld, working, commitCount});
   const text = Buffer.from(canonicalManifestJSON(manifest));
   await writeFile(join(output, FULL_PROJECT_PART_FILES.manifest), text, {flag: "wx", mode: 0o600});
 
   await session.hooks.beforeFinalCheck?.(attempt);
   check(session.signal);
   const after = await lookAtSource(session, source, control, "index.final");
-  if (after.fingerprint !== listing.fingerprint) refuse("SOURCE_CHANGED");
+  if (after.fingerprint !== view.fingerprint) refuse("SOURCE_CHANGED");
   await rm(control, {recursive: true});
 
   const names: FullProjectPartName[] = ["manifest"];
   if (working.kind === "snapshot") names.push("working");
-  if (hasHistory(listing)) names.push("history");
+  if (hasHistory(view)) names.push("history");
   const parts = [];
   for (const name of names) parts.push(await describePart(output, name));
   checkProjectSize(session, sizeOf(parts));
@@ -128,18 +116,55 @@ export async function exportAttempt(
       refsNotCarried: manifest.refsNotCarried,
       withheldCount: summary.withheldCount,
       ...(history.stashCount !== undefined && {stashCount: history.stashCount}),
-      filteredNotCopied: classified.filteredNotCopied,
+      filteredNotCopied,
       foldersNotCopied,
       historyHoldsWithheld,
       contentWithheld,
     },
-    fingerprint: listing.fingerprint,
+    fingerprint: view.fingerprint,
   };
+}
+
+interface Gathered {
+  readonly view: SourceView;
+  readonly history: HistoryMeasure;
+  readonly files: FinishedRecords;
+  readonly readBytes: number;
+  readonly filteredNotCopied: readonly string[];
+  readonly foldersNotCopied: readonly string[];
+}
+
+/** Lists, judges and reads the source's files. The long lists on the way there end with this step. */
+async function gatherFiles(
+  session: ExportSession,
+  source: ExportSource,
+  control: string,
+  template: string,
+): Promise<Gathered> {
+  if (source.kind === "folder") await prepareFolderScan(session, control, template);
+  const listing = await listSource(session, source, control, "index.copy");
+  const {tracked: _, untracked: __, ...view} = listing;
+  checkRefCounts(view);
+  const history = await measureHistory(session, view);
+  await assertWorktreeHeadsCarried(view);
+
+  const classified = await classify(session, source, listing);
+  const foldersNotCopied =
+    source.kind === "folder" ? await listFoldersNotCopied(session, source, control, template) : [];
+  checkKnownFiles(session, classified);
+  const {records: disk, totalBytes} = await readDisk(session, source.toplevel, classified.disk);
+  const carried = await readCarried(view, classified.carried);
+  await markAddedSinceHead(view, view.head.commit, disk);
+  const files = finishRecords({withheld: classified.withheld, disk, carried});
+  if (files.records.length === 0 && !hasHistory(view)) refuse("EMPTY_PROJECT");
+  checkFiles(session, files.records.length, sizeOf(files.records));
+  const {filteredNotCopied} = classified;
+  return {view, history, files, readBytes: totalBytes, filteredNotCopied, foldersNotCopied};
 }
 
 const sizeOf = (items: readonly {readonly bytes: number}[]) => items.reduce((sum, {bytes}) => sum + bytes, 0);
 
-function checkRefCounts({refs: {carried, notCarried}}: SourceListing): void {
+function checkRefCounts({refs: {carried, notCarried}}: SourceView): void {
   const {maxRefs} = FULL_PROJECT_DEFAULT_LIMITS;
   const most = count(maxRefs);
   if (carried.length > maxRefs)
@@ -162,7 +187,7 @@ interface HistoryMeasure {
 
 async function measureHistory(
   session: ExportSession,
-  {git, refs, head}: SourceListing,
+  {git, refs, head}: SourceView,
 ): Promise<HistoryMeasure> {
   if (git === undefined) return {storeBytes: 0, historyBytes: 0};
   const hasStash = refs.notCarried.some(({reason}) => reason === "stash");
@@ -198,7 +223,7 @@ function checkFiles({limits: {maxFiles, maxTreeBytes}}: ExportSession, files: nu
 
 /** One record for each content that was read from disk and that the source's object store lacks. */
 async function findMissing(
-  {git}: SourceListing,
+  {git}: SourceView,
   records: readonly FileRecord[],
 ): Promise<readonly ReadDiskRecord[]> {
   const candidates = new Map<string, ReadDiskRecord>();
@@ -229,7 +254,7 @@ async function checkSpace(
 function describeCopy(
   {limits: {maxFiles, maxTreeBytes}}: ExportSession,
   source: ExportSource,
-  {head, refs}: SourceListing,
+  {head, refs}: SourceView,
   copied: {
     readonly records: FinishedRecords["records"];
     readonly withheld: readonly WithheldPath[];

@@ -119,16 +119,20 @@ export interface WorktreeHead {
   readonly commit: string;
 }
 
-/** What one look at a source saw. */
-export interface SourceListing {
+/** What one look at a source saw, its files aside. */
+export interface SourceView {
+  /** Two looks with the same fingerprint saw the same, files included. */
   readonly fingerprint: string;
   readonly refs: {readonly carried: readonly CarriedRef[]; readonly notCarried: readonly RefNotCarried[]};
   readonly head: ManifestHead;
-  readonly tracked: ReadonlyMap<string, TrackedEntry>;
-  readonly untracked: readonly string[];
   readonly worktreeHeads: readonly WorktreeHead[];
   /** Absent for a plain folder. */
   readonly git?: SourceGit;
+}
+
+export interface SourceListing extends SourceView {
+  readonly tracked: ReadonlyMap<string, TrackedEntry>;
+  readonly untracked: readonly string[];
 }
 
 /** A file whose bytes are read from disk. The read is bound to the device and inode seen here. */

@@ -7,7 +7,7 @@ import type {
   FinishedRecords,
   ReadCarriedRecord,
   ReadDiskRecord,
-  SourceListing,
+  SourceView,
   WithheldFile,
 } from "./export-records.ts";
 
@@ -20,7 +20,7 @@ const BLOB_ANSWER = /^[0-9a-f]{40} blob$/;
  * nothing is there.
  */
 export async function entriesInCommit(
-  git: NonNullable<SourceListing["git"]>,
+  git: NonNullable<SourceView["git"]>,
   commit: string,
   paths: readonly string[],
 ): Promise<string[]> {
@@ -35,7 +35,7 @@ export async function entriesInCommit(
 
 /** Marks tracked credentials that the last commit does not hold: they were only staged, so nobody has them yet. */
 export async function markAddedSinceHead(
-  {git}: Pick<SourceListing, "git">,
+  {git}: Pick<SourceView, "git">,
   commit: string | null,
   disk: readonly ReadDiskRecord[],
 ): Promise<void> {

@@ -112,13 +112,9 @@ function hashingProgram(stampOf: typeof stamp, probeBytes: number): void {
   };
 
   const hashSmall = (handle: number, size: number, headBytes: number): Content => {
-    let position = 0;
-    while (position <= size) {
-      const bytes = fs.readSync(handle, buffer, position, size + 1 - position, position);
-      if (bytes === 0) break;
-      position += bytes;
-    }
-    return position === size ? hashBuffer(size, headBytes) : null;
+    // Only at its end does a file answer less than it is asked for.
+    const bytes = fs.readSync(handle, buffer, 0, size + 1, 0);
+    return bytes === size ? hashBuffer(size, headBytes) : null;
   };
 
   const hashLarge = (handle: number, size: number, headBytes: number): Content => {
@@ -156,8 +152,8 @@ function hashingProgram(stampOf: typeof stamp, probeBytes: number): void {
         const headBytes = size <= wholeUpTo ? size : probeBytes;
         const read = size < buffer.length ? hashSmall : hashLarge;
         content = read(handle, size, headBytes);
-        if (stampOf(fs.fstatSync(handle)) !== stampOf(before)) return null;
       }
+      // The path still leads to the same file, and nothing of it changed.
       return stampOf(fs.lstatSync(path)) === stampOf(before) ? content : null;
     } finally {
       if (handle !== undefined) fs.closeSync(handle);

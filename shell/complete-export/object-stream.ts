@@ -1,7 +1,7 @@
 import {createHash} from "node:crypto";
 import {headBytes, headFindings} from "./content-checks.ts";
 import {refuse} from "./export-errors.ts";
-import type {CarriedRecord, ReadCarriedRecord, SourceGit, SourceListing} from "./export-records.ts";
+import type {CarriedRecord, ReadCarriedRecord, SourceGit, SourceView} from "./export-records.ts";
 
 const HEADER_BYTES = 1024;
 const HEADER = /^([0-9a-f]{40}) (blob|tree|commit|tag) (\d+)$/;
@@ -69,7 +69,7 @@ export async function catFileBatch(
 
 /** Learns size, digest and findings of the files whose content is the index's, asking once for each content. */
 export async function readCarried(
-  {git}: Pick<SourceListing, "git">,
+  {git}: Pick<SourceView, "git">,
   carried: readonly CarriedRecord[],
 ): Promise<ReadCarriedRecord[]> {
   if (carried.length === 0 || git === undefined) return [];

@@ -5,7 +5,14 @@ import {stableBytes} from "../git/metadata-reads.ts";
 import {LFS_FILTER} from "./content-checks.ts";
 import {refuse} from "./export-errors.ts";
 import {gitEnvironment, runGit} from "./export-git.ts";
-import type {ExportSession, ExportSource, GitSource, SourceGit, SourceListing} from "./export-records.ts";
+import type {
+  ExportSession,
+  ExportSource,
+  GitSource,
+  SourceGit,
+  SourceListing,
+  SourceView,
+} from "./export-records.ts";
 import {lookAtFolder} from "./folder-listing.ts";
 import {assertStandardIndex, parseOthers, parseStaged} from "./listing-text.ts";
 import {classifyRefs, HEAD_FILE_BYTES, headState, otherWorktreeHeads} from "./source-refs.ts";
@@ -14,7 +21,7 @@ const MAX_INDEX_BYTES = 1024 * 1024 * 1024;
 const INFO_FILE_BYTES = 4 * 1024 * 1024;
 
 /** What one look at a source saw, its lists of files still as Git wrote them. */
-export interface SourceLook extends Omit<SourceListing, "tracked" | "untracked"> {
+export interface SourceLook extends SourceView {
   readonly staged: Buffer;
   readonly others: Buffer;
 }
@@ -124,7 +131,7 @@ async function lookAtRepository(
   };
 }
 
-async function listRefs(git: SourceGit): Promise<SourceListing["refs"]> {
+async function listRefs(git: SourceGit): Promise<SourceView["refs"]> {
   const format = "--format=%(objectname)%00%(refname)%00%(symref)";
   const {stdout, stderr} = await git(["for-each-ref", format], {streamed: true});
   // Git skips a damaged ref file with a warning and succeeds; the copy would lack that branch, or all history.

@@ -13,7 +13,7 @@ import type {CarriedRef, ManifestHead, RefNotCarried} from "../../shared/complet
 import {stableBytes} from "../git/metadata-reads.ts";
 import {decodeUtf8, REF_ENCODING, refuse, shown, systemCode} from "./export-errors.ts";
 import type {GitAnswer} from "./export-git.ts";
-import type {GitSource, SourceListing, WorktreeHead} from "./export-records.ts";
+import type {GitSource, SourceView, WorktreeHead} from "./export-records.ts";
 
 /** Codex writes these on every turn of a session. */
 const CODEX_CHECKPOINTS = "refs/codex/turn-diffs/checkpoints/";
@@ -34,7 +34,7 @@ const isCarriedName = (name: string) => ALLOWED_REF_PREFIXES.some(prefix => name
  * Sorts a repository's refs into those that a copy carries and those it leaves behind, each with its reason.
  * `output` holds one line a ref: object id, name and symbolic target, parted by NULs.
  */
-export function classifyRefs(output: Uint8Array): SourceListing["refs"] {
+export function classifyRefs(output: Uint8Array): SourceView["refs"] {
   const listed = decodeUtf8(output, REF_ENCODING)
     .split("\n")
     .filter(line => line !== "")
@@ -133,7 +133,7 @@ export async function assertWorktreeHeadsCarried({
   head,
   worktreeHeads,
   git,
-}: Pick<SourceListing, "refs" | "head" | "worktreeHeads" | "git">): Promise<void> {
+}: Pick<SourceView, "refs" | "head" | "worktreeHeads" | "git">): Promise<void> {
   const tips = new Set(refs.carried.map(ref => ref.oid));
   if (head.commit !== null) tips.add(head.commit);
   for (const {name, commit} of worktreeHeads) {

@@ -2,14 +2,14 @@ import {compareUtf8} from "../../shared/bytes/strict-text.ts";
 import {isObjectId} from "../../shared/complete-copy/copy-names.ts";
 import type {WithheldPath} from "../../shared/complete-copy/manifest-records.ts";
 import {check, refuse} from "./export-errors.ts";
-import type {FinishedRecords, SourceListing} from "./export-records.ts";
+import type {FinishedRecords, SourceView} from "./export-records.ts";
 import {entriesInCommit} from "./final-records.ts";
 
 const ANY_OBJECT = /^[0-9a-f]{40} [a-z]+$/;
 
 /** Tells of each withheld file whether the last commit has something at its path. */
 export async function withheldInHead(
-  {git, head}: SourceListing,
+  {git, head}: SourceView,
   withheld: FinishedRecords["withheld"],
 ): Promise<WithheldPath[]> {
   const answers =
@@ -33,7 +33,7 @@ export async function withheldInHead(
  */
 export async function withheldInHistory(
   signal: AbortSignal,
-  {git, refs, head}: SourceListing,
+  {git, refs, head}: SourceView,
   withheld: readonly WithheldPath[],
   contentWithheld: readonly string[],
 ): Promise<string[]> {

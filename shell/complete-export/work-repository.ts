@@ -12,13 +12,7 @@ import {IDENT} from "../../shared/import-identity.ts";
 import {createBundle} from "./bundle-files.ts";
 import {refuse} from "./export-errors.ts";
 import {gitEnvironment, runGit} from "./export-git.ts";
-import type {
-  ExportSession,
-  ExportSource,
-  FileRecord,
-  ReadDiskRecord,
-  SourceListing,
-} from "./export-records.ts";
+import type {ExportSession, ExportSource, FileRecord, ReadDiskRecord, SourceView} from "./export-records.ts";
 import {assertTree, listTree, treeListing, type WorkGit, writeBlobs} from "./object-writes.ts";
 
 /**
@@ -63,7 +57,7 @@ export async function createWorkRepository(
 export async function buildWorkingCommit(
   session: ExportSession,
   source: ExportSource,
-  {head, git}: SourceListing,
+  {head, git}: SourceView,
   work: WorkGit,
   control: string,
   records: readonly FileRecord[],
@@ -113,7 +107,7 @@ async function attachObjects(control: string, objects: string): Promise<void> {
  */
 export async function countCommits(
   work: WorkGit,
-  {refs: {carried}, head}: Pick<SourceListing, "refs" | "head">,
+  {refs: {carried}, head}: Pick<SourceView, "refs" | "head">,
 ): Promise<number> {
   const failure = "REPOSITORY_DAMAGED";
   const peeled: PeeledRef[] = [];
@@ -147,13 +141,13 @@ export async function countCommits(
 }
 
 /** Whether there is any history to carry. */
-export const hasHistory = ({refs, head}: Pick<SourceListing, "refs" | "head">) =>
+export const hasHistory = ({refs, head}: Pick<SourceView, "refs" | "head">) =>
   refs.carried.length > 0 || head.commit !== null;
 
 /** Writes the bundles that the copy needs; `readBytes` stands for the size of the work in reports of progress. */
 export async function writeBundles(
   session: ExportSession,
-  listing: SourceListing,
+  listing: SourceView,
   work: WorkGit,
   output: string,
   working: ManifestWorking,
