@@ -10,7 +10,7 @@ import type {ShellBridge} from "../lib/bridge.ts";
 import type {StudioProps} from "../studio/studio.tsx";
 import {AppRoot} from "./app-root.tsx";
 import {EMPTY_RAIL, NO_AREAS, type ProjectRailProps} from "./areas.ts";
-import {ADA, fakeService, openedProject} from "./fake-service.ts";
+import {ADA, fakeService, openedProject} from "./test-service.ts";
 
 /** The shell as this window meets it: what it is told, and what it tells. The interface looks for it on loading. */
 const shell = vi.hoisted(() => {

@@ -5,9 +5,9 @@ import {render} from "vitest-browser-react";
 import "../styles/base.css";
 import {AnchoredPicker} from "./anchored-picker.tsx";
 import {AnchoredPopover} from "./anchored-popover.tsx";
-import {fakeViewport} from "./fake-viewport.ts";
 import {Menu} from "./menu.tsx";
 import {Modal} from "./modal.tsx";
+import {fakeViewport} from "./test-viewport.ts";
 
 interface PickerButtonProps {
   name: string;
