@@ -109,6 +109,7 @@ export function createQuit({list, layout, quit, queue, protocol, reloads, accoun
           continue;
         }
         record.closeReady = false;
+        record.allowUnload = false;
         if (!committed.closing.has(record)) protocol.bringBack(record);
       }
       if (list.staying().length > 0) {
