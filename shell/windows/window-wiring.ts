@@ -97,7 +97,7 @@ export function createWindowWiring({
 
     /** Opens the windows of the last run. */
     async createWindow(): Promise<void> {
-      if (developmentUrl && !isLoopbackHost(new URL(developmentUrl).hostname))
+      if (developmentUrl && !isLoopbackHost(URL.parse(developmentUrl)?.hostname ?? ""))
         throw new Error("Development UI must be local");
       await windows.restore();
     },
