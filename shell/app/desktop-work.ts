@@ -77,9 +77,9 @@ export function createDesktopWork({areas, accountWindows, updaters, releaseLocal
 
     /** One window closed, crashed or loads a new document; it never waits for what it leaves behind. */
     stopWindowWork(page: WindowPage): void {
-      releaseLocalFiles(page);
-      archive?.invalidate(page);
       void settleAll([
+        () => releaseLocalFiles(page),
+        () => archive?.invalidate(page),
         () => dictation?.cancelSender(page),
         () => connect?.invalidateSender(page),
         () => github?.handlers.invalidateSender(page),
