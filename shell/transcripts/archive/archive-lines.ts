@@ -6,6 +6,7 @@ import {refuse} from "./archive-errors.ts";
 const CHUNK_BYTES = 32_768;
 /** Reads begin small: the first line of a file is often all that is wanted of it. */
 const FIRST_CHUNK_BYTES = 4_096;
+const LONG_LINE_BYTES = 1_048_576;
 const LINE_FEED = 0x0a;
 
 export interface Line {
@@ -30,10 +31,13 @@ export function createLineReader(descriptor: number, size: number): LineAt {
   let start = 0;
   let end = 0;
 
-  const makeRoom = (offset: number) => {
+  const makeRoom = (offset: number, max: number) => {
     const kept = held.subarray(offset - start, end - start);
     const isTight = held.length < kept.length + CHUNK_BYTES || held.length < 2 * CHUNK_BYTES;
-    if (isTight) held = Buffer.allocUnsafe(2 * held.length);
+    // Room for a very long line is made at once: it would else be copied, and kept, in ever larger pieces.
+    const isLong = held.length >= LONG_LINE_BYTES;
+    const longest = Math.min(size - offset, max) + 2 * CHUNK_BYTES;
+    if (isTight) held = Buffer.allocUnsafe(isLong ? longest : 2 * held.length);
     kept.copy(held);
     start = offset;
   };
@@ -48,7 +52,7 @@ export function createLineReader(descriptor: number, size: number): LineAt {
       if (found !== -1 || lineEnd >= size)
         return {bytes: held.subarray(offset - start, lineEnd - start), end: lineEnd, newline: found !== -1};
       searched = end;
-      if (end > start && held.length - (end - start) < CHUNK_BYTES) makeRoom(offset);
+      if (end > start && held.length - (end - start) < CHUNK_BYTES) makeRoom(offset, max);
       const free = held.length - (end - start);
       const wanted = Math.min(CHUNK_BYTES, free, size - end, max + 1 - (end - offset));
       const read = readSync(descriptor, held, end - start, wanted, end);
