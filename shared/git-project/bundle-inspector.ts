@@ -3,7 +3,7 @@ import type {GitProjectFile} from "../bridge/local-projects.ts";
 import {gitObjectHasher} from "../bytes/digests.ts";
 import {compareUtf8, decodeStrictUtf8} from "../bytes/strict-text.ts";
 import {BLOB, COMMIT, inflateObject, type ObjectHeader, readObjectHeader, TREE} from "./packed-objects.ts";
-import {conflict, nameKey, pathRegistry, validateGitProjectPath} from "./project-paths.ts";
+import {conflict, nameKey, validateGitProjectPath} from "./project-paths.ts";
 import {canonicalCommit, fail, type GitProjectSettings, METADATA_BYTES} from "./transfer-settings.ts";
 import {createTurns, digestInTurns, type Turns} from "./turns.ts";
 
@@ -100,7 +100,10 @@ async function readObjects(
     if (type === "blob") blobs.set(oid, content.length);
     else if (type === "commit") commits.set(oid, treeOf(content));
     else {
-      for (const _ of treeEntries(content)) if (turns.isOver()) await turns.next();
+      for (const {name} of treeEntries(content)) {
+        validateGitProjectPath(name);
+        if (turns.isOver()) await turns.next();
+      }
       trees.set(oid, content);
     }
   }
@@ -150,7 +153,6 @@ function* treeEntries(tree: Buffer): Generator<TreeEntry> {
       (mode !== FOLDER && mode !== "100644" && mode !== "100755")
     )
       fail("invalid-tree", "Only regular files and directories are supported.");
-    validateGitProjectPath(name);
     yield {mode, name, oid: tree.toString("hex", nameEnd + 1, end)};
     position = end;
   }
@@ -163,7 +165,6 @@ async function listFiles(
   turns: Turns,
 ): Promise<Pick<GitProjectInspection, "files" | "totalBytes">> {
   const files: InspectedFile[] = [];
-  const register = pathRegistry();
   const reached = new Set<string>();
   let totalBytes = 0;
   let visits = 0;
@@ -176,6 +177,7 @@ async function listFiles(
     const tree = trees.get(folder);
     if (tree === undefined) fail("invalid-tree", "A project tree object is missing.");
     reached.add(folder);
+    // Where no two names of one folder collide, no two paths do.
     const names = new Set<string>();
     for (const {mode, name, oid} of treeEntries(tree)) {
       if (turns.isOver()) await turns.next();
@@ -192,7 +194,6 @@ async function listFiles(
       totalBytes += size;
       if (files.length >= limits.entries || totalBytes > limits.totalBytes)
         fail("size-limit", "Expanded project files exceed their limit.");
-      register(path);
       reached.add(oid);
       files.push({path, mode, size, oid});
     }

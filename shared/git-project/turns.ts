@@ -1,7 +1,7 @@
 import type {Hash} from "node:crypto";
 import {setImmediate as nextTurn} from "node:timers/promises";
 
-const TURN_MS = 10;
+const TURN_MS = 5;
 const DIGEST_PIECE_BYTES = 1024 * 1024;
 
 /** Divides long work on the event loop into turns, between which others are served. */

@@ -124,23 +124,39 @@ function assertFolders(folders: readonly FolderIdentity[]): void {
   }
 }
 
-/** Looks at a path from the top down and follows no link. */
-export function worktreeState(top: string, relative: string): WorktreeState {
+/** The folders on the way to an entry, as far as they are there. */
+export type Way =
+  | {readonly parents: readonly FolderIdentity[]}
+  | Extract<WorktreeState, {readonly missing: true} | {readonly blocked: true}>;
+
+/**
+ * Looks at a path from the top down and follows no link. Who looks at many paths in one go may keep the `ways` to their
+ * folders meanwhile, and so look at each folder once.
+ */
+export function worktreeState(top: string, relative: string, ways = new Map<string, Way>()): WorktreeState {
   if (!isReviewable(relative)) return {unsupported: true};
+  const folder = relative.slice(0, Math.max(0, relative.lastIndexOf("/")));
+  const way = ways.get(folder) ?? wayTo(top, folder);
+  ways.set(folder, way);
+  if ("missing" in way || "blocked" in way) return way;
+  const {parents} = way;
+  const status = statusOf(join(top, relative));
+  return status === undefined
+    ? {missing: true, parents}
+    : {stat: fileStamp(status), type: typeOf(status), parents};
+}
+
+function wayTo(top: string, folder: string): Way {
   const parents: FolderIdentity[] = [];
-  const folders = relative.split("/").slice(0, -1);
   let path = top;
-  for (const name of folders) {
+  for (const name of folder === "" ? [] : folder.split("/")) {
     path = join(path, name);
     const status = statusOf(path);
     if (status === undefined) return {missing: true, parents};
     parents.push(folderIdentity(path, status));
     if (!status.isDirectory()) return {blocked: true, parents};
   }
-  const status = statusOf(join(top, relative));
-  return status === undefined
-    ? {missing: true, parents}
-    : {stat: fileStamp(status), type: typeOf(status), parents};
+  return {parents};
 }
 
 export function isAbsent(path: string): boolean {

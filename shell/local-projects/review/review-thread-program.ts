@@ -1,9 +1,10 @@
 import {parentPort} from "node:worker_threads";
 import {ReviewError, type ReviewErrorCode} from "../../git/review-errors.ts";
+import {assertUntouched, inspectFiles} from "../snapshot/file-inspection.ts";
 import {countChanges} from "./change-counts.ts";
 import {readGitFiles} from "./git-files.ts";
 
-const work = {readGitFiles, countChanges};
+const work = {readGitFiles, countChanges, inspectFiles, assertUntouched};
 
 export type ReviewWork = typeof work;
 

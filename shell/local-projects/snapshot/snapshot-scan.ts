@@ -1,0 +1,120 @@
+import {createHash} from "node:crypto";
+import type {ExclusionCount, RepositorySnapshot} from "../../../shared/bridge/local-projects.ts";
+import {nameKey} from "../../../shared/git-project/project-paths.ts";
+import {ReviewError} from "../../git/review-errors.ts";
+import type {GitProjectExportOptions} from "../project-discovery.ts";
+import type {FolderIdentity} from "../review/guarded-files.ts";
+import {assertRepositorySnapshot, captureRepositorySnapshot} from "../review/repository-review.ts";
+import {directory} from "../review/review-core.ts";
+import {inReviewThread} from "../review/review-thread.ts";
+import type {SnapshotEntry} from "./file-inspection.ts";
+import {candidates, pathExclusion} from "./snapshot-candidates.ts";
+import {CHANGED, LIMITS, UNREADABLE} from "./snapshot-rules.ts";
+
+const SCAN_MS = 120_000;
+/** Files that the review's thread reads at one go: a cancelled scan ends between two of these. */
+const BATCH = 200;
+
+const SPLIT_INDEX =
+  "Split Git indexes are not supported by read-only Git snapshot review. The source index has not been changed.";
+const TOO_SLOW = "This Git snapshot review took too long. Refresh or choose a smaller source folder.";
+const TOO_LARGE = "This checkout exceeds the 256 MiB Git snapshot limit. Choose a smaller source folder.";
+const COLLISION =
+  "This checkout has file names that collide on another filesystem. Rename them before exporting.";
+
+export interface SnapshotScan {
+  readonly root: FolderIdentity;
+  readonly name: string;
+  readonly repository: RepositorySnapshot;
+  readonly manifest: readonly SnapshotEntry[];
+  /** Two scans with one token saw the same repository, the same candidates and the same contents. */
+  readonly token: string;
+  /** In the order in which each reason was first met. */
+  readonly excluded: readonly ExclusionCount[];
+}
+
+export interface ScanOptions extends Omit<GitProjectExportOptions, "boundedRead"> {
+  readonly now: () => number;
+}
+
+/** Reads everything of a checkout that a snapshot might hold. `check` ends the work when nobody waits for it. */
+export async function scanCheckout(
+  checkoutId: unknown,
+  check: () => void,
+  {getCheckout, now, ...rules}: ScanOptions,
+): Promise<SnapshotScan> {
+  const {checkout, name} = await getCheckout(checkoutId);
+  check();
+  const root = checkout.path;
+  const repository = await captureRepositorySnapshot(root);
+  check();
+  if (repository.indexMode === "split") throw new Error(SPLIT_INDEX);
+
+  const deadline = now() + SCAN_MS;
+  const isLate = () => now() > deadline;
+  const excluded = new Map<string, number>();
+  const exclude = (reason: string) => excluded.set(reason, (excluded.get(reason) ?? 0) + 1);
+  const exclusionOf = pathExclusion(rules);
+  const listing = {root, repository, exclusionOf, check, isLate};
+  const paths = await candidates({...listing, exclude});
+
+  const folder = await directory(root);
+  const manifest: SnapshotEntry[] = [];
+  const stamps: (readonly [path: string, stamp: string])[] = [];
+  const names = new Set<string>();
+  const token = createHash("sha256").update(repository.fingerprint);
+  let totalBytes: number = LIMITS.totalBytes;
+  for (const batch of batches(paths)) {
+    check();
+    if (isLate()) throw new Error(TOO_SLOW);
+    const files = batch.map(path => ({path, exclusion: exclusionOf(path)}));
+    const limits = {fileBytes: LIMITS.fileBytes, totalBytes};
+    const inspected = await reading(inReviewThread("inspectFiles", folder, files, limits));
+    if (inspected === null) throw new Error(TOO_LARGE);
+    totalBytes -= inspected.bytesRead;
+    const entries: SnapshotEntry[] = [];
+    for (const file of inspected.files)
+      if ("excluded" in file) exclude(file.excluded);
+      else {
+        const name = nameKey(file.entry.path);
+        if (names.has(name)) throw new Error(COLLISION);
+        names.add(name);
+        entries.push(file.entry);
+        stamps.push([file.entry.path, file.stamp]);
+      }
+    manifest.push(...entries);
+    token.update(JSON.stringify([batch, entries]));
+  }
+
+  const pathsNow = await candidates({...listing, exclude: () => {}});
+  if (pathsNow.length !== paths.length || pathsNow.some((path, index) => path !== paths[index]))
+    throw new Error(CHANGED);
+  for (const batch of batches(stamps)) {
+    check();
+    await reading(inReviewThread("assertUntouched", folder, batch));
+  }
+  await assertRepositorySnapshot(root, repository);
+  check();
+  return {
+    root: folder,
+    name,
+    repository,
+    manifest,
+    token: token.digest("hex"),
+    excluded: Array.from(excluded, ([reason, count]) => ({reason, count})),
+  };
+}
+
+export function* batches<Item>(items: readonly Item[]): Generator<readonly Item[]> {
+  for (let start = 0; start < items.length; start += BATCH) yield items.slice(start, start + BATCH);
+}
+
+/** What the review's thread answers, with failures in the words of a snapshot. */
+export async function reading<Answer>(work: Promise<Answer>): Promise<Answer> {
+  try {
+    return await work;
+  } catch (error) {
+    const isChange = error instanceof ReviewError && error.code === "REVIEW_CHANGED";
+    throw new Error(isChange ? CHANGED : UNREADABLE);
+  }
+}
