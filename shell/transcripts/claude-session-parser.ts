@@ -93,7 +93,10 @@ export function readClaudeSession(
     const texts = blocks.flatMap(({type, text}) =>
       type === "text" && typeof text === "string" ? [text] : [],
     );
-    const tools = blocks.filter(({type}) => type === "tool_use").map(block => claudeTool(block, nextToolId));
+    const tools = blocks
+      .filter(({type}) => type === "tool_use")
+      .slice(0, toolsPerMessage)
+      .map(block => claudeTool(block, nextToolId));
     if (texts.length === 0 && tools.length === 0) return;
     let reply = replies.get(message.id);
     if (reply === undefined) {

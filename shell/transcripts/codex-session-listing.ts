@@ -4,7 +4,7 @@ import {PROJECT_HISTORY_LIMITS} from "../../shared/project-history.ts";
 import {textOf} from "../../shared/service/fields.ts";
 import {type HistoryCandidate, type HistoryReadContext, PROJECT_HISTORY_NOTICES} from "./history-context.ts";
 import {clean, ID_CHARS, oneLine, TITLE_CHARS} from "./history-text.ts";
-import {isRow, type JsonRow, parseRow} from "./json-rows.ts";
+import {isOvergrown, isRow, type JsonRow, parseRow} from "./json-rows.ts";
 import {lookAt, readHead, readWhole, streamLines} from "./session-file-reads.ts";
 import {UUID} from "./tool-folders.ts";
 import {LEDGER_FILE, recordsIn, SESSION_INDEX_FILE} from "./transcript-hints.ts";
@@ -21,8 +21,9 @@ export function readCodexLedger(codexHome: string, {notice}: HistoryReadContext)
   const copies = new Set<string>();
   if (lookAt(file) === undefined) return copies;
   try {
-    const ledger: unknown = JSON.parse(readWhole(file, LEDGER_BYTES));
-    for (const record of recordsIn(ledger)) {
+    const ledger = readWhole(file, LEDGER_BYTES);
+    if (isOvergrown(Buffer.from(ledger))) throw new Error("The ledger cannot be unfolded.");
+    for (const record of recordsIn(JSON.parse(ledger))) {
       const id = textOf(record, "imported_thread_id");
       if (id !== undefined) copies.add(id);
     }

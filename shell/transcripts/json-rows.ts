@@ -12,3 +12,30 @@ export function parseRow(line: string): JsonRow | undefined {
     return undefined;
   }
 }
+
+/** A text of this length cannot hold more than fits in memory, whatever it unfolds to. */
+const SAFE_BYTES = 1_048_576;
+const MAX_VALUES = 1_000_000;
+const MAX_LEVELS = 1_000;
+
+/**
+ * Whether a JSON text holds so many or so deep values that it must not be parsed: 8 MB of brackets take half a
+ * gigabyte. Nothing that an agent writes comes near.
+ */
+export function isOvergrown(json: Uint8Array): boolean {
+  if (json.length <= SAFE_BYTES) return false;
+  let values = 0;
+  let level = 0;
+  let isText = false;
+  for (let index = 0; index < json.length; index++) {
+    const byte = json[index];
+    if (byte === 0x5c) index++;
+    else if (byte === 0x22) isText = !isText;
+    else if (isText) continue;
+    else if (byte === 0x2c) values++;
+    else if (byte === 0x5b || byte === 0x7b) level++;
+    else if (byte === 0x5d || byte === 0x7d) level--;
+    if (values > MAX_VALUES || level > MAX_LEVELS) return true;
+  }
+  return false;
+}

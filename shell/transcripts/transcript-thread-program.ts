@@ -5,7 +5,6 @@ import {readHistory} from "./history-work.ts";
 import type {TranscriptFailure, TranscriptWork} from "./transcript-thread.ts";
 
 serveWork<TranscriptWork>({...createArchiveWork(), readHistory}, (error): TranscriptFailure => {
-  if (!(error instanceof ProjectHistoryArchiveError)) return {message: String(error)};
-  const {message, code, sourceId, byteOffset, recoveryCursor} = error;
-  return {message, archive: {code, sourceId, byteOffset, recoveryCursor}};
+  const message = String(error);
+  return error instanceof ProjectHistoryArchiveError ? {message, archive: {...error}} : {message};
 });

@@ -40,7 +40,7 @@ test("an agent that Codex started is linked to the session that started it", asy
   ];
   for (const [meta, agent] of cases) {
     agents.codex(uuid(1), [], {meta});
-    expect(await listOnly()).toEqual({subagent: true, agent});
+    expect(await listOnly()).toStrictEqual({subagent: true, agent});
   }
 });
 
@@ -89,7 +89,7 @@ test("an agent of Claude Code is linked by its place and by what lies beside it"
   expect(issues).toEqual([]);
   const links = sources.filter(({subagent}) => subagent).map(({agent}) => agent);
   const parentSessionId = uuid(1);
-  expect(links).toEqual([
+  expect(links).toStrictEqual([
     {
       parentSessionId,
       agentId: "a1",

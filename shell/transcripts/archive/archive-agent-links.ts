@@ -26,7 +26,7 @@ export function codexAgentLink(payload: JsonRow): HistoryArchiveAgentLink | unde
   const parentSessionId = [payload.parent_thread_id, spawn.parent_thread_id].find(isUuid);
   if (parentSessionId === undefined || parentSessionId === payload.id) return undefined;
   const ordinal = payload.subagent_history_start_ordinal;
-  return {
+  return linkOf({
     parentSessionId,
     agentId: String(payload.id),
     name: linkText(payload.agent_nickname ?? spawn.agent_nickname, 64),
@@ -34,7 +34,12 @@ export function codexAgentLink(payload: JsonRow): HistoryArchiveAgentLink | unde
     path: linkText(payload.agent_path ?? spawn.agent_path, 200),
     depth: linkDepth(spawn.depth),
     ownHistoryStartLine: isCount(ordinal, Number.MAX_SAFE_INTEGER - 1) ? ordinal + 1 : undefined,
-  };
+  });
+}
+
+/** A link has only fields with a value. */
+function linkOf(fields: HistoryArchiveAgentLink): HistoryArchiveAgentLink {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 }
 
 function spawnOf({source}: JsonRow): JsonRow {
@@ -58,13 +63,8 @@ export function claudeAgentLink({
   readonly journal: WorkflowJournal | undefined;
 }): HistoryArchiveAgentLink | undefined {
   if (!AGENT_ID.test(agentId)) return undefined;
-  return {
-    parentSessionId: sessionId,
-    agentId,
-    ...claudeAgentMeta(file.replace(/\.jsonl$/, ".meta.json")),
-    workflowId,
-    journal: journal?.get(agentId),
-  };
+  const meta = claudeAgentMeta(file.replace(/\.jsonl$/, ".meta.json"));
+  return linkOf({parentSessionId: sessionId, agentId, ...meta, workflowId, journal: journal?.get(agentId)});
 }
 
 function claudeAgentMeta(file: string): HistoryArchiveAgentLink {
@@ -95,11 +95,13 @@ export function readWorkflowJournal(file: string): {
     const row = parseRow(decodeStrictUtf8(bytes.subarray(start, end)) ?? "");
     start = end + 1;
     if (typeof row?.agentId !== "string") continue;
-    const earlier = journal.get(row.agentId);
+    const label = linkText(row.label, 120);
+    const phase = linkText(row.phase, 64);
     journal.set(row.agentId, {
+      ...journal.get(row.agentId),
       status: row.type === "result" ? "complete" : row.type === "failed" ? "error" : "unknown",
-      label: linkText(row.label, 120) ?? earlier?.label,
-      phase: linkText(row.phase, 64) ?? earlier?.phase,
+      ...(label && {label}),
+      ...(phase && {phase}),
     });
   }
   return {journal, bytes: bytes.length};

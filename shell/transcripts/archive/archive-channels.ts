@@ -90,8 +90,8 @@ export function registerProjectHistoryArchive({
     try {
       outcome = {ok: true, value: await ask(binding.reader, args[0], args[1])};
     } catch (error) {
-      const {code, message, sourceId, byteOffset, recoveryCursor} = archiveError(error);
-      outcome = failed({code, message, sourceId, byteOffset, recoveryCursor});
+      const failure = archiveError(error);
+      outcome = failed({...failure, message: failure.message});
     }
     return isCurrent(binding, event) ? outcome : accountChanged;
   }

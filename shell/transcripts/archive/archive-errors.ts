@@ -44,12 +44,12 @@ export interface ArchiveErrorDetails {
 }
 
 export class ProjectHistoryArchiveError extends Error implements ArchiveErrorDetails {
-  override readonly name = "ProjectHistoryArchiveError";
   readonly code: HistoryArchiveErrorCode;
-  readonly sourceId?: string;
-  readonly byteOffset?: number;
-  readonly recoveryCursor?: string;
+  declare readonly sourceId?: string;
+  declare readonly byteOffset?: number;
+  declare readonly recoveryCursor?: string;
 
+  /** Details that are missing stay so: a copy of the error's fields is what a page is told. */
   constructor(
     code: HistoryArchiveErrorCode,
     {sourceId, byteOffset, recoveryCursor}: ArchiveErrorDetails = {},
@@ -59,6 +59,10 @@ export class ProjectHistoryArchiveError extends Error implements ArchiveErrorDet
     if (sourceId) this.sourceId = sourceId;
     if (Number.isSafeInteger(byteOffset)) this.byteOffset = byteOffset;
     if (recoveryCursor) this.recoveryCursor = recoveryCursor;
+  }
+
+  override get name(): string {
+    return "ProjectHistoryArchiveError";
   }
 }
 

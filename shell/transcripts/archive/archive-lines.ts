@@ -74,27 +74,3 @@ export function parseLine({bytes, newline}: Line, offset: number): JsonRow {
   }
   return isRow(row) ? row : refuse("MALFORMED_RECORD", {byteOffset: offset});
 }
-
-/** A line of this length cannot hold more than fits in memory, whatever it unfolds to. */
-const SAFE_BYTES = 1_048_576;
-const MAX_VALUES = 1_000_000;
-const MAX_LEVELS = 1_000;
-
-/** Whether a line holds so many or so deep values that it must not be parsed. No record that is answered comes near. */
-export function isOvergrown({bytes}: Line): boolean {
-  if (bytes.length <= SAFE_BYTES) return false;
-  let values = 0;
-  let level = 0;
-  let isText = false;
-  for (let index = 0; index < bytes.length; index++) {
-    const byte = bytes[index];
-    if (byte === 0x5c) index++;
-    else if (byte === 0x22) isText = !isText;
-    else if (isText) continue;
-    else if (byte === 0x2c) values++;
-    else if (byte === 0x5b || byte === 0x7b) level++;
-    else if (byte === 0x5d || byte === 0x7d) level--;
-    if (values > MAX_VALUES || level > MAX_LEVELS) return true;
-  }
-  return false;
-}

@@ -1,4 +1,5 @@
 import {appendFileSync, readFileSync, renameSync} from "node:fs";
+import {setImmediate as nextTurn} from "node:timers/promises";
 import {afterEach, beforeEach, expect, test} from "vitest";
 import {type AgentHome, makeAgentHome, type Row, uuid} from "../test-sessions.ts";
 import {CHECKOUT, listAll, openArchive, readAll} from "./test-archive.ts";
@@ -97,8 +98,10 @@ test("a reading goes on from every boundary that another one reached", async () 
 test("a session that grows is listed anew and read on from where the reading stood", async () => {
   const {path, source, archive} = await listed([says("One"), says("Two")]);
   const first = await archive.read(CHECKOUT, {source: source.reference, limit: 1});
+  // Meanwhile the next page is made ahead.
+  await nextTurn();
   appendFileSync(path, `${JSON.stringify({...says("Three"), sessionId: uuid(1), cwd: agents.checkout})}\n`);
-  for (const request of [{cursor: first.nextCursor}, {}])
+  for (const request of [{limit: 1, cursor: first.nextCursor}, {}])
     await expect(archive.read(CHECKOUT, {source: source.reference, ...request})).rejects.toMatchObject({
       code: "SOURCE_CHANGED",
       sourceId: source.id,

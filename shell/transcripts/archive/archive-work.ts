@@ -37,8 +37,9 @@ export function createArchiveWork(): ArchiveWork {
     readRecords(archive, request) {
       clearImmediate(preparation);
       safePath(archive.checkout, "folder");
-      const page = readRecords(archive, request, fragments, prepared);
+      const ready = prepared;
       prepared = undefined;
+      const page = readRecords(archive, request, fragments, ready);
       const {source, limit} = request;
       if (page.nextCursor !== null) prepare(archive, {source, limit, cursor: page.nextCursor});
       return page;

@@ -5,9 +5,10 @@ import type {
   HistoryArchiveRecordPage,
 } from "../../../shared/bridge/transcripts.ts";
 import {sha256Hex} from "../../../shared/bytes/digests.ts";
+import {isOvergrown} from "../json-rows.ts";
 import {archiveError, HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuse} from "./archive-errors.ts";
 import {readBytes} from "./archive-files.ts";
-import {isOvergrown, type LineAt, parseLine} from "./archive-lines.ts";
+import {type LineAt, parseLine} from "./archive-lines.ts";
 import {classify, sanitized} from "./archive-record-content.ts";
 import {type InsideAnswers, verifyRowScope} from "./archive-scope.ts";
 import type {ArchiveScope} from "./archive-sources.ts";
@@ -55,7 +56,8 @@ export function checkEarlierLines(reading: Reading): RecordPageText | undefined 
     const {offset, line} = reading.cursor;
     const found = lineAt(offset, recordBytes);
     // Nothing of an overgrown line was ever answered, and nothing is now.
-    if (!isOvergrown(found)) verifyRowScope(parseLine(found, offset), source, archive.checkout, line, inside);
+    if (!isOvergrown(found.bytes))
+      verifyRowScope(parseLine(found, offset), source, archive.checkout, line, inside);
     if (found.end > resumeUntil) refuse("INVALID_REQUEST");
     finishLine(reading, found.end);
   }
@@ -171,7 +173,7 @@ function answerFragment(reading: Reading, entry: RecordEntry, cache: FragmentCac
 function readEntry({archive, source, cursor, lineAt, inside}: Reading, cache: FragmentCache): RecordEntry {
   const {offset, line} = cursor;
   const found = lineAt(offset, recordBytes);
-  if (isOvergrown(found)) refuse("RECORD_TOO_COMPLEX");
+  if (isOvergrown(found.bytes)) refuse("RECORD_TOO_COMPLEX");
   const {end} = found;
   const row = parseLine(found, offset);
   verifyRowScope(row, source, archive.checkout, line, inside);
