@@ -1,26 +1,27 @@
+import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
 import type {StandInService} from "../standins/service/service.ts";
 import {type Desktop, type DesktopOptions, launchDesktop} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 import {serviceEnvironment, startService} from "./support/service.ts";
 
-/** Notes each sign-in link that the shell announces. */
+const start = (service: StandInService, options: DesktopOptions = {}): Promise<Desktop> =>
+  launchDesktop({
+    storePhrase: "a key store of this test",
+    serviceCertificate: service.certificate(),
+    env: serviceEnvironment(service),
+    ...options,
+  });
+
+/** Notes each sign-in link that the shell announces, and leaves the rest to the test. */
 const PAGE = `<!doctype html>
 <script>
-  document.title = new URLSearchParams(location.search).get("project") ?? "Lobby";
   const arrived = [];
   orbelle.onMagicLink(requestId => arrived.push(requestId));
 </script>`;
 
-async function start(service: StandInService, options: DesktopOptions = {}): Promise<Desktop> {
-  return launchDesktop({
-    storePhrase: "a key store of this test",
-    serviceCertificate: service.certificate(),
-    program: await programWithPage(PAGE),
-    env: serviceEnvironment(service),
-    ...options,
-  });
-}
+const startWithPage = async (service: StandInService, options: DesktopOptions = {}) =>
+  start(service, {program: await programWithPage(PAGE), ...options});
 
 const ask = async (desktop: Pick<Desktop, "window">, request: string) =>
   (await desktop.window()).evaluate(`orbelle.${request}`);
@@ -38,6 +39,12 @@ async function signIn(service: StandInService, desktop: Desktop): Promise<void> 
   });
 }
 
+async function createProject(page: Page, name: string): Promise<void> {
+  await page.getByLabel("Project name").fill(name);
+  await page.getByRole("button", {name: "Create project"}).click();
+  await page.getByText("Live", {exact: true}).waitFor();
+}
+
 /** What the windows show and where, the one in front first. */
 const layout = async (desktop: Desktop) =>
   (await desktop.windows())
@@ -47,40 +54,42 @@ const layout = async (desktop: Desktop) =>
 test("after a sign-in by a mailed link, the next start brings account, projects and places back", async () => {
   const service = await startService();
   const desktop = await start(service);
-  expect(await ask(desktop, "getAccountToken()")).toBeNull();
-  await signIn(service, desktop);
-  const token = await ask(desktop, "getAccountToken()");
-  expect(token).toEqual(expect.any(String));
-  expect(await ask(desktop, "getPendingMagicLink()")).toBeNull();
+  const page = await desktop.window();
+  await page.getByLabel("Email address").fill("ada@lumora.test");
+  await page.getByRole("button", {name: "Continue with email"}).click();
+  await expect.poll(() => mailedLink(service)).not.toBe("");
+  await desktop.launchAgain(mailedLink(service));
+  await page.getByLabel("Your name").fill("Ada");
+  await page.getByRole("button", {name: "Continue to projects"}).click();
+  await createProject(page, "Tide tables");
 
-  await ask(desktop, "openProjectWindow('notes')");
-  await desktop.window(({title}) => title === "notes");
-  const [, notes] = await desktop.windows();
-  await desktop.moveWindow(notes?.id ?? 0, {x: 120, y: 90, width: 900, height: 640});
+  // A window for a project that does not exist shows the others.
+  await ask(desktop, "openProjectWindow('gone')");
+  await createProject(await desktop.window(1), "High water");
+  const [, second] = await desktop.windows();
+  await desktop.moveWindow(second?.id ?? 0, {x: 120, y: 90, width: 900, height: 640});
   const before = await layout(desktop);
+  expect(before.map(({title}) => title)).toEqual(["High water", "Tide tables"]);
   await desktop.quit();
   expect(await desktop.waitForExit()).toBe(0);
 
   const again = await start(service, {home: desktop.home});
   await expect.poll(() => layout(again)).toEqual(before);
-  expect(await ask(again, "getAccountToken()")).toBe(token);
 
-  // A crash at any time loses neither.
+  // A crash at any time loses nothing of it.
   await again.kill();
   const third = await start(service, {home: desktop.home});
   await expect.poll(() => layout(third)).toEqual(before);
-  expect(await ask(third, "getAccountToken()")).toBe(token);
   await third.quit();
   await third.waitForExit();
 
-  const other = await startService();
-  const elsewhere = await start(other, {home: desktop.home});
-  expect(await ask(elsewhere, "getAccountToken()")).toBeNull();
+  const elsewhere = await start(await startService(), {home: desktop.home});
+  await (await elsewhere.window()).getByText("Sign in to Lumora").waitFor();
 });
 
 test("a link is taken only for the request it answers, also when the program was started by it", async () => {
   const service = await startService();
-  const desktop = await start(service);
+  const desktop = await startWithPage(service);
   await ask(desktop, "requestMagicLink('ada@lumora.test')");
   const replaced = mailedLink(service);
   await ask(desktop, "requestMagicLink('ada@lumora.test')");
@@ -90,14 +99,14 @@ test("a link is taken only for the request it answers, also when the program was
   await desktop.quit();
   await desktop.waitForExit();
 
-  const again = await start(service, {home: desktop.home, args: [mailedLink(service)]});
+  const again = await startWithPage(service, {home: desktop.home, args: [mailedLink(service)]});
   await expect.poll(() => arrived(again)).toEqual([expect.stringMatching(/^.{43}$/)]);
   expect(await ask(again, "exchangeMagicLink()")).toMatchObject({status: "complete"});
 });
 
 test("another account lives in a process of its own, which gets its own links and ends with the program", async () => {
   const service = await startService();
-  const desktop = await start(service);
+  const desktop = await startWithPage(service);
   await signIn(service, desktop);
   expect(await ask(desktop, "createAccountWindow()")).toEqual({windowId: "window-1"});
   const child = await desktop.accountWindow();
