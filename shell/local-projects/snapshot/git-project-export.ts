@@ -127,19 +127,21 @@ export function createGitProjectExport({
   };
 }
 
-/** The reviewed files of these paths, in the order of the review. */
+/** The reviewed files of these paths. */
 function selected({manifest}: SnapshotReview, paths: unknown): readonly SnapshotEntry[] {
-  const wanted = new Set<unknown>(Array.isArray(paths) ? paths : []);
   if (
     !Array.isArray(paths) ||
     paths.length < 1 ||
     paths.length > LIMITS.files ||
-    wanted.size < paths.length ||
     !paths.every(path => typeof path === "string")
   )
     throw new Error(BAD_SELECTION);
-  const selection = manifest.filter(({path}) => wanted.has(path));
-  if (selection.length < paths.length) throw new Error(UNREVIEWED);
+  // The manifest has the same order, so both are passed through once.
+  const wanted = paths.toSorted();
+  if (wanted.some((path, index) => path === wanted[index - 1])) throw new Error(BAD_SELECTION);
+  const selection: SnapshotEntry[] = [];
+  for (const entry of manifest) if (entry.path === wanted[selection.length]) selection.push(entry);
+  if (selection.length < wanted.length) throw new Error(UNREVIEWED);
   return selection;
 }
 
