@@ -42,8 +42,6 @@ export interface UpdateStatusOptions {
   readonly showMenu: (state: UpdateMenuState) => void;
 }
 
-export type UpdateStatus = ReturnType<typeof createUpdateStatus>;
-
 /** Carries what the updaters report to the windows, the menu and the application's icon. */
 export function createUpdateStatus({windows, broadcast, showMenu}: UpdateStatusOptions) {
   let native: NativeUpdateState | null = null;
