@@ -9,7 +9,12 @@ const output = join(root, "dist");
 const stamp = join(output, "built-from");
 
 /** One file of the shell, bundled for Node with the desktop runtime left outside. */
-export function shellFile(entry: string, folder: string, fileName: string, format: "es" | "cjs"): InlineConfig {
+export function shellFile(
+  entry: string,
+  folder: string,
+  fileName: string,
+  format: "es" | "cjs",
+): InlineConfig {
   return {
     root,
     configFile: false,

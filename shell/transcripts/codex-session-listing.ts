@@ -1,13 +1,12 @@
 import {type Dirent, lstatSync, readdirSync, realpathSync} from "node:fs";
 import {join} from "node:path";
 import {PROJECT_HISTORY_LIMITS} from "../../shared/project-history.ts";
-import {textOf} from "../../shared/service/fields.ts";
 import {type HistoryCandidate, type HistoryReadContext, PROJECT_HISTORY_NOTICES} from "./history-context.ts";
 import {clean, ID_CHARS, oneLine, TITLE_CHARS} from "./history-text.ts";
 import {isOvergrown, isRow, type JsonRow, parseRow} from "./json-rows.ts";
 import {lookAt, readHead, readWhole, streamLines} from "./session-file-reads.ts";
 import {UUID} from "./tool-folders.ts";
-import {LEDGER_FILE, recordsIn, SESSION_INDEX_FILE} from "./transcript-hints.ts";
+import {LEDGER_FILE, SESSION_INDEX_FILE} from "./transcript-hints.ts";
 
 const HEAD_BYTES = 262_144;
 const LEDGER_BYTES = 8_388_608;
@@ -23,10 +22,11 @@ export function readCodexLedger(codexHome: string, {notice}: HistoryReadContext)
   try {
     const ledger = readWhole(file, LEDGER_BYTES);
     if (isOvergrown(Buffer.from(ledger))) throw new Error("The ledger cannot be unfolded.");
-    for (const record of recordsIn(JSON.parse(ledger))) {
-      const id = textOf(record, "imported_thread_id");
-      if (id !== undefined) copies.add(id);
-    }
+    // Every value passes here, however deep the document has it.
+    JSON.parse(ledger, (key, value: unknown) => {
+      if (key === "imported_thread_id" && typeof value === "string") copies.add(value);
+      return value;
+    });
   } catch {
     notice(PROJECT_HISTORY_NOTICES.ledger);
   }

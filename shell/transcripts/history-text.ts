@@ -15,9 +15,6 @@ const MIN_TIME_MS = Date.parse("2020-01-01T00:00:00.000Z");
 const FUTURE_SLACK_MS = 5 * 60_000;
 const ISO_TIME = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}/;
 
-/** Many times what a thread keeps; a session without end would else fill the memory with them. */
-const REMEMBERED_IDS = 500_000;
-
 /** Blocks of a message that are not what somebody said. */
 const SILENT_BLOCKS: ReadonlySet<unknown> = new Set([
   "tool_result",
@@ -60,7 +57,6 @@ export function toolIds(): (candidate: unknown) => string {
   return candidate => {
     const recorded = typeof candidate === "string" && candidate.trim() ? clean(candidate, ID_CHARS) : "";
     const id = recorded && !given.has(recorded) ? recorded : randomUUID();
-    if (given.size === REMEMBERED_IDS) given.clear();
     given.add(id);
     return id;
   };

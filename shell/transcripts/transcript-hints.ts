@@ -109,7 +109,7 @@ function addTitle(titles: Map<string, string>, line: string): void {
 }
 
 /** Every object of a document in its order. The call stack is not used: a document may be nested without end. */
-export function* recordsIn(document: unknown): Generator<object> {
+function* recordsIn(document: unknown): Generator<object> {
   const waiting = [document];
   while (waiting.length > 0) {
     const value = waiting.pop();
