@@ -5,6 +5,7 @@ import {afterEach, beforeEach, expect, test, vi} from "vitest";
 import type {RequestChannel} from "../../shared/bridge/contract.ts";
 import type {ProjectCopyOptions} from "../app/desktop-services.ts";
 import {createFakeBridge} from "../bridge/fake-bridge.ts";
+import {readTranscriptHints} from "../transcripts/transcript-hints.ts";
 import {FakePage} from "../windows/fake-windows.ts";
 import {type RegistrationOptions, registerProjectDiscovery} from "./project-discovery-channels.ts";
 
@@ -21,6 +22,7 @@ function setUp(options: Partial<RegistrationOptions> = {}) {
   const showItemInFolder = vi.fn();
   const page = new FakePage();
   const discovery = registerProjectDiscovery({
+    readTranscriptHints,
     handlers: bridge.handlers,
     trusted: event => Object.is(event.sender, page),
     dialog: {showOpenDialog},

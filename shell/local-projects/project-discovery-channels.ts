@@ -7,7 +7,7 @@ import type {TranscriptHints} from "../../shared/bridge/transcripts.ts";
 import type {ProjectCopyOptions, ProjectDiscoveryOptions} from "../app/desktop-services.ts";
 import {onlyTrusted} from "../bridge/sender-check.ts";
 import {importError} from "../project-upload/import-errors.ts";
-import {readTranscriptHints} from "../transcripts/transcript-hints.ts";
+import type {readTranscriptHints} from "../transcripts/transcript-hints.ts";
 import {createProjectDiscovery, type DiscoveryOptions, type DiscoveryService} from "./project-discovery.ts";
 
 /** Copies whole projects to the service. Operations take a request's whole argument list, and never fail. */
@@ -36,6 +36,7 @@ export interface RegistrationOptions
   /** With both of these, projects can be copied whole. */
   readonly fullImport?: ProjectCopyOptions;
   readonly createProjectImportService?: (options: ProjectImportServiceOptions) => ProjectImportService;
+  readonly readTranscriptHints: typeof readTranscriptHints;
 }
 
 /** Creates the catalogue of local projects and answers the pages' requests about them. */
@@ -47,6 +48,7 @@ export function registerProjectDiscovery({
   getWindow,
   fullImport: copyOptions,
   createProjectImportService,
+  readTranscriptHints: readHints,
   ...options
 }: RegistrationOptions): DiscoveryService & {readonly fullImport: ProjectImportService | null} {
   const {codexHome, homeDirectory} = options;
@@ -55,7 +57,7 @@ export function registerProjectDiscovery({
     copyOptions && createProjectImportService
       ? createProjectImportService({discovery, codexHome, homeDirectory, ...copyOptions})
       : null;
-  const copies = fullImport ?? noCopies(() => readTranscriptHints({codexHome, homeDirectory}));
+  const copies = fullImport ?? noCopies(() => readHints({codexHome, homeDirectory}));
   const {handle} = onlyTrusted(handlers, trusted);
 
   handle("kivo:projects:discover", () => discovery.discover());

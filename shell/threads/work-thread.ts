@@ -12,7 +12,7 @@ export interface WorkThread<Work extends ThreadWork<Work>> extends AsyncDisposab
   call<Name extends keyof Work>(
     name: Name,
     ...input: Parameters<Work[Name]>
-  ): Promise<ReturnType<Work[Name]>>;
+  ): Promise<Awaited<ReturnType<Work[Name]>>>;
 }
 
 export interface WorkThreadOptions<Failure> {
@@ -88,10 +88,10 @@ export function serveWork<Work extends ThreadWork<Work>>(
 ): void {
   parentPort?.on(
     "message",
-    ({name, input}: {readonly name: keyof Work; readonly input: readonly unknown[]}) => {
+    async ({name, input}: {readonly name: keyof Work; readonly input: readonly unknown[]}) => {
       let outcome: {readonly answer: unknown} | {readonly failure: unknown};
       try {
-        outcome = {answer: Reflect.apply(work[name], undefined, input)};
+        outcome = {answer: await Reflect.apply(work[name], undefined, input)};
       } catch (error) {
         outcome = {failure: failureOf(error)};
       }

@@ -1,7 +1,6 @@
 import type {Stats} from "node:fs";
 import {lstat, realpath} from "node:fs/promises";
 import {basename, join} from "node:path";
-import {setImmediate as nextTurn} from "node:timers/promises";
 import type {CodexMirror, TranscriptHints} from "../../shared/bridge/transcripts.ts";
 import {openPlainFile, stamp} from "../../shared/files/plain-files.ts";
 import {textOf} from "../../shared/service/fields.ts";
@@ -18,8 +17,6 @@ const INDEX_BYTES = 16 * 1024 * 1024;
 const INDEX_LINE_BYTES = 64 * 1024;
 const MAX_TITLES = 100_000;
 const LINE_FEED = 0x0a;
-/** So much is read before whatever else waits for this process has its turn. */
-const PAUSE_BYTES = 256 * 1024;
 
 const strictUtf8 = new TextDecoder("utf-8", {fatal: true});
 
@@ -32,7 +29,8 @@ interface MirroredSessions {
 
 /**
  * What only the home folder of Codex tells of the local sessions: which of them are copies of Claude Code's, and how
- * their owner named them. Nothing else of its files leaves this computer.
+ * their owner named them. Nothing else of its files leaves this computer. Long files take a while: it belongs on a
+ * thread.
  */
 export async function readTranscriptHints(options: CodexHomeOptions = {}): Promise<TranscriptHints> {
   const [{status, mirrors}, codexTitles] = await Promise.all([
@@ -77,15 +75,10 @@ export async function readCodexSessionTitles(
   const {bytes, offset} = index;
   // Where the window begins within the file, its first line may be the end of one.
   let start = offset > 0 ? lineEnd(bytes, 0) + 1 : 0;
-  let pause = start + PAUSE_BYTES;
   while (start < bytes.length) {
     const end = lineEnd(bytes, start);
     if (end - start <= INDEX_LINE_BYTES) addTitle(titles, bytes.toString("utf8", start, end));
     start = end + 1;
-    if (start > pause) {
-      await nextTurn();
-      pause = start + PAUSE_BYTES;
-    }
   }
   return Object.fromEntries(titles);
 }

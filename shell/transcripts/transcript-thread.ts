@@ -3,8 +3,9 @@ import {createWorkThread, type WorkThread} from "../threads/work-thread.ts";
 import {type ArchiveErrorDetails, ProjectHistoryArchiveError} from "./archive/archive-errors.ts";
 import type {ArchiveWork} from "./archive/archive-work.ts";
 import type {HistoryWork} from "./history-work.ts";
+import type {readTranscriptHints} from "./transcript-hints.ts";
 
-export type TranscriptWork = ArchiveWork & HistoryWork;
+export type TranscriptWork = ArchiveWork & HistoryWork & {readTranscriptHints: typeof readTranscriptHints};
 
 /** Reads transcripts. Their lines may be long enough to hold up every window. */
 export type TranscriptThread = WorkThread<TranscriptWork>;
