@@ -3,6 +3,7 @@ import {registerProjectHistoryArchive} from "../transcripts/archive/archive-chan
 import {createProjectHistoryReader, registerProjectHistory} from "../transcripts/history-reader.ts";
 import {createTranscriptThread} from "../transcripts/transcript-thread.ts";
 import {registerProjectDiscovery} from "./project-discovery-channels.ts";
+import {createGitProjectExport} from "./snapshot/git-project-export.ts";
 
 /** Local projects and the conversations that local agents had in them, as the shell plugs them in. */
 export function createLocalProjectServices(): LocalProjectServices {
@@ -11,6 +12,7 @@ export function createLocalProjectServices(): LocalProjectServices {
     registerProjectDiscovery: options =>
       registerProjectDiscovery({
         ...options,
+        createGitProjectExport,
         readTranscriptHints: folders => thread.call("readTranscriptHints", folders),
       }),
     createProjectHistoryReader: discovery => createProjectHistoryReader({discovery}),

@@ -11,7 +11,7 @@ import type {
 } from "../../shared/bridge/local-projects.ts";
 import {validAbsolute} from "../../shared/files/plain-files.ts";
 import type {CheckoutRecord} from "../app/desktop-services.ts";
-import {boundedRead, registry} from "../files/bounded-read.ts";
+import {registry} from "../files/bounded-read.ts";
 import {ReviewError} from "../git/review-errors.ts";
 import {codexFolder} from "../transcripts/tool-folders.ts";
 import {
@@ -63,7 +63,6 @@ export interface GitProjectExport extends Pick<DiscoveryService, "previewGit" | 
 /** What discovery lends to the Git snapshot review. */
 export interface GitProjectExportOptions {
   readonly getCheckout: DiscoveryService["getCheckout"];
-  readonly boundedRead: typeof boundedRead;
   readonly validRelative: typeof validRelative;
   readonly privateName: typeof privateName;
   readonly excludedDirectories: typeof EXCLUDED_DIRECTORIES;
@@ -102,7 +101,6 @@ export function createProjectDiscovery({
   const previews = createProjectPreviews({getCheckout, scanEntries, scanBytes, now});
   const snapshots = createGitProjectExport({
     getCheckout,
-    boundedRead,
     validRelative,
     privateName,
     excludedDirectories: EXCLUDED_DIRECTORIES,

@@ -2,7 +2,7 @@ import type {ChangeLimits, CountedChanges} from "./change-counts.ts";
 import {LIMITS} from "./limits.ts";
 import type {CapturedCore, GitCore} from "./review-core.ts";
 import {type ReviewRunOptions, runReviewCommand, withCapturedIndex} from "./review-git.ts";
-import {inReviewThread} from "./review-thread.ts";
+import {reviewThread} from "./review-thread.ts";
 
 export type InspectionOptions = ReviewRunOptions & Partial<ChangeLimits>;
 
@@ -26,5 +26,5 @@ export async function inspectChanges(
   }));
   const tree =
     baseCommit === null ? new Uint8Array() : await git("ls-tree", ["-r", "-z", "--full-tree", baseCommit]);
-  return await inReviewThread("countChanges", core, {...listings, tree}, {entries, fileBytes, totalBytes});
+  return await reviewThread.call("countChanges", core, {...listings, tree}, {entries, fileBytes, totalBytes});
 }

@@ -6,7 +6,7 @@ import {ReviewError} from "../../git/review-errors.ts";
 import type {GitFiles} from "./git-files.ts";
 import {changed, type FolderIdentity, folderIdentity, unavailable} from "./guarded-files.ts";
 import {runReviewCommand} from "./review-git.ts";
-import {inReviewThread} from "./review-thread.ts";
+import {reviewThread} from "./review-thread.ts";
 
 const LAYOUT_BYTES = 32 * 1024;
 const NAME_BYTES = 4096;
@@ -49,7 +49,7 @@ export async function core(root: string): Promise<CapturedCore> {
   if (!within(checkout.path, root)) throw unavailable();
   const git = await directory(layout.git);
   const common = await directory(layout.common);
-  const {files, indexBytes} = await inReviewThread("readGitFiles", git, objectFormat);
+  const {files, indexBytes} = await reviewThread.call("readGitFiles", git, objectFormat);
   const branch = await branchName(root);
   const baseCommit = await commitOf(root, branch, objectFormat);
   return {

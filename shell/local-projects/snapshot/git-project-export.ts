@@ -3,7 +3,7 @@ import type {GitSnapshotPreview} from "../../../shared/bridge/local-projects.ts"
 import type {GitProjectEntry} from "../../../shared/git-project/bundle-writer.ts";
 import {createGitProjectBundle} from "../../../shared/git-project/git-project.ts";
 import type {GitProjectExport, GitProjectExportOptions} from "../project-discovery.ts";
-import {inReviewThread} from "../review/review-thread.ts";
+import {reviewThread} from "../review/review-thread.ts";
 import type {SnapshotEntry} from "./file-inspection.ts";
 import {CHANGED, LIMITS, UNREADABLE} from "./snapshot-rules.ts";
 import {reading, type SnapshotScan, scanCheckout} from "./snapshot-scan.ts";
@@ -37,7 +37,7 @@ interface SnapshotReview extends SnapshotScan {
 export function createGitProjectExport({
   now = Date.now,
   ...rules
-}: Omit<GitProjectExportOptions, "boundedRead"> & {readonly now?: () => number}): GitProjectExport {
+}: GitProjectExportOptions & {readonly now?: () => number}): GitProjectExport {
   const reviews = new Map<string, SnapshotReview>();
   const running = new Set<AbortController>();
 
@@ -155,7 +155,7 @@ async function* readEntries(
   for (const batch of lightBatches(selection)) {
     check();
     const candidates = batch.map(({path}) => ({path, exclusion: null}));
-    const read = await reading(inReviewThread("inspectFiles", root, candidates, options));
+    const read = await reading(reviewThread.call("inspectFiles", root, candidates, options));
     for (const [index, {path, mode, bytes, sha256}] of batch.entries()) {
       const file = read?.files[index];
       if (

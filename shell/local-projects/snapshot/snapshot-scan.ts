@@ -6,7 +6,7 @@ import type {GitProjectExportOptions} from "../project-discovery.ts";
 import type {FolderIdentity} from "../review/guarded-files.ts";
 import {assertRepositorySnapshot, captureRepositorySnapshot} from "../review/repository-review.ts";
 import {directory} from "../review/review-core.ts";
-import {inReviewThread} from "../review/review-thread.ts";
+import {reviewThread} from "../review/review-thread.ts";
 import type {SnapshotEntry} from "./file-inspection.ts";
 import {candidates, pathExclusion} from "./snapshot-candidates.ts";
 import {CHANGED, LIMITS, UNREADABLE} from "./snapshot-rules.ts";
@@ -33,7 +33,7 @@ export interface SnapshotScan {
   readonly excluded: readonly ExclusionCount[];
 }
 
-export interface ScanOptions extends Omit<GitProjectExportOptions, "boundedRead"> {
+export interface ScanOptions extends GitProjectExportOptions {
   readonly now: () => number;
 }
 
@@ -69,7 +69,7 @@ export async function scanCheckout(
     if (isLate()) throw new Error(TOO_SLOW);
     const files = batch.map(path => ({path, exclusion: exclusionOf(path)}));
     const limits = {fileBytes: LIMITS.fileBytes, totalBytes};
-    const inspected = await reading(inReviewThread("inspectFiles", folder, files, limits));
+    const inspected = await reading(reviewThread.call("inspectFiles", folder, files, limits));
     if (inspected === null) throw new Error(TOO_LARGE);
     totalBytes -= inspected.bytesRead;
     const entries: SnapshotEntry[] = [];
@@ -91,7 +91,7 @@ export async function scanCheckout(
     throw new Error(CHANGED);
   for (const batch of batches(stamps)) {
     check();
-    await reading(inReviewThread("assertUntouched", folder, batch));
+    await reading(reviewThread.call("assertUntouched", folder, batch));
   }
   await assertRepositorySnapshot(root, repository);
   check();
