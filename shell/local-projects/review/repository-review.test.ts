@@ -224,13 +224,14 @@ test("what changes while it is reviewed is refused", async () => {
 test("nothing that a repository or the environment configures runs or leads elsewhere", async () => {
   const repository = workshop.repository("configured", {".gitattributes": "* filter=evil", a: "a"});
   const proof = join(workshop.folder, "ran");
-  const touch = `touch '${proof}'; cat`;
+  const touch = `touch '${proof}'`;
+  const filter = `${touch}; cat`;
   const settings = {
-    "core.fsmonitor": touch,
-    "core.pager": touch,
-    "filter.evil.clean": touch,
-    "filter.evil.process": touch,
-    "diff.external": touch,
+    "core.fsmonitor": filter,
+    "core.pager": filter,
+    "filter.evil.clean": filter,
+    "filter.evil.process": filter,
+    "diff.external": filter,
   };
   for (const [name, value] of Object.entries(settings)) repository.git("config", name, value);
   repository.write({a: "b"});
@@ -239,6 +240,7 @@ test("nothing that a repository or the environment configures runs or leads else
   const {changes} = await captureRepositorySnapshot(repository.path);
   expect(changes).toMatchObject({staged: 0, unstaged: 1});
 
+  meddleWithGit("counting-git", touch);
   const refused = [["status"], ["diff-files"], ["ls-files", "--modified"], ["ls-files", "a"]] as const;
   for (const [command, ...args] of refused)
     await expect(runRepositoryGit(repository.path, command, args), command).rejects.toThrow(UNAVAILABLE);

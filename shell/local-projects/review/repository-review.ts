@@ -6,7 +6,13 @@ import type {CountedChanges} from "./change-counts.ts";
 import {type InspectionOptions, inspectChanges} from "./change-inspection.ts";
 import {changed, demandSame, unavailable} from "./guarded-files.ts";
 import {type CapturedCore, core, type GitCore} from "./review-core.ts";
-import {type ReviewRun, type ReviewRunOptions, runReviewCommand, withCapturedIndex} from "./review-git.ts";
+import {
+  assertAllowed,
+  type ReviewRun,
+  type ReviewRunOptions,
+  runReviewCommand,
+  withCapturedIndex,
+} from "./review-git.ts";
 
 export {sharedIndexHash} from "../../git/shared-index-hash.ts";
 export {LIMITS} from "./limits.ts";
@@ -47,6 +53,7 @@ export async function listRepositoryFiles(
   args: readonly string[],
   {timeoutMs, maxBuffer}: ReviewRunOptions = {},
 ): Promise<ReviewRun> {
+  assertAllowed("ls-files", args);
   const captured = await core(root);
   const listed = await withCapturedIndex(captured, index =>
     runReviewCommand(root, "ls-files", args, {timeoutMs, maxBuffer, index}),

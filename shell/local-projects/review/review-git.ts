@@ -29,6 +29,12 @@ const LISTING_ARGUMENTS: ReadonlySet<string> = new Set([
   ".",
 ]);
 
+/** Refuses a command before anything is started for it. */
+export function assertAllowed(command: string, args: readonly string[]): void {
+  if (!COMMANDS.has(command) || (command === "ls-files" && !args.every(arg => LISTING_ARGUMENTS.has(arg))))
+    throw new ReviewError("REVIEW_UNAVAILABLE");
+}
+
 /**
  * Runs one of a few Git commands that only read, with nothing that the repository or the user configured able to run,
  * ask, write or reach the network. `index` is a private copy of the index: Git may write to the file it is shown.
@@ -39,9 +45,7 @@ export async function runReviewCommand(
   args: readonly string[],
   {timeoutMs = LIMITS.timeoutMs, maxBuffer = LIMITS.outputBytes, index}: ReviewRunOptions & {index?: string},
 ): Promise<ReviewRun> {
-  if (!COMMANDS.has(command)) throw new ReviewError("REVIEW_UNAVAILABLE");
-  if (command === "ls-files" && !args.every(argument => LISTING_ARGUMENTS.has(argument)))
-    throw new ReviewError("REVIEW_UNAVAILABLE");
+  assertAllowed(command, args);
   const env: Record<string, string> = {
     ...userEnvironment(),
     GIT_TERMINAL_PROMPT: "0",

@@ -1,0 +1,39 @@
+import {writeFileSync} from "node:fs";
+import {join} from "node:path";
+import {expect, onTestFinished, test} from "vitest";
+import {importGitProjectBundle} from "../shared/git-project/git-project.ts";
+import {createGitWorkshop} from "../shell/git/test-repositories.ts";
+import {launchDesktop} from "./support/desktop.ts";
+import {programWithPage} from "./support/page-program.ts";
+
+test("a page previews a local project and takes a snapshot of chosen files", async () => {
+  const workshop = createGitWorkshop();
+  onTestFinished(() => workshop.remove());
+  const {path} = workshop.repository("engine", {"a.txt": "a", "src/b.ts": "b", ".env": "KEY=1"});
+  writeFileSync(join(workshop.home, ".claude.json"), JSON.stringify({projects: {[path]: {}}}));
+
+  const desktop = await launchDesktop({
+    home: workshop.home,
+    program: await programWithPage("<!doctype html><title>Lobby</title>"),
+    env: {CODEX_HOME: ""},
+  });
+  const page = await desktop.window();
+  const ask = async (request: string) => Object(await page.evaluate(`orbelle.${request}`));
+  const {projects} = await ask("discoverProjects()");
+  const id = JSON.stringify(projects[0].checkouts[0].id);
+  const repository = {kind: "git", branch: "main", changes: {staged: 0, unstaged: 0, unchecked: 1}};
+
+  const preview = await ask(`previewProject(${id})`);
+  expect(preview).toMatchObject({complete: true, repository, files: [{path: "a.txt"}, {path: "src/b.ts"}]});
+  const review = await ask(`previewGitProject(${id})`);
+  expect(review).toMatchObject({complete: true, repository, files: [{path: "a.txt"}, {path: "src/b.ts"}]});
+
+  // Bytes leave a page as plain numbers.
+  const {bundle, ...snapshot} = await ask(
+    `exportGitProject(${JSON.stringify(review.id)}, ["src/b.ts"]).then(({bundle, ...snapshot}) =>
+      ({...snapshot, bundle: [...bundle]}))`,
+  );
+  const {files, commit, digest} = await importGitProjectBundle(Uint8Array.from(bundle));
+  expect(files.map(file => [file.path, file.bytes.toString()])).toEqual([["src/b.ts", "b"]]);
+  expect(snapshot).toMatchObject({format: "git-bundle-v1", name: "engine", commit, digest, totalBytes: 1});
+});
