@@ -1,6 +1,15 @@
 import {execFileSync, spawn} from "node:child_process";
 import {once} from "node:events";
-import {appendFileSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync} from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import {join} from "node:path";
 import {afterAll, afterEach, expect, test, vi} from "vitest";
 import {
@@ -140,6 +149,20 @@ test("cancelling at any point ends the export and removes its traces", async () 
     expect(refusal).toMatchObject({code: "CANCELLED", message: "Copy cancelled.", retryable: false});
   }
   expect(folderState(path)).toEqual(before);
+
+  const large = lab.repository("cancelled-large");
+  large.write({hole: ""});
+  truncateSync(join(large.path, "hole"), 2e9);
+  const controller = new AbortController();
+  let read = 0;
+  const onProgress = ({completedBytes}: FullExportProgress) => {
+    read = completedBytes;
+    if (read > 0) controller.abort();
+  };
+  expect(await lab.refusalOf(large.path, {signal: controller.signal, onProgress})).toMatchObject({
+    code: "CANCELLED",
+  });
+  expect(read).toBeLessThan(1e9);
 });
 
 test("limits refuse a project as soon as they are known to be exceeded", async () => {

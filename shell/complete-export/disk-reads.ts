@@ -1,9 +1,9 @@
 import {join} from "node:path";
 import {credentialContent, headFindings, wholeUpTo} from "./content-checks.ts";
+import type {DiskThread, HashedFile} from "./disk-thread.ts";
 import {check, refuse} from "./export-errors.ts";
 import {sleep} from "./export-git.ts";
 import type {DiskRecord, ExportSession, ReadDiskRecord} from "./export-records.ts";
-import {type HashedFile, type HashingThread, startHashingThread} from "./hashing-thread.ts";
 
 /** More reads after the first. */
 const FILE_RETRIES = 3;
@@ -12,11 +12,12 @@ const FILE_RETRY_MS = 50;
 const GROUP_FILES = 64;
 const GROUP_BYTES = 1024 * 1024;
 
-/** Reads every file and answers the records in their order, with the sum of the sizes that were expected. */
+/** Reads every file, and answers what was read with the sum of the sizes that were expected. */
 export async function readDisk(
   session: ExportSession,
   root: string,
   files: readonly DiskRecord[],
+  disk: DiskThread,
 ): Promise<{readonly records: ReadDiskRecord[]; readonly totalBytes: number}> {
   const totalBytes = files.reduce((sum, file) => sum + file.size, 0);
   const records: ReadDiskRecord[] = [];
@@ -30,15 +31,17 @@ export async function readDisk(
     if (bytes > 0) report();
   };
   report();
-  await using thread = startHashingThread();
-  for (const group of inGroups(files)) {
-    const hashed = await readGroup(session, root, thread, group, onBytes);
-    for (const file of group) {
-      const content = hashed.get(file);
-      if (content !== undefined) records.push(judge(file, content));
-      report();
-    }
-  }
+
+  const groups = inGroups(files);
+  const reader = async () => {
+    for (const group of groups)
+      for (const [file, content] of await readGroup(session, root, disk, group, onBytes)) {
+        records.push(judge(file, content));
+        report();
+      }
+  };
+  // While one group is judged here, the thread has the other.
+  await Promise.all([reader(), reader()]);
   return {records, totalBytes};
 }
 
@@ -62,10 +65,10 @@ function* inGroups(files: readonly DiskRecord[]): Generator<readonly DiskRecord[
 async function readGroup(
   {signal, hooks}: ExportSession,
   root: string,
-  thread: HashingThread,
+  disk: DiskThread,
   group: readonly DiskRecord[],
   onBytes: (bytes: number) => void,
-): Promise<ReadonlyMap<DiskRecord, HashedFile>> {
+): Promise<(readonly [DiskRecord, HashedFile])[]> {
   const hashed = new Map<DiskRecord, HashedFile>();
   for (let retry = 0; ; retry++) {
     check(signal);
@@ -79,7 +82,7 @@ async function readGroup(
       wholeUpTo: wholeUpTo(path),
     }));
     let heard = 0;
-    const contents = await thread.hash(wanted, signal, bytes => {
+    const contents = await disk.hash(wanted, signal, bytes => {
       heard += bytes;
       onBytes(bytes);
     });
@@ -89,7 +92,7 @@ async function readGroup(
       if (content !== undefined) hashed.set(file, content);
     }
     const changed = left.find(file => !hashed.has(file));
-    if (changed === undefined) return hashed;
+    if (changed === undefined) return [...hashed];
     if (retry === FILE_RETRIES) refuse("SOURCE_CHANGED", {path: changed.path});
     await sleep(FILE_RETRY_MS, signal);
   }

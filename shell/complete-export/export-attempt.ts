@@ -21,6 +21,7 @@ import {
 import {formatBytes} from "../../shared/text/byte-sizes.ts";
 import {describePart} from "./bundle-files.ts";
 import {readDisk} from "./disk-reads.ts";
+import {startDiskThread} from "./disk-thread.ts";
 import {check, count, refuse, tooLarge, tooManyFiles} from "./export-errors.ts";
 import type {
   ExportSession,
@@ -148,14 +149,16 @@ async function gatherFiles(
   const history = await measureHistory(session, view);
   await assertWorktreeHeadsCarried(view);
 
-  const classified = await classify(session, source, listing);
+  // Leaving this step ends the thread, and with it whatever it still reads after a failure.
+  await using disk = startDiskThread();
+  const classified = await classify(session, source, listing, disk);
   const foldersNotCopied =
     source.kind === "folder" ? await listFoldersNotCopied(session, source, control, template) : [];
   checkKnownFiles(session, classified);
-  const {records: disk, totalBytes} = await readDisk(session, source.toplevel, classified.disk);
+  const {records: read, totalBytes} = await readDisk(session, source.toplevel, classified.disk, disk);
   const carried = await readCarried(view, classified.carried);
-  await markAddedSinceHead(view, view.head.commit, disk);
-  const files = finishRecords({withheld: classified.withheld, disk, carried});
+  await markAddedSinceHead(view, view.head.commit, read);
+  const files = finishRecords({withheld: classified.withheld, disk: read, carried});
   if (files.records.length === 0 && !hasHistory(view)) refuse("EMPTY_PROJECT");
   checkFiles(session, files.records.length, sizeOf(files.records));
   const {filteredNotCopied} = classified;

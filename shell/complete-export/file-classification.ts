@@ -1,11 +1,12 @@
-import type {BigIntStats, Stats} from "node:fs";
+import {type BigIntStats, constants} from "node:fs";
 import {lstat, readdir} from "node:fs/promises";
 import {join} from "node:path";
 import {compareUtf8} from "../../shared/bytes/strict-text.ts";
 import {isFullProjectPath} from "../../shared/complete-copy/copy-names.ts";
 import {credentialRuleByName} from "../../shared/complete-copy/credential-rules.ts";
 import type {FileMode} from "../../shared/complete-copy/manifest-records.ts";
-import {check, refuse, systemCode} from "./export-errors.ts";
+import type {DiskStatus, DiskThread} from "./disk-thread.ts";
+import {check, refuse} from "./export-errors.ts";
 import type {
   CarriedRecord,
   DiskRecord,
@@ -28,8 +29,8 @@ import {
 /** Git's id of a file without content. */
 const EMPTY_BLOB = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
 const SKIP_WORKTREE = "S";
-/** How many files the disk is asked about ahead of their turn. */
-const LOOKAHEAD = 64;
+/** How many files the disk is asked about at once. */
+const LOOK_AT_ONCE = 1000;
 
 /**
  * Decides for every tracked and untracked file, before any content is read, whether its bytes on disk are copied,
@@ -39,6 +40,7 @@ export async function classify(
   session: ExportSession,
   source: ExportSource,
   listing: SourceListing,
+  disk: DiskThread,
 ): Promise<FileClassification> {
   const {tracked, git} = listing;
   const paths = [...new Set([...tracked.keys(), ...listing.untracked])].sort(compareUtf8);
@@ -50,7 +52,7 @@ export async function classify(
   const filtered = await findFiltered(session, source, listing, paths);
   const walk = directoryWalker(source.toplevel);
 
-  const decide = async (path: string): Promise<Decision> => {
+  const decide = async (path: string, status: DiskStatus | undefined): Promise<Decision> => {
     check(session.signal);
     if (!isFullProjectPath(path)) refuse("UNSUPPORTED_PATH", {path});
     const rule = credentialRuleByName(path);
@@ -68,62 +70,56 @@ export async function classify(
     });
     if (entry?.tag === SKIP_WORKTREE) return {carried: fromIndex(entry)};
 
-    const absolute = join(source.toplevel, path);
-    const found = await examine(path, absolute, walk);
-    if (entry === undefined && (found === "gone" || found === "alias")) refuse("SOURCE_CHANGED", {path});
-    // A tracked file that is gone was deleted.
-    if (found === "gone") return {};
-    if (found === "alias") return entry === undefined ? {} : {carried: fromIndex(entry)};
-    if (entry !== undefined && isFiltered && found.isFile()) {
-      const {carry, leftBehind} = await filtered.judge(path, absolute, entry, fileMode);
+    const place = await walk(path);
+    if (place === "blocked" || status === undefined || (place === "ok" && isFolder(status))) {
+      // A tracked file that is gone was deleted; an untracked one was there a moment ago.
+      if (entry === undefined) refuse("SOURCE_CHANGED", {path});
+      return {};
+    }
+    if (place === "alias") return {carried: fromIndex(entry ?? refuse("SOURCE_CHANGED", {path}))};
+    if (entry !== undefined && isFiltered && isFile(status)) {
+      const {carry, leftBehind} = await filtered.judge(path, entry, fileMode);
       return {
         ...(carry && {carried: fromIndex(entry)}),
         ...(leftBehind && {filteredNotCopied: path}),
       };
     }
-    const mode = copiedMode(found, entry, fileMode) ?? refuse("UNSUPPORTED_FILE_TYPE", {path});
-    const {size, dev, ino} = found;
-    const isTracked = entry !== undefined;
-    return {disk: {source: "disk", path, mode, size, dev, ino, tracked: isTracked, probe}};
+    const mode = copiedMode(status, entry, fileMode) ?? refuse("UNSUPPORTED_FILE_TYPE", {path});
+    const {size, dev, ino} = status;
+    return {read: {source: "disk", path, mode, size, dev, ino, tracked: entry !== undefined, probe}};
   };
 
   const withheld: WithheldFile[] = [];
-  const disk: DiskRecord[] = [];
+  const read: DiskRecord[] = [];
   const carried: CarriedRecord[] = [];
   const filteredNotCopied: string[] = [];
-  for await (const decision of inOrder(paths, LOOKAHEAD, decide)) {
-    if (decision.withheld !== undefined) withheld.push(decision.withheld);
-    if (decision.disk !== undefined) disk.push(decision.disk);
-    if (decision.carried !== undefined) carried.push(decision.carried);
-    if (decision.filteredNotCopied !== undefined) filteredNotCopied.push(decision.filteredNotCopied);
+  for (let start = 0; start < paths.length; start += LOOK_AT_ONCE) {
+    const group = paths.slice(start, start + LOOK_AT_ONCE);
+    const onDisk = group.filter(path => isFullProjectPath(path) && tracked.get(path)?.tag !== SKIP_WORKTREE);
+    const found = await disk.look(
+      onDisk.map(path => join(source.toplevel, path)),
+      session.signal,
+    );
+    const statuses = new Map(onDisk.map((path, index) => [path, found[index]]));
+    // The folders on the way are read side by side; each is remembered.
+    await Promise.all(onDisk.map(walk));
+    for (const path of group) {
+      const decision = await decide(path, statuses.get(path));
+      if (decision.withheld !== undefined) withheld.push(decision.withheld);
+      if (decision.read !== undefined) read.push(decision.read);
+      if (decision.carried !== undefined) carried.push(decision.carried);
+      if (decision.filteredNotCopied !== undefined) filteredNotCopied.push(decision.filteredNotCopied);
+    }
   }
-  return {withheld, disk, carried, filteredNotCopied};
+  return {withheld, disk: read, carried, filteredNotCopied};
 }
 
 /** What becomes of one path; nothing when it is no longer part of the project. */
 interface Decision {
   readonly withheld?: WithheldFile;
-  readonly disk?: DiskRecord;
+  readonly read?: DiskRecord;
   readonly carried?: CarriedRecord;
   readonly filteredNotCopied?: string;
-}
-
-/** Answers and refusals come in the order of the items, while the disk is already asked about the next ones. */
-async function* inOrder<Item, Answer>(
-  items: readonly Item[],
-  lookahead: number,
-  ask: (item: Item) => Promise<Answer>,
-): AsyncGenerator<Answer> {
-  const asked: Promise<Answer>[] = [];
-  for (const item of items) {
-    const answer = ask(item);
-    // A refusal counts when its turn comes, if it does.
-    answer.catch(() => {});
-    asked.push(answer);
-    const first = asked.length > lookahead ? asked.shift() : undefined;
-    if (first !== undefined) yield await first;
-  }
-  for (const answer of asked) yield await answer;
 }
 
 /** Some file systems keep no executable bits; then the repository is told not to trust them. */
@@ -132,26 +128,17 @@ async function countsFileModes(git: SourceGit): Promise<boolean> {
   return stdout.toString("latin1").trim() !== "false";
 }
 
-/** The status of a path; "gone" also for a folder, and "alias" for a file that is spelled otherwise on disk. */
-async function examine(
-  path: string,
-  absolute: string,
-  walk: DirectoryWalker,
-): Promise<Stats | "gone" | "alias"> {
-  const place = await walk(path);
-  if (place === "blocked") return "gone";
-  const status = await lstat(absolute).catch((error: unknown) => {
-    if (["ENOENT", "ENOTDIR"].includes(systemCode(error) ?? "")) return undefined;
-    throw error;
-  });
-  if (status === undefined) return "gone";
-  if (place === "alias") return "alias";
-  return status.isDirectory() ? "gone" : status;
-}
+const typeOf = ({mode}: DiskStatus) => mode & constants.S_IFMT;
+const isFile = (status: DiskStatus) => typeOf(status) === constants.S_IFREG;
+const isFolder = (status: DiskStatus) => typeOf(status) === constants.S_IFDIR;
 
-function copiedMode(status: Stats, entry: TrackedEntry | undefined, fileMode: boolean): FileMode | undefined {
-  if (status.isSymbolicLink()) return "120000";
-  if (!status.isFile()) return undefined;
+function copiedMode(
+  status: DiskStatus,
+  entry: TrackedEntry | undefined,
+  fileMode: boolean,
+): FileMode | undefined {
+  if (typeOf(status) === constants.S_IFLNK) return "120000";
+  if (!isFile(status)) return undefined;
   if (fileMode) return (status.mode & 0o100) !== 0 ? "100755" : "100644";
   return entry !== undefined && !entry.unmerged && entry.mode !== "120000" ? entry.mode : "100644";
 }
@@ -161,7 +148,6 @@ interface FilteredFiles {
   /** Whether the index's content is copied for a tracked file, and whether something of the file stays behind. */
   judge(
     path: string,
-    absolute: string,
     entry: TrackedEntry,
     fileMode: boolean,
   ): Promise<{readonly carry: boolean; readonly leftBehind: boolean}>;
@@ -186,8 +172,8 @@ async function findFiltered(
   }
   return {
     paths,
-    async judge(path, absolute, entry, fileMode) {
-      const disk = await freshStatus(absolute);
+    async judge(path, entry, fileMode) {
+      const disk = await freshStatus(join(source.toplevel, path));
       const recorded = stats?.get(path);
       const empty = entry.oid === EMPTY_BLOB && disk?.size === 0n;
       if (entry.oid === EMPTY_BLOB && recorded?.intentToAdd) return {carry: false, leftBehind: !empty};

@@ -22,15 +22,24 @@ export interface HashedFile {
   readonly head: Buffer;
 }
 
+/** What a path's status tells a copy. */
+export interface DiskStatus {
+  readonly dev: number;
+  readonly ino: number;
+  readonly mode: number;
+  readonly size: number;
+}
+
 /**
- * A thread that hashes files. Through Node's asynchronous file calls, many small files cost several times what a
- * plain checksum tool needs, and the shell's windows would wait behind every digest. One thread keeps up with the
- * disk; each further one would cost more memory than time it saves.
+ * A thread that looks at many files. Through Node's asynchronous calls, each small file costs several times what a
+ * plain tool needs, and the shell's windows would wait behind every digest. Calls are served in their order.
  */
-export interface HashingThread extends AsyncDisposable {
+export interface DiskThread extends AsyncDisposable {
+  /** The status of each path, without following a link at its end; undefined where nothing is. */
+  look(paths: readonly string[], signal: AbortSignal): Promise<(DiskStatus | undefined)[]>;
   /**
-   * Hashes some files one after another; the thread serves one call at a time. A file that is not the expected one,
-   * or that changes meanwhile, answers undefined. `onBytes` hears of large files as they are read.
+   * Hashes each file. One that is not the expected file, or that changes meanwhile, answers undefined. `onBytes` hears
+   * of large files as they are read.
    */
   hash(
     files: readonly FileToHash[],
@@ -39,36 +48,58 @@ export interface HashingThread extends AsyncDisposable {
   ): Promise<(HashedFile | undefined)[]>;
 }
 
-type Message =
-  | {readonly kind: "piece"; readonly bytes: number}
-  /** The heads of all hashed files follow each other in one block. */
-  | {readonly kind: "hashed"; readonly digests: readonly (Digests | null)[]; readonly heads: Uint8Array}
-  | {readonly kind: "failed"; readonly message: string; readonly code: string | undefined};
+type Request = {readonly look: readonly string[]} | {readonly hash: readonly FileToHash[]};
+
+interface Answer {
+  readonly statuses?: (DiskStatus | undefined)[];
+  readonly digests?: readonly (Digests | null)[];
+  /** The first bytes of all hashed files, one after another. */
+  readonly heads?: Uint8Array;
+  /** Part of a large file was read; the answer itself is still to come. */
+  readonly piece?: number;
+  readonly failure?: {readonly message: string; readonly code: string | undefined};
+}
 type Digests = readonly [bytes: number, sha256: string, oid: string, headBytes: number];
 
-export function startHashingThread(): HashingThread {
+export function startDiskThread(): DiskThread {
   // The program travels as text: the bundled shell is one file and has none that a thread could load.
-  const thread = new Worker(`(${hashingProgram})(${stamp}, ${CREDENTIAL_PROBE_BYTES})`, {eval: true});
+  const thread = new Worker(`(${threadProgram})(${stamp}, ${CREDENTIAL_PROBE_BYTES})`, {eval: true});
+  let calls = 0;
+
+  const ask = async (
+    request: Request,
+    signal: AbortSignal,
+    onBytes?: (bytes: number) => void,
+  ): Promise<Answer> => {
+    check(signal);
+    const call = ++calls;
+    const {promise, resolve, reject} = Promise.withResolvers<Answer>();
+    const onMessage = (message: {readonly call: number; readonly answer: Answer}) => {
+      if (message.call !== call) return;
+      const {piece, failure} = message.answer;
+      if (piece !== undefined) onBytes?.(piece);
+      else if (failure !== undefined) reject(Object.assign(new Error(failure.message), {code: failure.code}));
+      else resolve(message.answer);
+    };
+    // In the middle of a file the thread hears nothing. It is ended, and the call with it.
+    const onAbort = () => void thread.terminate();
+    const onExit = () => reject(cancelled());
+    thread.on("message", onMessage).on("error", reject).on("exit", onExit);
+    signal.addEventListener("abort", onAbort, {once: true});
+    thread.postMessage({call, request});
+    try {
+      return await promise;
+    } finally {
+      signal.removeEventListener("abort", onAbort);
+      thread.off("message", onMessage).off("error", reject).off("exit", onExit);
+    }
+  };
+
   return {
+    look: async (paths, signal) => (await ask({look: paths}, signal)).statuses ?? [],
     async hash(files, signal, onBytes) {
-      check(signal);
-      const {promise, resolve, reject} = Promise.withResolvers<(HashedFile | undefined)[]>();
-      const onMessage = (message: Message) => {
-        if (message.kind === "piece") onBytes(message.bytes);
-        else if (message.kind === "hashed") resolve(unpack(message.digests, message.heads));
-        else reject(Object.assign(new Error(message.message), {code: message.code}));
-      };
-      // In the middle of a file the thread hears nothing; it is ended, and only then is the call over.
-      const onAbort = () => void thread.terminate().then(() => reject(cancelled()), reject);
-      thread.on("message", onMessage).on("error", reject);
-      signal.addEventListener("abort", onAbort, {once: true});
-      thread.postMessage(files);
-      try {
-        return await promise;
-      } finally {
-        signal.removeEventListener("abort", onAbort);
-        thread.off("message", onMessage).off("error", reject);
-      }
+      const {digests = [], heads = new Uint8Array()} = await ask({hash: files}, signal, onBytes);
+      return unpack(digests, heads);
     },
     async [Symbol.asyncDispose]() {
       await thread.terminate();
@@ -88,7 +119,7 @@ function unpack(digests: readonly (Digests | null)[], heads: Uint8Array): (Hashe
 }
 
 /** Runs on a thread, as text: it can use nothing but its parameters and what the platform itself offers. */
-function hashingProgram(stampOf: typeof stamp, probeBytes: number): void {
+function threadProgram(stampOf: typeof stamp, probeBytes: number): void {
   const {parentPort} = process.getBuiltinModule("node:worker_threads");
   const fs = process.getBuiltinModule("node:fs");
   const {createHash, hash} = process.getBuiltinModule("node:crypto");
@@ -98,6 +129,25 @@ function hashingProgram(stampOf: typeof stamp, probeBytes: number): void {
   const block = Buffer.allocUnsafeSlow(frontBytes + 1024 * 1024 + 1);
   const buffer = block.subarray(frontBytes);
   const headerFor = (size: number) => `blob ${size}\0`;
+  let call = 0;
+  const reply = (answer: Answer) => parentPort?.postMessage({call, answer});
+
+  /** What is missing, or lies behind something that is no folder, answers undefined. */
+  const unlessGone = <Found>(find: () => Found): Found | undefined => {
+    try {
+      return find();
+    } catch (error) {
+      const code = error instanceof Error && "code" in error ? error.code : undefined;
+      if (code === "ENOENT" || code === "ENOTDIR" || code === "ELOOP") return undefined;
+      throw error;
+    }
+  };
+
+  const look = (path: string): DiskStatus | undefined =>
+    unlessGone(() => {
+      const {dev, ino, mode, size} = fs.lstatSync(path);
+      return {dev, ino, mode, size};
+    });
 
   type Content = readonly [bytes: number, sha256: string, oid: string, head: Buffer] | null;
 
@@ -130,7 +180,7 @@ function hashingProgram(stampOf: typeof stamp, probeBytes: number): void {
       sha256.update(piece);
       oid.update(piece);
       position += bytes;
-      parentPort?.postMessage({kind: "piece", bytes});
+      reply({piece: bytes});
     }
     return position === size ? [size, sha256.digest("hex"), oid.digest("hex"), head] : null;
   };
@@ -160,30 +210,22 @@ function hashingProgram(stampOf: typeof stamp, probeBytes: number): void {
     }
   };
 
-  const hashOrMiss = (file: FileToHash): Content => {
-    try {
-      return hashFile(file);
-    } catch (error) {
-      // The file, or a folder on its way, was removed or replaced.
-      const code = error instanceof Error && "code" in error ? error.code : undefined;
-      if (code === "ENOENT" || code === "ENOTDIR" || code === "ELOOP") return null;
-      throw error;
-    }
+  const hashAll = (files: readonly FileToHash[]): Answer => {
+    const contents = files.map(file => unlessGone(() => hashFile(file)) ?? null);
+    return {
+      digests: contents.map(found => found && [found[0], found[1], found[2], found[3].length]),
+      heads: Buffer.concat(contents.flatMap(found => found?.[3] ?? [])),
+    };
   };
 
-  parentPort?.on("message", (files: readonly FileToHash[]) => {
-    let answer: Message;
+  parentPort?.on("message", (message: {readonly call: number; readonly request: Request}) => {
+    const {request} = message;
+    call = message.call;
     try {
-      const contents = files.map(hashOrMiss);
-      answer = {
-        kind: "hashed",
-        digests: contents.map(found => found && [found[0], found[1], found[2], found[3].length]),
-        heads: Buffer.concat(contents.flatMap(found => found?.[3] ?? [])),
-      };
+      reply("look" in request ? {statuses: request.look.map(look)} : hashAll(request.hash));
     } catch (error) {
       const code = error instanceof Error && "code" in error ? String(error.code) : undefined;
-      answer = {kind: "failed", message: String(error), code};
+      reply({failure: {message: String(error), code}});
     }
-    parentPort.postMessage(answer);
   });
 }
