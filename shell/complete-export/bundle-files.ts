@@ -2,7 +2,7 @@ import {createHash} from "node:crypto";
 import {open, stat} from "node:fs/promises";
 import {join} from "node:path";
 import {FULL_PROJECT_PART_FILES, type FullProjectPartName} from "../../shared/complete-copy/copy-names.ts";
-import {refuse} from "./export-errors.ts";
+import {check, refuse} from "./export-errors.ts";
 import type {FullProjectExportPart} from "./export-records.ts";
 import type {WorkGit} from "./object-writes.ts";
 
@@ -61,6 +61,7 @@ function progressLines(onFraction: (fraction: number) => void): (text: string) =
 
 /** Describes a part's finished file. */
 export async function describePart(
+  signal: AbortSignal,
   output: string,
   name: FullProjectPartName,
 ): Promise<FullProjectExportPart> {
@@ -70,6 +71,7 @@ export async function describePart(
   const buffer = Buffer.allocUnsafe(READ_CHUNK_BYTES);
   let bytes = 0;
   while (true) {
+    check(signal);
     const {bytesRead} = await file.read(buffer, 0, buffer.length, bytes);
     if (bytesRead === 0) break;
     sha256.update(buffer.subarray(0, bytesRead));

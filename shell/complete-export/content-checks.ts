@@ -48,10 +48,10 @@ function isPointer(head: Buffer): boolean {
   );
 }
 
-export type ContentCheckKind = "registry" | "service-account";
+type ContentCheckKind = "registry" | "service-account";
 
 /** Which credentials a file's whole content must be searched for, if any. */
-export function contentCheckKind(path: string): ContentCheckKind | undefined {
+function contentCheckKind(path: string): ContentCheckKind | undefined {
   const name = baseName(path);
   if (REGISTRY_CONFIG_NAMES.includes(name)) return "registry";
   return name.toLowerCase().endsWith(".json") ? "service-account" : undefined;

@@ -5,8 +5,8 @@ import {
   FULL_PROJECT_DEFAULT_LIMITS,
   FULL_PROJECT_FORMAT,
   FULL_PROJECT_PART_FILES,
+  FULL_PROJECT_PART_ORDER,
   FullProjectError,
-  type FullProjectPartName,
 } from "../../shared/complete-copy/copy-names.ts";
 import type {
   FullProjectManifest,
@@ -66,22 +66,18 @@ export async function exportAttempt(
   const template = join(control, "empty-template");
   await mkdir(control, {mode: 0o700});
   await mkdir(template, {mode: 0o700});
-  const {view, history, files, readBytes, filteredNotCopied, foldersNotCopied} = await gatherFiles(
-    session,
-    source,
-    control,
-    template,
-  );
-  const {records, contentWithheld} = files;
+  const gathered = await gatherFiles(session, source, control, template);
+  const {view, history, readBytes, filteredNotCopied, foldersNotCopied} = gathered;
+  const {records, contentWithheld} = gathered.files;
 
   const work = await createWorkRepository(session, control, template);
   const missing = await findMissing(view, records);
   await checkSpace(session, output, history, sizeOf(missing));
-  const working = await buildWorkingCommit(session, source, view, work, control, records, missing);
-  const commitCount = await countCommits(work, view);
-  await writeBundles(session, view, work, output, working, readBytes);
+  const working = await buildWorkingCommit(session, source, view, work, records, missing);
+  const commitCount = await countCommits(work.git, view);
+  await writeBundles(session, view, work.git, output, working, readBytes);
 
-  const withheld = await withheldInHead(view, files.withheld);
+  const withheld = await withheldInHead(view, gathered.files.withheld);
   const historyHoldsWithheld = await withheldInHistory(session.signal, view, withheld, contentWithheld);
   const manifest = describeCopy(session, source, view, {records, withheld, working, commitCount});
   const text = Buffer.from(canonicalManifestJSON(manifest));
@@ -93,11 +89,10 @@ export async function exportAttempt(
   if (after.fingerprint !== view.fingerprint) refuse("SOURCE_CHANGED");
   await rm(control, {recursive: true});
 
-  const names: FullProjectPartName[] = ["manifest"];
-  if (working.kind === "snapshot") names.push("working");
-  if (hasHistory(view)) names.push("history");
+  const written = {manifest: true, working: working.kind === "snapshot", history: hasHistory(view)};
   const parts = [];
-  for (const name of names) parts.push(await describePart(output, name));
+  for (const name of FULL_PROJECT_PART_ORDER)
+    if (written[name]) parts.push(await describePart(session.signal, output, name));
   checkProjectSize(session, sizeOf(parts));
   const summary = summaryFromManifest(manifest);
   return {

@@ -22,7 +22,7 @@ const MAX_STDOUT_BYTES = 1024 * 1024 * 1024;
 const KEPT_STDERR_CHARACTERS = 65_536;
 
 /** In front of every command of an export. */
-export const GIT_FLAGS: readonly string[] = [
+const GIT_FLAGS: readonly string[] = [
   ...gitFlags,
   "-c",
   "core.untrackedCache=false",
@@ -52,6 +52,8 @@ export interface GitRunOptions {
   readonly outputFile?: number;
   /** The command may run for long: it is limited by silence, not by its whole time. */
   readonly streamed?: boolean;
+  /** More milliseconds of silence that a streamed command is allowed. */
+  readonly patienceMs?: number;
   /** Without the flags in front. */
   readonly raw?: boolean;
   /** What an unexpected exit status means. */
@@ -107,7 +109,7 @@ export async function runGit(
   };
   const arm = () => {
     clearTimeout(timer);
-    const limit = options.streamed ? IDLE_TIMEOUT_MS : METADATA_TIMEOUT_MS;
+    const limit = options.streamed ? IDLE_TIMEOUT_MS + (options.patienceMs ?? 0) : METADATA_TIMEOUT_MS;
     timer = setTimeout(() => fail(refusal("INTERNAL")), limit);
   };
   const onAbort = () => fail(cancelled());

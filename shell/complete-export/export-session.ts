@@ -98,7 +98,7 @@ export async function openSession(
 }
 
 /** Passes progress on with a byte count that never falls, although files and attempts may start again. */
-export function progressReporter(onProgress: FullExportOptions["onProgress"]): ProgressReporter {
+function progressReporter(onProgress: FullExportOptions["onProgress"]): ProgressReporter {
   let highest = 0;
   return (stage, fraction, completed, total, files) => {
     if (typeof onProgress !== "function") return;

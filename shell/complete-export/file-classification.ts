@@ -191,10 +191,10 @@ function freshStatus(path: string): Promise<BigIntStats | undefined> {
 }
 
 /** "blocked": some folder on the way is none, or a link. "alias": the disk spells the last name otherwise. */
-export type DirectoryWalker = (path: string) => Promise<"ok" | "blocked" | "alias">;
+type DirectoryWalker = (path: string) => Promise<"ok" | "blocked" | "alias">;
 
 /** What the walker asks of the disk. */
-export interface FolderReads {
+interface FolderReads {
   readonly isFolder: (folder: string) => Promise<boolean>;
   readonly names: (folder: string) => Promise<readonly string[]>;
 }

@@ -51,7 +51,7 @@ export async function filteredPaths(
 }
 
 /** The filter drivers that have a command, or undefined when that cannot be told: then every one may have. */
-export async function configuredFilterDrivers(
+async function configuredFilterDrivers(
   session: ExportSession,
   source: GitSource,
   git: SourceGit,
@@ -127,7 +127,7 @@ export async function indexStats(
   return stats;
 }
 
-export type DiskStat = Pick<BigIntStats, "mode" | "size" | "ino" | "mtimeNs">;
+type DiskStat = Pick<BigIntStats, "mode" | "size" | "ino" | "mtimeNs">;
 
 const NANOSECONDS = 1_000_000_000n;
 const field32 = (value: bigint) => BigInt.asUintN(32, value);

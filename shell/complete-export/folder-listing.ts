@@ -156,7 +156,7 @@ async function ignoredByDefaultsAlone(
 }
 
 /** Whether a folder holds anything that a user could miss: any entry but the system's own ".DS_Store". */
-export async function holdsContent(folder: string, signal: AbortSignal): Promise<boolean> {
+async function holdsContent(folder: string, signal: AbortSignal): Promise<boolean> {
   check(signal);
   // What cannot be read cannot be called empty.
   const names = await readdir(folder).catch(() => [""]);

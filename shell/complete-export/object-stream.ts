@@ -8,7 +8,7 @@ const HEADER = /^([0-9a-f]{40}) (blob|tree|commit|tag) (\d+)$/;
 const LINE_FEED = 0x0a;
 
 /** Takes one object's content in pieces. */
-export interface ObjectSink {
+interface ObjectSink {
   update(bytes: Buffer): void;
   end(): void;
 }
@@ -17,7 +17,7 @@ export interface ObjectSink {
  * Asks Git for objects, all in one run, and streams each into the sink that `visit` answers for it. A missing
  * object, or an answer out of form, refuses the repository as damaged.
  */
-export async function catFileBatch(
+async function catFileBatch(
   git: SourceGit,
   oids: readonly string[],
   visit: (oid: string, type: string, size: number) => ObjectSink,

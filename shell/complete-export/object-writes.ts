@@ -5,6 +5,8 @@ import {refuse} from "./export-errors.ts";
 import type {FileRecord, ReadDiskRecord, SourceGit} from "./export-records.ts";
 import {nulEnded} from "./listing-text.ts";
 
+const SLOWEST_BYTES_PER_MS = 5000;
+
 /** Runs Git in the attempt's private repository, through an index of its own. */
 export type WorkGit = SourceGit;
 
@@ -28,6 +30,8 @@ export async function writeBlobs(
   const {stdout} = await work(["hash-object", "-w", "--no-filters", "--stdin-paths"], {
     input: `${names.join("\n")}\n`,
     streamed: true,
+    // Git says nothing before a file is written, which takes long for a very large one.
+    patienceMs: records.reduce((most, {bytes}) => Math.max(most, bytes), 0) / SLOWEST_BYTES_PER_MS,
     failure: "SOURCE_CHANGED",
   });
   const oids = stdout.toString("latin1").split("\n");

@@ -56,7 +56,7 @@ export async function listSource(
  * Runs Git in the source with a private copy of its index: Git rewrites and refreshes an index merely by reading
  * it. Without a copy the source has no index, and Git reads a missing file as an empty one.
  */
-export function sourceRunner(
+function sourceRunner(
   signal: AbortSignal,
   source: GitSource,
   control: string,

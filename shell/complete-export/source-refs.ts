@@ -76,7 +76,7 @@ function reasonToLeave(
 }
 
 /** Refuses a ref whose name the copy cannot state. */
-export function checkRefName(name: string, carried: boolean): void {
+function checkRefName(name: string, carried: boolean): void {
   if (carried ? validRefName(name) : validRefNotCarriedName(name)) return;
   const limit = carried ? MAX_CARRIED_REF_BYTES : MAX_REF_NOT_CARRIED_BYTES;
   const fault =

@@ -88,7 +88,8 @@ export function unsafeRoot(directory: string, home: string | undefined): boolean
 }
 
 /** Refuses folders of another user, as Git does, because their settings could make Git run programs. */
-export async function assertOwned(directories: readonly string[], user = process.getuid?.()): Promise<void> {
+async function assertOwned(directories: readonly string[]): Promise<void> {
+  const user = process.getuid?.();
   if (user === undefined) return;
   for (const directory of directories) if ((await lstat(directory)).uid !== user) refuse("UNSAFE_OWNERSHIP");
 }

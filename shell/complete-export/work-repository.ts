@@ -30,24 +30,31 @@ when it was copied to Lumora. Credential files were left out.
 /** How much of the packing stage goes to the history when a working bundle follows. */
 const HISTORY_SHARE = 0.9;
 
+export interface WorkRepository {
+  readonly git: WorkGit;
+  /** The attempt's private folder, in which the repository lies. */
+  readonly control: string;
+}
+
 export async function createWorkRepository(
   {signal}: ExportSession,
   control: string,
   template: string,
-): Promise<WorkGit> {
+): Promise<WorkRepository> {
   const repository = join(control, "work.git");
   const create = ["init", "--bare", "--quiet", `--template=${template}`, "--object-format=sha1", repository];
   await runGit(signal, create, {cwd: control, env: gitEnvironment(control), failure: "INTERNAL"});
   const index = {GIT_INDEX_FILE: join(control, "work.index")};
   // Large files are streamed; Git would else hold several of them at once to look for likenesses.
   const settings = [`--git-dir=${repository}`, "-c", "core.bigFileThreshold=16m"];
-  return (args, {extraEnv, ...options} = {}) =>
+  const git: WorkGit = (args, {extraEnv, ...options} = {}) =>
     runGit(signal, [...settings, ...args], {
       failure: "INTERNAL",
       ...options,
       cwd: control,
       env: gitEnvironment(control, {...index, ...extraEnv}),
     });
+  return {git, control};
 }
 
 /**
@@ -58,8 +65,7 @@ export async function buildWorkingCommit(
   session: ExportSession,
   source: ExportSource,
   {head, git}: SourceView,
-  work: WorkGit,
-  control: string,
+  {git: work, control}: WorkRepository,
   records: readonly FileRecord[],
   missing: readonly ReadDiskRecord[],
 ): Promise<ManifestWorking> {
@@ -147,17 +153,17 @@ export const hasHistory = ({refs, head}: Pick<SourceView, "refs" | "head">) =>
 /** Writes the bundles that the copy needs; `readBytes` stands for the size of the work in reports of progress. */
 export async function writeBundles(
   session: ExportSession,
-  listing: SourceView,
+  view: SourceView,
   work: WorkGit,
   output: string,
   working: ManifestWorking,
   readBytes: number,
 ): Promise<void> {
-  const history = hasHistory(listing);
+  const history = hasHistory(view);
   const split = working.kind === "clean" ? 1 : history ? HISTORY_SHARE : 0;
   const report = (start: number, span: number) => (fraction: number) =>
     session.report("packing", Math.min(1, start + span * fraction), readBytes, readBytes);
-  const {head, refs} = listing;
+  const {head, refs} = view;
   if (history) {
     const heads = [...refs.carried, ...(head.commit === null ? [] : [{name: "HEAD", oid: head.commit}])];
     const file = join(output, FULL_PROJECT_PART_FILES.history);
