@@ -18,6 +18,8 @@ import "./pickers.css";
 const MENU_WIDTH = 240;
 
 export interface MenuItem {
+  /** Tells items apart whose labels may be the same. */
+  readonly id?: string;
   readonly label: string;
   readonly icon?: ReactNode;
   readonly disabled?: boolean;
@@ -141,7 +143,7 @@ export function MenuList({id, label, items, startAt = "first", anchor, position,
     >
       {items.map(item => (
         <button
-          key={item.label}
+          key={item.id ?? item.label}
           type="button"
           {...(item.checked === undefined
             ? {role: "menuitem"}
