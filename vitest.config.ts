@@ -17,7 +17,18 @@ export default defineConfig({
       {
         plugins: [react()],
         // Found late, a package reloads the page in the middle of a test.
-        optimizeDeps: {include: ["react-dom/client", "lucide-react"]},
+        optimizeDeps: {
+          include: [
+            "react-dom/client",
+            "react/jsx-runtime",
+            "lucide-react",
+            "unified",
+            "remark-parse",
+            "remark-gfm",
+            "remark-rehype",
+            "hast-util-to-jsx-runtime",
+          ],
+        },
         test: {
           name: "page",
           include: ["src/**/*.test.tsx"],

@@ -1,6 +1,9 @@
 import type {Message, Thread} from "../../shared/service/records.ts";
 import {EmptyState, Spinner} from "../kit/controls.tsx";
+import {Avatar} from "../people/avatar.tsx";
 import {QuietCube} from "../people/emblems/emblem-variants.tsx";
+import {TobbleMark} from "../people/emblems/tobble-mark.tsx";
+import {MessageText} from "./message-text.tsx";
 
 const time = new Intl.DateTimeFormat(undefined, {hour: "numeric", minute: "2-digit"});
 
@@ -9,7 +12,7 @@ export interface ConversationProps {
   readonly messages: readonly Message[];
 }
 
-/** What was said in one session, as plain text. */
+/** What was said in one session. */
 export function Conversation({thread, messages}: ConversationProps) {
   const own = messages.filter(({threadId}) => threadId === thread.id);
   return (
@@ -30,16 +33,21 @@ export function Conversation({thread, messages}: ConversationProps) {
 }
 
 function ConversationMessage({message}: {readonly message: Message}) {
-  const {role, authorName, content, createdAt, status} = message;
+  const {role, authorId = "", authorName, authorImage, content, createdAt, status} = message;
+  const isAgent = role === "assistant";
+  const name = isAgent ? "Agent" : authorName || "Someone";
   const isWriting = status === "queued" || status === "streaming";
   return (
     <li data-message-id={message.id} data-role={role}>
-      <header>
-        <strong>{role === "assistant" ? "Agent" : authorName || "Someone"}</strong>
-        <time dateTime={createdAt}>{time.format(new Date(createdAt))}</time>
-        {isWriting && <Spinner />}
-      </header>
-      <p>{content}</p>
+      {isAgent ? <TobbleMark small /> : <Avatar member={{id: authorId, name, image: authorImage}} />}
+      <div>
+        <header>
+          <strong>{name}</strong>
+          <time dateTime={createdAt}>{time.format(new Date(createdAt))}</time>
+          {isWriting && <Spinner />}
+        </header>
+        <MessageText text={content} />
+      </div>
     </li>
   );
 }

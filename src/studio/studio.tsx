@@ -1,15 +1,15 @@
-import {ArrowLeft, ChevronDown} from "lucide-react";
+import {ArrowLeft} from "lucide-react";
 import {type ReactNode, useEffect, useState} from "react";
 import type {Member, SessionBundle} from "../../shared/service/records.ts";
 import {AccountButton} from "../account/account-button.tsx";
 import type {SwitcherProject} from "../app/rail-inputs.ts";
 import {ErrorLine, IconButton, StatusLine} from "../kit/controls.tsx";
-import {Menu} from "../kit/menu.tsx";
 import {protectSharedEdits} from "../lib/app/leaving/shared-edits.ts";
 import {type RoomConnection, useRoomConnection} from "../lib/studio/room/use-room-connection.ts";
 import {Avatar} from "../people/avatar.tsx";
 import {ProjectBadge} from "../people/emblems/emblem-variants.tsx";
 import {Conversation} from "./conversation.tsx";
+import {ProjectSwitcher} from "./project-switcher.tsx";
 import "./studio.css";
 
 export interface StudioProps {
@@ -57,20 +57,7 @@ export default function Studio({session, onLeave, onAccount, banner, rail, switc
         </IconButton>
         <ProjectBadge projectId={room.id} />
         <h1>{room.name || "Untitled project"}</h1>
-        {switcher?.projects.some(({current}) => !current) && (
-          <Menu
-            label="Switch project"
-            menuLabel="Your projects"
-            items={switcher.projects.map(({id, name, current}) => ({
-              label: name,
-              icon: <ProjectBadge projectId={id} small />,
-              checked: current,
-              onSelect: () => switcher.onOpen(id),
-            }))}
-          >
-            <ChevronDown size={18} />
-          </Menu>
-        )}
+        {switcher && <ProjectSwitcher {...switcher} />}
         <ConnectionState connection={connection} />
         <AccountButton person={member} compact onClick={onAccount} />
       </header>
@@ -110,7 +97,9 @@ export default function Studio({session, onLeave, onAccount, banner, rail, switc
   );
 }
 
+/** A connection that has come to harm explains itself in a line of its own. */
 function ConnectionState({connection}: {readonly connection: RoomConnection}) {
+  if (connection.connectionError) return <StatusLine>Offline</StatusLine>;
   if (!connection.connected || !connection.documentConnected)
     return <StatusLine kind="busy">Connecting…</StatusLine>;
   return (

@@ -1,0 +1,56 @@
+import {ChevronDown} from "lucide-react";
+import {useEffect, useEffectEvent, useRef, useState} from "react";
+import {OPEN_SWITCHER_EVENT} from "../app/project-shortcuts.ts";
+import type {SwitcherProject} from "../app/rail-inputs.ts";
+import {IconButton} from "../kit/controls.tsx";
+import {MenuList} from "../kit/menu.tsx";
+import {ProjectBadge} from "../people/emblems/emblem-variants.tsx";
+
+export interface ProjectSwitcherProps {
+  readonly projects: readonly SwitcherProject[];
+  readonly onOpen: (projectId: string) => void;
+  /** Asks the service for the account's projects, which may have changed since the last look. */
+  readonly onRefresh: () => void;
+}
+
+/** The way to the account's other projects, by its button or by the keyboard from anywhere. */
+export function ProjectSwitcher({projects, onOpen, onRefresh}: ProjectSwitcherProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const refresh = useEffectEvent(onRefresh);
+  useEffect(() => {
+    refresh();
+    const open = () => setOpen(true);
+    window.addEventListener(OPEN_SWITCHER_EVENT, open);
+    return () => window.removeEventListener(OPEN_SWITCHER_EVENT, open);
+  }, []);
+
+  if (projects.every(({current}) => current)) return null;
+  return (
+    <>
+      <IconButton
+        ref={button}
+        label="Switch project"
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <ChevronDown size={18} />
+      </IconButton>
+      {isOpen && (
+        <MenuList
+          label="Your projects"
+          items={projects.map(({id, name, current}) => ({
+            id,
+            label: name,
+            icon: <ProjectBadge projectId={id} small />,
+            checked: current,
+            onSelect: () => onOpen(id),
+          }))}
+          anchor={button}
+          onClose={() => setOpen(false)}
+        />
+      )}
+    </>
+  );
+}
