@@ -180,8 +180,15 @@ test("an invitation that the shell was opened with leads to the project list", a
   const screen = await render(<AppRoot />);
   await expect.element(screen.getByRole("heading", {name: "Pond"})).toBeVisible();
   listeners.invite?.("orbelle://join/reef-code");
-  await expect.element(screen.getByLabelText("Invite link or code")).toHaveValue("reef-code");
+  const code = screen.getByLabelText("Invite link or code");
+  await expect.element(code).toHaveValue("reef-code");
   expect(query()).toBe("?lobby=1");
+
+  // The list is on the screen when the next one arrives.
+  await code.fill("");
+  await screen.getByRole("radio", {name: "Create project"}).click();
+  listeners.invite?.("orbelle://join/pond-code");
+  await expect.element(code).toHaveValue("pond-code");
 });
 
 function PlainRail({items, onSelect}: ProjectRailProps) {

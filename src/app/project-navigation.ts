@@ -122,6 +122,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
     async receiveInvitation(text: string): Promise<void> {
       const code = parseInvite(text);
       if (invitationKind(code) === "party") return invitation.set(code);
+      switcher.cancel();
       await leaveWithGuards(() => {
         closeProject();
         invitation.set(code);

@@ -27,6 +27,10 @@ export function StartPanel({account, invite, setInvite, onJoin}: StartPanelProps
   const [name, setName] = useState("");
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState("");
+  // An invitation may arrive while the list is shown.
+  useEffect(() => {
+    if (invite) setMode("join");
+  }, [invite]);
   const isJoining = mode === "join";
   const preview = useInvitationPreview(isJoining ? parseInvite(invite) : "");
 
