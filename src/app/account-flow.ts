@@ -63,8 +63,8 @@ const projectOfWindow = () =>
 /** How an account comes into the window and leaves it. Each path that waits looks again before it goes on. */
 export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWork}: AccountFlowOptions) {
   let liveRestore = 0;
-  /** The account whose session ended here: its next sign-in goes back to the project it was in. */
-  let expiredAccountId: string | null = null;
+  /** Where an account was when its session ended: its next sign-in here goes back to that project. */
+  let interrupted: {readonly accountId: string; readonly projectId: string | null} | null = null;
 
   const openProjectId = () => root.get().session?.room.id ?? null;
 
@@ -79,8 +79,11 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
     }
   };
 
-  /** An invitation into a project waits in the Lobby, so no project may open over it. */
-  const mayOpenProject = () => invitationKind(root.get().invite) !== "project";
+  /** An invitation waits in the Lobby, so no project may open over it. A friend's has a panel of its own. */
+  const mayOpenProject = () => {
+    const {invite} = root.get();
+    return !invite || invitationKind(invite) === "party";
+  };
 
   const enterAccount = (account: AccountSession) => {
     setPreferenceScope(account.user.id);
@@ -209,8 +212,8 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
       root.set({signInNotice: ""});
       if (invitationKind(root.get().invite) === "access") invitation.dismiss();
 
-      const lastTime = user.id === expiredAccountId ? stored(ACTIVE_ROOM) : null;
-      expiredAccountId = null;
+      const lastTime = interrupted?.accountId === user.id ? interrupted.projectId : null;
+      interrupted = null;
       const choice = projectOfWindow() ?? chosen("screen", openProjectId()) ?? chosen("last time", lastTime);
       if (!choice || !mayOpenProject()) return;
       try {
@@ -257,7 +260,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
           // The dialog that asked for it is closed.
           return root.showToast(accountErrorText(error));
         }
-        expiredAccountId = null;
+        interrupted = null;
         persist(ACTIVE_ROOM, null);
         leaveProjectOfWindow();
         leaveAccount(notice);
@@ -269,11 +272,11 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
     expire(): void {
       const {account, windDown} = root.get();
       if (windDown?.ready) return;
+      if (account) interrupted = {accountId: account.user.id, projectId: openProjectId()};
       cancelSwitch();
       dropAccountWork();
       root.beginNavigation();
       void expireAccountSession(getAccountToken());
-      expiredAccountId = account?.user.id ?? expiredAccountId;
       leaveProjectOfWindow();
       leaveAccount(SESSION_ENDED);
     },

@@ -128,6 +128,20 @@ test("an expired session is picked up where it ended; after a sign-out nothing r
   await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
 });
 
+test("a session that expires over the project list comes back to the list", async () => {
+  const requests = service();
+  rememberAda("pond");
+  history.replaceState(null, "", "?lobby=1");
+  const screen = await render(<AppRoot />);
+  const list = screen.getByRole("heading", {name: "Your projects"});
+  await expect.element(list).toBeVisible();
+  window.dispatchEvent(new Event(SESSION_EXPIRED_EVENT));
+  await expect.element(list).not.toBeInTheDocument();
+  changeTokenElsewhere("second-token");
+  await expect.element(list).toBeVisible();
+  expect(requests).not.toContain("POST /rooms/pond/open");
+});
+
 test("a new account sets its name and goes on to its projects", async () => {
   const update = vi.fn(() => ({}));
   service({"GET /auth/get-session": {user: {...ADA, name: " "}}, "POST /auth/update-user": update});
