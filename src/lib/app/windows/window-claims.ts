@@ -48,9 +48,9 @@ export function createWindowClaimsStore(shell: () => ShellBridge | undefined) {
   };
 
   const apply = (value: unknown) => {
-    isLoaded = true;
     const next = normalizeWindowsState(value);
-    if (isSameState(state, next)) return;
+    if (isLoaded && isSameState(state, next)) return;
+    isLoaded = true;
     state = next;
     notify();
   };

@@ -76,9 +76,13 @@ test("a push is newer than the first answer, and only a change is told", async (
   ]);
 });
 
-test("a shell that cannot tell counts as one that has told", async () => {
-  const {store, listener, fail} = openShell();
-  fail(new Error("Untrusted window"));
+test.each<[string, (shell: ReturnType<typeof openShell>) => void]>([
+  ["that cannot tell", ({fail}) => fail(new Error("Untrusted window"))],
+  ["with a single window", ({answer}) => answer({count: 0, claims: []})],
+])("whoever waits for a shell %s hears that there is nothing to wait for", async (_, settle) => {
+  const shell = openShell();
+  const {store, listener} = shell;
+  settle(shell);
   await vi.waitFor(() => expect(listener).toHaveBeenCalledOnce());
   expect([store.loaded(), store.get()]).toEqual([true, {count: 0, claims: []}]);
 });
