@@ -92,12 +92,18 @@ export function SignInScreen(props: SignInScreenProps) {
         </h1>
         <p>{text.body}</p>
       </div>
-      {props.notice && !pending && <StatusLine>{props.notice}</StatusLine>}
+      {props.notice && !pending && (
+        <div className="sign-in-notice">
+          <StatusLine>{props.notice}</StatusLine>
+        </div>
+      )}
       {delivery === "unavailable" && (
-        <StatusLine>
-          Sign-in will be available soon. Your studio host is finishing setup. This window will update
-          automatically.
-        </StatusLine>
+        <div className="sign-in-notice">
+          <StatusLine>
+            Sign-in will be available soon. Your studio host is finishing setup. This window will update
+            automatically.
+          </StatusLine>
+        </div>
       )}
       {success && <StatusLine kind="success">{success}</StatusLine>}
 
