@@ -20,15 +20,15 @@ export const LFS_FILTER = /(?:^|\s)filter=lfs(?:\s|$)/m;
 
 export const baseName = (path: string) => path.slice(path.lastIndexOf("/") + 1);
 
-/** The largest size at which all of a file must be seen to judge it. Of larger ones, the first bytes tell. */
-export function wholeUpTo(path: string): number {
-  if (baseName(path) === ".gitattributes") return ATTRIBUTES_BYTES;
-  return contentCheckKind(path) === undefined ? POINTER_BYTES : CONTENT_CHECK_BYTES;
-}
-
-/** How many of a file's first bytes must be seen to judge it. */
+/** How many of a file's first bytes must be seen to judge it: all of a small one, of others those that show a key. */
 export function headBytes(path: string, size: number): number {
-  return size <= wholeUpTo(path) ? size : Math.min(size, CREDENTIAL_PROBE_BYTES);
+  const wholeUpTo =
+    baseName(path) === ".gitattributes"
+      ? ATTRIBUTES_BYTES
+      : contentCheckKind(path) === undefined
+        ? POINTER_BYTES
+        : CONTENT_CHECK_BYTES;
+  return size <= wholeUpTo ? size : CREDENTIAL_PROBE_BYTES;
 }
 
 /** What a file's first bytes, as many as `headBytes` asks for, tell about it. */

@@ -1,6 +1,5 @@
 import {join} from "node:path";
-import {credentialContent, headFindings, wholeUpTo} from "./content-checks.ts";
-import type {DiskThread, HashedFile} from "./disk-thread.ts";
+import type {DiskThread} from "./disk-thread.ts";
 import {check, refuse} from "./export-errors.ts";
 import {sleep} from "./export-git.ts";
 import type {DiskRecord, ExportSession, ReadDiskRecord} from "./export-records.ts";
@@ -9,8 +8,8 @@ import type {DiskRecord, ExportSession, ReadDiskRecord} from "./export-records.t
 const FILE_RETRIES = 3;
 const FILE_RETRY_MS = 50;
 /** Files are handed over in groups, so that handing over small ones costs little. */
-const GROUP_FILES = 64;
-const GROUP_BYTES = 1024 * 1024;
+const GROUP_FILES = 200;
+const GROUP_BYTES = 4 * 1024 * 1024;
 
 /** Reads every file, and answers what was read with the sum of the sizes that were expected. */
 export async function readDisk(
@@ -26,22 +25,17 @@ export async function readDisk(
     const fraction = totalBytes === 0 ? null : Math.min(1, completed / totalBytes);
     session.report("reading", fraction, completed, totalBytes, {done: records.length, total: files.length});
   };
-  const onBytes = (bytes: number) => {
-    completed += bytes;
-    if (bytes > 0) report();
-  };
   report();
-
-  const groups = inGroups(files);
-  const reader = async () => {
-    for (const group of groups)
-      for (const [file, content] of await readGroup(session, root, disk, group, onBytes)) {
-        records.push(judge(file, content));
-        report();
-      }
-  };
-  // While one group is judged here, the thread has the other.
-  await Promise.all([reader(), reader()]);
+  for (const group of inGroups(files)) {
+    const read = await readGroup(session, root, disk, group, bytes => {
+      completed += bytes;
+      if (bytes > 0) report();
+    });
+    for (const record of read) {
+      records.push(record);
+      report();
+    }
+  }
   return {records, totalBytes};
 }
 
@@ -68,50 +62,31 @@ async function readGroup(
   disk: DiskThread,
   group: readonly DiskRecord[],
   onBytes: (bytes: number) => void,
-): Promise<(readonly [DiskRecord, HashedFile])[]> {
-  const hashed = new Map<DiskRecord, HashedFile>();
+): Promise<ReadDiskRecord[]> {
+  const records: ReadDiskRecord[] = [];
+  let left = group;
   for (let retry = 0; ; retry++) {
-    check(signal);
-    const left = group.filter(file => !hashed.has(file));
     for (const {path} of left) await hooks.beforeReadFile?.(path);
-    const wanted = left.map(({path, mode, dev, ino}) => ({
-      path: join(root, path),
-      isLink: mode === "120000",
-      dev,
-      ino,
-      wholeUpTo: wholeUpTo(path),
-    }));
+    const wanted = left.map(({path, mode, dev, ino}) => ({path, absolute: join(root, path), mode, dev, ino}));
     let heard = 0;
-    const contents = await disk.hash(wanted, signal, bytes => {
-      heard += bytes;
-      onBytes(bytes);
-    });
-    onBytes(contents.reduce((sum, content) => sum + (content?.bytes ?? 0), -heard));
-    for (const [index, file] of left.entries()) {
-      const content = contents[index];
-      if (content !== undefined) hashed.set(file, content);
+    let step = await disk.call("readFiles", wanted);
+    while ("bytes" in step) {
+      check(signal);
+      heard += step.bytes;
+      onBytes(step.bytes);
+      step = await disk.call("readOn");
     }
-    const changed = left.find(file => !hashed.has(file));
-    if (changed === undefined) return [...hashed];
+    check(signal);
+    const {contents} = step;
+    onBytes(contents.reduce((sum, content) => sum + (content?.bytes ?? 0), -heard));
+    left = left.filter(({source, path, mode, tracked, probe}, index) => {
+      const content = contents[index];
+      if (content !== undefined) records.push({source, path, mode, tracked, probe, ...content});
+      return content === undefined;
+    });
+    const [changed] = left;
+    if (changed === undefined) return records;
     if (retry === FILE_RETRIES) refuse("SOURCE_CHANGED", {path: changed.path});
     await sleep(FILE_RETRY_MS, signal);
   }
-}
-
-function judge({path, mode, tracked, probe}: DiskRecord, content: HashedFile): ReadDiskRecord {
-  const {bytes, sha256, oid, head} = content;
-  const isLink = mode === "120000";
-  return {
-    source: "disk",
-    path,
-    mode,
-    tracked,
-    probe,
-    bytes,
-    sha256,
-    oid,
-    ...headFindings(path, mode, bytes, head),
-    credentialContent: !isLink && credentialContent(path, bytes, head),
-    ...(isLink && {content: Buffer.from(head)}),
-  };
 }

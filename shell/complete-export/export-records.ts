@@ -11,6 +11,7 @@ import type {
 } from "../../shared/complete-copy/manifest-records.ts";
 import type {RepositoryLayout} from "../git/repository-layout.ts";
 import type {GitAnswer, GitRunOptions} from "./export-git.ts";
+import type {FileContent} from "./file-contents.ts";
 
 export interface FullExportProgress {
   readonly stage: "reading" | "packing";
@@ -183,14 +184,7 @@ export interface HeadFindings {
 /** Only what later steps need: a large project has very many of these. */
 export interface ReadDiskRecord
   extends Pick<DiskRecord, "source" | "path" | "mode" | "tracked" | "probe">,
-    HeadFindings {
-  readonly bytes: number;
-  readonly sha256: string;
-  readonly oid: string;
-  /** The whole file was checked and is a credential. */
-  readonly credentialContent: boolean;
-  /** A link's text. */
-  readonly content?: Buffer;
+    FileContent {
   /** A tracked credential that the last commit does not hold yet. */
   addedSinceHead?: true;
 }

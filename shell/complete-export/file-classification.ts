@@ -5,7 +5,7 @@ import {compareUtf8} from "../../shared/bytes/strict-text.ts";
 import {isFullProjectPath} from "../../shared/complete-copy/copy-names.ts";
 import {credentialRuleByName} from "../../shared/complete-copy/credential-rules.ts";
 import type {FileMode} from "../../shared/complete-copy/manifest-records.ts";
-import type {DiskStatus, DiskThread} from "./disk-thread.ts";
+import type {DiskThread} from "./disk-thread.ts";
 import {check, refuse} from "./export-errors.ts";
 import type {
   CarriedRecord,
@@ -18,6 +18,7 @@ import type {
   TrackedEntry,
   WithheldFile,
 } from "./export-records.ts";
+import type {DiskStatus} from "./file-contents.ts";
 import {
   filteredPaths,
   type IndexStat,
@@ -96,10 +97,8 @@ export async function classify(
   for (let start = 0; start < paths.length; start += LOOK_AT_ONCE) {
     const group = paths.slice(start, start + LOOK_AT_ONCE);
     const onDisk = group.filter(path => isFullProjectPath(path) && tracked.get(path)?.tag !== SKIP_WORKTREE);
-    const found = await disk.look(
-      onDisk.map(path => join(source.toplevel, path)),
-      session.signal,
-    );
+    const absolute = onDisk.map(path => join(source.toplevel, path));
+    const found = await disk.call("lookAt", absolute);
     const statuses = new Map(onDisk.map((path, index) => [path, found[index]]));
     // The folders on the way are read side by side; each is remembered.
     await Promise.all(onDisk.map(walk));
