@@ -5,6 +5,7 @@ import {
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   realpathSync,
@@ -13,7 +14,6 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import * as files from "node:fs/promises";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {afterEach, beforeEach, expect, test, vi} from "vitest";
@@ -23,9 +23,9 @@ import {createGitProjectBundle, importGitProjectBundle, materializeGitProjectBun
 import {blob, bundleOfTree, idOf, tree} from "./test-bundles.ts";
 import type {GitProjectOptions} from "./transfer-settings.ts";
 
-vi.mock(import("node:fs/promises"), async original => {
+vi.mock(import("node:fs"), async original => {
   const actual = await original();
-  return {...actual, open: vi.fn(actual.open)};
+  return {...actual, openSync: vi.fn(actual.openSync)};
 });
 
 let folder: string;
@@ -254,7 +254,7 @@ test("a folder swapped for a link while a project is created leads nothing astra
     renameSync(path, `${path}-moved`);
     symlinkSync(outside, path);
   };
-  const {open} = await vi.importActual<typeof files>("node:fs/promises");
+  const actual = await vi.importActual<typeof import("node:fs")>("node:fs");
   const left = join(folder, "project-moved");
   for (const [name, swapped, kept, remains] of [
     ["sub/b", join(destination, "sub"), destination, ["sub", "sub-moved"]],
@@ -263,9 +263,9 @@ test("a folder swapped for a link while a project is created leads nothing astra
   ] as const) {
     mkdirSync(outside);
     writeFileSync(join(outside, "theirs"), "theirs");
-    vi.mocked(files.open).mockImplementation(async (path, ...rest) => {
+    vi.mocked(openSync).mockImplementation((path, ...rest) => {
       if (path === join(destination, name)) swap(swapped);
-      return await open(path, ...rest);
+      return actual.openSync(path, ...rest);
     });
     await expect(materializeGitProjectBundle(bundle, destination, options), name).rejects.toMatchObject({
       code: "destination-changed",

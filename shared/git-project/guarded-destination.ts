@@ -1,13 +1,17 @@
 import {
   type BigIntStats,
+  closeSync,
   constants,
+  fchmodSync,
+  fstatSync,
   lstatSync,
   mkdirSync,
+  openSync,
   realpathSync,
   rmdirSync,
   unlinkSync,
+  writeSync,
 } from "node:fs";
-import {open} from "node:fs/promises";
 import {dirname, join} from "node:path";
 import {fail, GitProjectError} from "./transfer-settings.ts";
 import {createTurns} from "./turns.ts";
@@ -16,8 +20,8 @@ type Identity = Pick<BigIntStats, "dev" | "ino">;
 
 /**
  * A new folder that is filled while other programs may change the file system around it. Every folder from the root of
- * the file system down is looked at before and after each step, so that nothing is written or removed elsewhere. Looking
- * does not wait for the event loop: the less time passes between a look and the step, the better.
+ * the file system down is looked at before and after each step, so that nothing is written or removed elsewhere. Looks and
+ * steps do not wait for the event loop in between: the less time passes, the better.
  */
 export interface GuardedDestination {
   /** Makes the destination itself. */
@@ -67,18 +71,25 @@ export function guardDestination(destination: string): GuardedDestination {
     assertAncestry(folder);
   };
 
-  /** Ties a file to its path through folders that are all known; with `opened`, also what was opened there. */
-  const assertFile = (path: string, identity: Identity, opened?: BigIntStats, size?: number) => {
+  /** Ties a file to its path through folders that are all known; an open one of this size as well. */
+  const assertFile = (
+    path: string,
+    identity: Identity,
+    opened?: {readonly file: number; readonly size: number},
+  ) => {
     assertAncestry(dirname(path));
-    const found = orChanged(() => lstatSync(path, {bigint: true}));
-    for (const status of opened === undefined ? [found] : [found, opened])
-      if (
-        !status.isFile() ||
-        status.nlink !== 1n ||
-        !isSame(status, identity) ||
-        (size !== undefined && status.size !== BigInt(size))
-      )
-        changed();
+    orChanged(() => {
+      const statuses = [lstatSync(path, {bigint: true})];
+      if (opened) statuses.push(fstatSync(opened.file, {bigint: true}));
+      for (const status of statuses)
+        if (
+          !status.isFile() ||
+          status.nlink !== 1n ||
+          !isSame(status, identity) ||
+          (opened && status.size !== BigInt(opened.size))
+        )
+          changed();
+    });
     assertAncestry(dirname(path));
   };
 
@@ -94,15 +105,22 @@ export function guardDestination(destination: string): GuardedDestination {
       if (turns.isOver()) await turns.next();
       const path = join(destination, relative);
       makeFoldersTo(dirname(path));
-      await using file = await open(path, CREATE, mode);
-      const identity = await file.stat({bigint: true});
-      // Refusing a link at the end of a path protects the file alone; only the whole chain tells where it lies.
-      assertFile(path, identity, identity, 0);
-      ownedFiles.set(path, identity);
-      await file.writeFile(bytes);
-      assertFile(path, identity, await file.stat({bigint: true}), bytes.length);
-      await file.chmod(mode);
-      assertFile(path, identity, await file.stat({bigint: true}), bytes.length);
+      const file = openSync(path, CREATE, mode);
+      try {
+        const identity = fstatSync(file, {bigint: true});
+        // Refusing a link at the end of a path protects the file alone; only the whole chain tells where it lies.
+        assertFile(path, identity, {file, size: 0});
+        ownedFiles.set(path, identity);
+        for (let written = 0; written < bytes.length; ) {
+          written += writeSync(file, bytes, written, Math.min(PIECE_BYTES, bytes.length - written));
+          if (turns.isOver()) await turns.next();
+        }
+        assertFile(path, identity, {file, size: bytes.length});
+        fchmodSync(file, mode);
+        assertFile(path, identity, {file, size: bytes.length});
+      } finally {
+        closeSync(file);
+      }
     },
 
     async assertAll() {
@@ -130,6 +148,7 @@ export function guardDestination(destination: string): GuardedDestination {
   };
 }
 
+const PIECE_BYTES = 1024 * 1024;
 const CREATE = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | constants.O_NOFOLLOW;
 
 /** Every folder from the root of the file system down to this one. */

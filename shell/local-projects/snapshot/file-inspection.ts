@@ -5,7 +5,6 @@ import {PRIVATE_KEY_TEXT} from "../../../shared/secrets/private-keys.ts";
 import {
   changed,
   type FileStamp,
-  type FolderIdentity,
   type FoundEntry,
   fileState,
   Unreadable,
@@ -50,7 +49,7 @@ export interface Inspections {
 
 /** Reads files of a folder in order. Answers null when together they hold more than the limit. */
 export function inspectFiles(
-  root: FolderIdentity,
+  root: string,
   candidates: readonly Candidate[],
   {fileBytes, totalBytes, withBytes = false}: InspectionOptions,
 ): Inspections | null {
@@ -65,9 +64,9 @@ export function inspectFiles(
     }
     bytesRead += found.stat.size;
     if (bytesRead > totalBytes) return null;
-    // A folder swapped meanwhile is found out by `assertUntouched`, at a third of what two more looks would cost.
+    // `assertUntouched` finds out when a folder on the way was swapped meanwhile.
     const guard = {maxBytes: fileBytes, expected: found.stat, parents: []};
-    const {state, bytes} = fileState(join(root.path, path), guard);
+    const {state, bytes} = fileState(join(root, path), guard);
     if (PRIVATE_KEY_TEXT.test(bytes.toString("latin1"))) {
       files.push({excluded: "Private key contents"});
       continue;
@@ -86,7 +85,7 @@ export function inspectFiles(
 
 /** Refuses when a file that was read is no longer the same, untouched one. */
 export function assertUntouched(
-  root: FolderIdentity,
+  root: string,
   files: readonly (readonly [path: string, stamp: string])[],
 ): void {
   const stateOf = lookInto(root);
@@ -110,11 +109,11 @@ function copyable(state: WorktreeState, fileBytes: number): FoundEntry | string 
 }
 
 /** Looks at paths of a folder in one go, which looks at each folder on the way once. */
-function lookInto(root: FolderIdentity): (path: string) => WorktreeState {
+function lookInto(root: string): (path: string) => WorktreeState {
   const ways = new Map<string, Way>();
   return path => {
     try {
-      return worktreeState(root.path, path, ways);
+      return worktreeState(root, path, ways);
     } catch (error) {
       // What the system does not let us see has not changed: another look would not help.
       throw error instanceof Unreadable ? unavailable() : error;

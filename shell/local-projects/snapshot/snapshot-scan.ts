@@ -3,9 +3,7 @@ import type {ExclusionCount, RepositorySnapshot} from "../../../shared/bridge/lo
 import {nameKey} from "../../../shared/git-project/project-paths.ts";
 import {ReviewError} from "../../git/review-errors.ts";
 import type {GitProjectExportOptions} from "../project-discovery.ts";
-import type {FolderIdentity} from "../review/guarded-files.ts";
 import {assertRepositorySnapshot, captureRepositorySnapshot} from "../review/repository-review.ts";
-import {directory} from "../review/review-core.ts";
 import {reviewThread} from "../review/review-thread.ts";
 import type {SnapshotEntry} from "./file-inspection.ts";
 import {candidates, pathExclusion} from "./snapshot-candidates.ts";
@@ -23,7 +21,7 @@ const COLLISION =
   "This checkout has file names that collide on another filesystem. Rename them before exporting.";
 
 export interface SnapshotScan {
-  readonly root: FolderIdentity;
+  readonly root: string;
   readonly name: string;
   readonly repository: RepositorySnapshot;
   readonly manifest: readonly SnapshotEntry[];
@@ -58,7 +56,6 @@ export async function scanCheckout(
   const listing = {root, repository, exclusionOf, check, isLate};
   const paths = await candidates({...listing, exclude});
 
-  const folder = await directory(root);
   const manifest: SnapshotEntry[] = [];
   const stamps: (readonly [path: string, stamp: string])[] = [];
   const names = new Set<string>();
@@ -69,7 +66,7 @@ export async function scanCheckout(
     if (isLate()) throw new Error(TOO_SLOW);
     const files = batch.map(path => ({path, exclusion: exclusionOf(path)}));
     const limits = {fileBytes: LIMITS.fileBytes, totalBytes};
-    const inspected = await reading(reviewThread.call("inspectFiles", folder, files, limits));
+    const inspected = await reading(reviewThread.call("inspectFiles", root, files, limits));
     if (inspected === null) throw new Error(TOO_LARGE);
     totalBytes -= inspected.bytesRead;
     const entries: SnapshotEntry[] = [];
@@ -91,12 +88,12 @@ export async function scanCheckout(
     throw new Error(CHANGED);
   for (const batch of batches(stamps)) {
     check();
-    await reading(reviewThread.call("assertUntouched", folder, batch));
+    await reading(reviewThread.call("assertUntouched", root, batch));
   }
   await assertRepositorySnapshot(root, repository);
   check();
   return {
-    root: folder,
+    root,
     name,
     repository,
     manifest,
@@ -105,7 +102,7 @@ export async function scanCheckout(
   };
 }
 
-export function* batches<Item>(items: readonly Item[]): Generator<readonly Item[]> {
+function* batches<Item>(items: readonly Item[]): Generator<readonly Item[]> {
   for (let start = 0; start < items.length; start += BATCH) yield items.slice(start, start + BATCH);
 }
 
