@@ -59,6 +59,10 @@ export class RepositoryTransferError extends Error {
   }
 }
 
+export function refuse(code: RepositoryTransferErrorCode, message: string): never {
+  throw new RepositoryTransferError(code, message);
+}
+
 /** The sentences of those codes for which reading a source knows only one. Others stand with their checks. */
 const SOURCE_MESSAGES = {
   ABORTED: "Repository export was interrupted. No complete export was produced.",

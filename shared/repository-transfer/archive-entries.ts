@@ -1,0 +1,156 @@
+import {createHash} from "node:crypto";
+import {
+  type BigIntStats,
+  closeSync,
+  constants,
+  fstatSync,
+  lstatSync,
+  opendirSync,
+  openSync,
+  read,
+  readSync,
+} from "node:fs";
+import {dirname, join} from "node:path";
+import {promisify} from "node:util";
+import {type GitObjectFormat, type GitObjectType, gitObjectHasher} from "../bytes/digests.ts";
+import type {Turns} from "../git-project/turns.ts";
+import {count} from "./manifest-values.ts";
+import {refuse} from "./transfer-errors.ts";
+
+const READ_ONLY = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+const PIECE_BYTES = 1024 * 1024;
+const LISTED_AT_ONCE = 1000;
+/** The platform's asynchronous calls take many times as long as a small read itself; a large one is worth waiting for. */
+const SMALL_BYTES = 64 * 1024;
+/** Contents up to this size always come with the read: a link's target or a pointer to other content fits in. */
+export const KEPT_BYTES = 4096;
+
+const readAside = promisify(read);
+
+export interface ArchiveEntryRead {
+  readonly size: number;
+  /** The SHA-256 of the contents, or their Git id when they were read as an object. */
+  readonly digest: string;
+  /** All contents, if they were asked for or are at most `KEPT_BYTES` long. */
+  readonly bytes: Buffer | undefined;
+}
+
+export interface ReadOptions {
+  readonly maximum: number;
+  readonly collect?: boolean;
+  readonly object?: {readonly type: GitObjectType; readonly format: GitObjectFormat};
+}
+
+/** Reads an archive's entries by their paths inside it, and proves in the end that none of them changed. */
+export interface ArchiveEntries {
+  /** Entries of a folder can be read once the folder was added. */
+  addFolder(path: string): void;
+  read(path: string, options: ReadOptions): Promise<ArchiveEntryRead>;
+  names(folder: string): Iterable<string>;
+  checkUnchanged(): Promise<void>;
+}
+
+/** `check` is asked before and after every piece of work, and ends it by throwing. */
+export function archiveEntries(root: string, turns: Turns, check: () => void): ArchiveEntries {
+  const signatures = new Map<string, string>();
+  const piece = Buffer.allocUnsafe(PIECE_BYTES);
+  const statusOf = (path: string) => lstatSync(join(root, path), {bigint: true});
+
+  const open = (path: string): number => {
+    try {
+      return openSync(join(root, path), READ_ONLY);
+    } catch {
+      refuse("INVALID_ARCHIVE", `An archive entry is unavailable or unsafe: ${path}`);
+    }
+  };
+
+  const readContents = async (
+    file: number,
+    size: number,
+    options: ReadOptions,
+  ): Promise<ArchiveEntryRead> => {
+    const {maximum, collect = false, object} = options;
+    const hash =
+      object === undefined ? createHash("sha256") : gitObjectHasher(object.type, size, object.format);
+    // One byte more than expected shows that the file grew.
+    const contents = collect || size <= KEPT_BYTES ? Buffer.allocUnsafe(size + 1) : undefined;
+    let length = 0;
+    while (length <= size) {
+      const wanted = Math.min(PIECE_BYTES, size + 1 - length);
+      const target = contents?.subarray(length, length + wanted) ?? piece.subarray(0, wanted);
+      const bytesRead =
+        size <= SMALL_BYTES
+          ? readSync(file, target)
+          : (await readAside(file, target, 0, wanted, null)).bytesRead;
+      hash.update(target.subarray(0, bytesRead));
+      length += bytesRead;
+      if (turns.isOver()) await turns.next();
+      check();
+      // Where the file should end, a read that was cut short found its end.
+      if (bytesRead === 0 || (bytesRead < wanted && length === size)) break;
+    }
+    if (length > maximum) refuse("LIMIT_EXCEEDED", "An archive file grew beyond the transfer limit.");
+    return {size: length, digest: hash.digest("hex"), bytes: contents?.subarray(0, length)};
+  };
+
+  return {
+    addFolder(path) {
+      let status: BigIntStats;
+      try {
+        status = statusOf(path);
+      } catch {
+        refuse("INVALID_ARCHIVE", "A payload directory is missing.");
+      }
+      if (!status.isDirectory()) refuse("INVALID_ARCHIVE", "Payload parents must be real directories.");
+      signatures.set(path, signatureOf(status));
+    },
+
+    async read(path, options) {
+      check();
+      const folder = dirname(path);
+      if (folder !== "." && signatureOf(statusOf(folder)) !== signatures.get(folder))
+        refuse("INVALID_ARCHIVE", "An archive payload parent changed or is unsafe.");
+      const named = statusOf(path);
+      if (!isIndependent(named))
+        refuse("INVALID_ARCHIVE", "Archive payloads must be independent regular files.");
+      const file = open(path);
+      try {
+        const opened = fstatSync(file, {bigint: true});
+        const signature = signatureOf(opened);
+        if (!isIndependent(opened) || signature !== signatureOf(named))
+          refuse("INVALID_ARCHIVE", "Archive payloads must be stable independent regular files.");
+        const size = count(Number(opened.size), options.maximum, "Archive entry size");
+        const contents = await readContents(file, size, options);
+        if (contents.size !== size || signatureOf(fstatSync(file, {bigint: true})) !== signature)
+          refuse("INCOMPLETE_TRANSFER", "An archive entry changed during validation.");
+        signatures.set(path, signature);
+        return contents;
+      } finally {
+        closeSync(file);
+      }
+    },
+
+    *names(folder) {
+      using directory = opendirSync(join(root, folder), {bufferSize: LISTED_AT_ONCE});
+      for (let entry = directory.readSync(); entry !== null; entry = directory.readSync()) yield entry.name;
+    },
+
+    async checkUnchanged() {
+      for (const [path, signature] of signatures) {
+        check();
+        if (signatureOf(statusOf(path)) !== signature)
+          refuse("INCOMPLETE_TRANSFER", "The archive changed while being validated.");
+        if (turns.isOver()) await turns.next();
+      }
+    },
+  };
+}
+
+function isIndependent(status: BigIntStats): boolean {
+  return status.isFile() && status.nlink === 1n;
+}
+
+/** Equal for the same, unchanged entry; the mode tells files, folders and links apart. */
+function signatureOf({dev, ino, mode, size, mtimeNs, ctimeNs}: BigIntStats): string {
+  return [dev, ino, mode, size, mtimeNs, ctimeNs].join(":");
+}

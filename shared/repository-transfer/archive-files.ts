@@ -1,0 +1,88 @@
+import type {ListedManifest} from "./archive-manifest.ts";
+import type {ArchiveReading} from "./archive-reading.ts";
+import {keepContents} from "./kept-contents.ts";
+import {count, isSha256, objectKeys} from "./manifest-values.ts";
+import type {Steps} from "./steps.ts";
+import {type LinkTarget, MAX_LINK_BYTES, placeLink, validateLinkGraph} from "./symlink-graph.ts";
+import {refuse} from "./transfer-errors.ts";
+import {type PathRegistry, pathRegistry} from "./transfer-paths.ts";
+import {isFileMode, type TransferFile} from "./transfer-records.ts";
+
+export interface ArchiveFiles {
+  readonly files: readonly TransferFile[];
+  readonly directories: readonly string[];
+  readonly totalFileBytes: number;
+  /** The distinct contents, by their digests. */
+  readonly payloads: ReadonlyMap<string, Payload>;
+}
+
+interface Payload {
+  readonly size: number;
+  readonly link: LinkTarget | undefined;
+}
+
+/** Proves that the working tree is complete, can be written anywhere and leads nowhere else. */
+export async function readFiles(
+  listed: Pick<ListedManifest, "files" | "directories">,
+  {entries, limits, finish}: ArchiveReading,
+): Promise<ArchiveFiles> {
+  const paths = pathRegistry();
+  const directories = await finish(checkDirectories(listed.directories, paths));
+  const files: TransferFile[] = [];
+  const payloads = new Map<string, Payload>();
+  const links = new Map<string, string>();
+  let totalFileBytes = 0;
+  for (const value of listed.files) {
+    const fields = objectKeys(value, ["path", "mode", "size", "sha256"]);
+    const path = paths.add(fields.path, "file");
+    const {mode, sha256} = fields;
+    if (!isFileMode(mode) || !isSha256(sha256)) refuse("INVALID_MANIFEST", "Invalid working-file metadata.");
+    const size = count(fields.size, limits.maxFileBytes, "File size");
+    totalFileBytes = count(totalFileBytes + size, limits.maxTotalFileBytes, "Total file bytes");
+    if (mode === "120000" && size > MAX_LINK_BYTES)
+      refuse("UNSAFE_SYMLINK", "A symlink target exceeds the supported path size.");
+
+    let payload = payloads.get(sha256);
+    if (payload === undefined) {
+      const contents = await entries.read(`files/${sha256}`, {maximum: limits.maxFileBytes});
+      if (contents.digest !== sha256 || contents.size !== size) refuseContents();
+      payload = {
+        size,
+        link: keepContents(
+          contents,
+          "Git LFS pointer content requires explicit object hydration; this transfer cannot omit the content.",
+        ),
+      };
+      payloads.set(sha256, payload);
+    }
+    if (payload.size !== size) refuseContents();
+    if (mode === "120000" && payload.link !== undefined)
+      links.set(path, placeLink(payload.link, path.split("/").length - 1));
+    if (!paths.hasFoldersOf(path))
+      refuse("INCOMPLETE_TRANSFER", "The source directory inventory is incomplete.");
+    files.push(Object.freeze({path, mode, size, sha256}));
+  }
+  await finish(checkParents(directories, paths));
+  await finish(validateLinkGraph(links));
+  return {files: Object.freeze(files), directories, totalFileBytes, payloads};
+}
+
+function* checkDirectories(listed: readonly unknown[], paths: PathRegistry): Steps<readonly string[]> {
+  const directories: string[] = [];
+  for (const value of listed) {
+    directories.push(paths.add(value, "directory"));
+    yield;
+  }
+  return Object.freeze(directories);
+}
+
+function* checkParents(directories: readonly string[], paths: PathRegistry): Steps {
+  for (const path of directories) {
+    if (!paths.hasFoldersOf(path)) refuse("INCOMPLETE_TRANSFER", "A parent source directory is missing.");
+    yield;
+  }
+}
+
+function refuseContents(): never {
+  refuse("INCOMPLETE_TRANSFER", "A working-file digest or size does not match.");
+}

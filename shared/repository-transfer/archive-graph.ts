@@ -1,0 +1,113 @@
+import type {GitObjectType} from "../bytes/digests.ts";
+import type {GraphObject, ObjectGraph} from "./archive-objects.ts";
+import {refuseExpansion, TREE_ENTRIES_PER_OBJECT} from "./archive-objects.ts";
+import type {RefsByName} from "./archive-references.ts";
+import type {CacheTreeEntry} from "./index-extensions.ts";
+import type {Steps} from "./steps.ts";
+import {type LinkTarget, placeLink, validateLinkGraph} from "./symlink-graph.ts";
+import {refuse} from "./transfer-errors.ts";
+import {placeIn, TOP, type TreePlace} from "./transfer-paths.ts";
+
+/** An object that the archive names outside its own objects. */
+export interface Root {
+  readonly oid: string;
+  /** Undefined when any type will do. */
+  readonly type: GitObjectType | undefined;
+}
+
+/** Proves that the archive's objects are those that the roots lead to, no more and no fewer. */
+export function* checkReachability(graph: ObjectGraph, roots: Iterable<Root>): Steps {
+  const reached = new Set<GraphObject>();
+  const waiting: GraphObject[] = [];
+  const visit = (object: GraphObject | undefined, type: GitObjectType | undefined) => {
+    if (object === undefined) refuse("MISSING_OBJECT", "The original Git graph is incomplete.");
+    if (type !== undefined && object.type !== type)
+      refuse("INVALID_OBJECT", "A Git object has the wrong referenced type.");
+    if (reached.has(object)) return;
+    reached.add(object);
+    waiting.push(object);
+  };
+  for (const {oid, type} of roots) {
+    visit(graph.get(oid), type);
+    yield;
+  }
+  for (let object = waiting.pop(); object !== undefined; object = waiting.pop())
+    for (const reference of object.references) {
+      visit(reference.object, reference.type);
+      yield;
+    }
+  if (reached.size !== graph.size)
+    refuse("INVALID_OBJECT", "The archive contains objects outside the declared reachable graph and index.");
+}
+
+/** A tree at one of the places where it can be checked out. */
+interface PlacedTree {
+  readonly tree: GraphObject;
+  readonly folder: TreePlace;
+}
+
+/**
+ * Proves for every tree that could be written out whole that its links stay inside the project. A tree that several of
+ * them share is walked again for each: whether a link is safe depends on its place.
+ */
+export function* checkHistoryLinks(
+  graph: ObjectGraph,
+  refs: RefsByName,
+  cacheTreeEntries: readonly CacheTreeEntry[],
+  maxObjects: number,
+): Steps {
+  let left = TREE_ENTRIES_PER_OBJECT * maxObjects;
+  const walk = function* (root: PlacedTree): Steps {
+    const links = new Map<string, string>();
+    const waiting = [root];
+    for (let next = waiting.pop(); next !== undefined; next = waiting.pop())
+      for (const {object, type, name, isLink} of next.tree.references) {
+        if (left-- === 0) refuseExpansion();
+        const place = placeIn(next.folder, name);
+        if (object !== undefined && type === "tree") waiting.push({tree: object, folder: place});
+        if (isLink) links.set(place.path, textOf(object?.link, place.depth, "A historical"));
+        yield;
+      }
+    yield* validateLinkGraph(links);
+  };
+
+  const atTop = new Set<GraphObject>();
+  for (const {oid} of refs.values()) {
+    const object = graph.get(oid);
+    if (object?.type === "tree") atTop.add(object);
+  }
+  for (const {type, references} of graph.values()) {
+    // Both name one object first: a commit its tree, a tag its target.
+    const first = type === "commit" || type === "tag" ? references[0]?.object : undefined;
+    if (first?.type === "tree") atTop.add(first);
+  }
+  for (const tree of atTop) yield* walk({tree, folder: TOP});
+
+  for (const {path, oid} of cacheTreeEntries) {
+    const tree = graph.get(oid);
+    if (tree === undefined || (path === "" && atTop.has(tree))) continue;
+    yield* walk({tree, folder: path === "" ? TOP : path.split("/").reduce(placeIn, TOP)});
+  }
+}
+
+/** The links of each side of the index's entries, or of those that it kept of resolved conflicts. */
+export function* checkIndexLinks(
+  graph: ObjectGraph,
+  entries: Iterable<{path: string; mode: string; oid: string; stage: number}>,
+  kind: "An indexed" | "A resolve-undo",
+): Steps {
+  const stages = new Map<number, Map<string, string>>();
+  for (const {path, mode, oid, stage} of entries) {
+    if (mode !== "120000") continue;
+    const links = stages.get(stage) ?? new Map<string, string>();
+    links.set(path, textOf(graph.get(oid)?.link, path.split("/").length, kind));
+    stages.set(stage, links);
+    yield;
+  }
+  for (const links of stages.values()) yield* validateLinkGraph(links);
+}
+
+function textOf(link: LinkTarget | undefined, depth: number, kind: string): string {
+  if (link === undefined) refuse("UNSAFE_SYMLINK", `${kind} symlink target is too large.`);
+  return placeLink(link, depth - 1);
+}

@@ -1,0 +1,71 @@
+import type {GitObjectFormat} from "../bytes/digests.ts";
+import type {ArchiveReading} from "./archive-reading.ts";
+import {type ParsedGitIndex, readGitIndex} from "./git-index-parser.ts";
+import {count, isSameRecord, objectKeys} from "./manifest-values.ts";
+import type {Steps} from "./steps.ts";
+import {refuse} from "./transfer-errors.ts";
+import type {GitIndexEntry, TransferIndex} from "./transfer-records.ts";
+
+export type ArchiveIndex = Omit<ParsedGitIndex, "version"> & {readonly record: TransferIndex};
+
+const NOTHING: readonly never[] = Object.freeze([]);
+
+/** Proves that the manifest tells of the staging area exactly what the stored file holds. */
+export async function readIndex(
+  value: unknown,
+  format: GitObjectFormat,
+  isStored: boolean,
+  {entries: archive, limits, finish}: ArchiveReading,
+): Promise<ArchiveIndex> {
+  const {present, sha256, size, version, entries} = objectKeys(value, [
+    "present",
+    "sha256",
+    "size",
+    "version",
+    "entries",
+  ]);
+  if (typeof present !== "boolean" || !Array.isArray(entries))
+    refuse("INVALID_INDEX", "Invalid source index metadata.");
+  count(entries.length, 4 * limits.maxFiles, "Index entry count");
+  if (!present) {
+    if (sha256 !== null || size !== 0 || version !== null || entries.length > 0)
+      refuse("INVALID_INDEX", "Absent source index has nonempty metadata.");
+    if (isStored) refuse("INVALID_ARCHIVE", "An undeclared source index is present.");
+    return {
+      record: Object.freeze({present, sha256, size: 0, version, entries: NOTHING}),
+      entries: NOTHING,
+      resolveUndoEntries: NOTHING,
+      cacheTreeEntries: NOTHING,
+      cacheTreeOids: NOTHING,
+    };
+  }
+  count(size, limits.maxIndexBytes, "Index bytes");
+  const file = await archive.read("index.bin", {maximum: limits.maxIndexBytes, collect: true});
+  const parsed = await finish(readGitIndex(file.bytes ?? Buffer.alloc(0), format));
+  if (
+    sha256 !== file.digest ||
+    size !== file.size ||
+    version !== parsed.version ||
+    !(await finish(areSameEntries(entries, parsed.entries)))
+  )
+    refuse("INVALID_INDEX", "The inert source index does not match its logical entries.");
+  count(parsed.resolveUndoEntries.length, 3 * limits.maxFiles, "Resolve-undo index entry count");
+  count(parsed.cacheTreeEntries.length, limits.maxDirectories + 1, "Cache-tree entry count");
+  const record = {
+    present,
+    sha256: file.digest,
+    size: file.size,
+    version: parsed.version,
+    entries: parsed.entries,
+  };
+  return {...parsed, record: Object.freeze(record)};
+}
+
+function* areSameEntries(listed: readonly unknown[], parsed: readonly GitIndexEntry[]): Steps<boolean> {
+  if (listed.length !== parsed.length) return false;
+  for (const [position, entry] of parsed.entries()) {
+    if (!isSameRecord(listed[position], entry)) return false;
+    yield;
+  }
+  return true;
+}

@@ -1,0 +1,80 @@
+import type {GitObjectFormat} from "../bytes/digests.ts";
+import type {ArchiveReading} from "./archive-reading.ts";
+import {readManifestText} from "./manifest-text.ts";
+import {count, objectKeys, requireObjectFormat, snapshotDigest} from "./manifest-values.ts";
+import {refuse} from "./transfer-errors.ts";
+
+/** A sealed manifest of the right shape, whose lists and records are still to be checked against the archive. */
+export interface ListedManifest {
+  readonly objectFormat: GitObjectFormat;
+  readonly head: unknown;
+  readonly refs: readonly unknown[];
+  readonly objects: readonly unknown[];
+  readonly index: unknown;
+  readonly files: readonly unknown[];
+  readonly directories: readonly unknown[];
+  readonly completeness: Readonly<Record<(typeof COUNTS)[number], unknown>>;
+  readonly snapshotSha256: string;
+  /** Of the file as it is stored. */
+  readonly manifestSha256: string;
+}
+
+const COUNTS = ["fileCount", "totalFileBytes", "objectCount", "totalObjectBytes"] as const;
+
+export async function readManifest({entries, limits, finish}: ArchiveReading): Promise<ListedManifest> {
+  const stored = await entries.read("manifest.json", {maximum: limits.maxManifestBytes, collect: true});
+  const value = await finish(readManifestText(stored.bytes ?? Buffer.alloc(0)));
+  const manifest = objectKeys(value, [
+    "format",
+    "version",
+    "objectFormat",
+    "head",
+    "refs",
+    "objects",
+    "index",
+    "files",
+    "directories",
+    "completeness",
+    "source",
+  ]);
+  if (manifest.format !== "repository-transfer-v2" || manifest.version !== 2)
+    refuse("INVALID_MANIFEST", "Unsupported repository transfer format.");
+  const objectFormat = requireObjectFormat(manifest.objectFormat);
+
+  const refs = listOf(manifest.refs, "refs");
+  const objects = listOf(manifest.objects, "objects");
+  const files = listOf(manifest.files, "files");
+  const directories = listOf(manifest.directories, "directories");
+  count(files.length, limits.maxFiles, "File count");
+  count(directories.length, limits.maxDirectories, "Directory count");
+  count(objects.length, limits.maxObjects, "Object count");
+  count(refs.length, limits.maxObjects, "Reference count");
+
+  const {snapshotSha256} = objectKeys(manifest.source, ["snapshotSha256"]);
+  const digest = await finish(snapshotDigest(value));
+  if (snapshotSha256 !== digest)
+    refuse("INCOMPLETE_TRANSFER", "The complete source manifest digest does not match.");
+  const completeness = objectKeys(manifest.completeness, ["complete", ...COUNTS]);
+  if (completeness.complete !== true)
+    refuse("INCOMPLETE_TRANSFER", "Partial repository transfers are not accepted.");
+
+  const {head, index} = manifest;
+  const manifestSha256 = stored.digest;
+  return {
+    objectFormat,
+    head,
+    refs,
+    objects,
+    index,
+    files,
+    directories,
+    completeness,
+    snapshotSha256: digest,
+    manifestSha256,
+  };
+}
+
+function listOf(value: unknown, member: string): readonly unknown[] {
+  if (!Array.isArray(value)) refuse("INVALID_MANIFEST", `${member} must be an array.`);
+  return value;
+}

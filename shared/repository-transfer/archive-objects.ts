@@ -1,0 +1,121 @@
+import type {GitObjectFormat, GitObjectType} from "../bytes/digests.ts";
+import type {ArchiveReading} from "./archive-reading.ts";
+import {readReferences} from "./git-object-references.ts";
+import {keepContents} from "./kept-contents.ts";
+import {count, objectKeys, requireOid} from "./manifest-values.ts";
+import type {Steps} from "./steps.ts";
+import type {LinkTarget} from "./symlink-graph.ts";
+import {refuse} from "./transfer-errors.ts";
+import {isObjectType, type TransferObject} from "./transfer-records.ts";
+
+/** A listed object. It has no type until it was read. */
+export interface GraphObject {
+  type: GitObjectType | undefined;
+  /** The objects that it names, in its own order; of equal parents only the first. */
+  references: readonly GraphReference[];
+  /** What a link with a blob's contents would lead to; undefined when they are too long for one. */
+  link: LinkTarget | undefined;
+}
+
+export interface GraphReference {
+  /** Undefined when the archive does not list the object. */
+  readonly object: GraphObject | undefined;
+  readonly type: GitObjectType;
+  /** The name of a tree's entry. */
+  readonly name: string;
+  readonly isLink: boolean;
+}
+
+export type ObjectGraph = ReadonlyMap<string, GraphObject>;
+
+export interface ArchiveObjects {
+  readonly objects: readonly TransferObject[];
+  readonly totalObjectBytes: number;
+  readonly graph: ObjectGraph;
+}
+
+/** Every entry of every tree is met again when the links of history are checked, which has this limit for each object. */
+export const TREE_ENTRIES_PER_OBJECT = 32;
+
+/** Reads every listed object, proves that it is the one that its id names, and keeps what the graph needs of it. */
+export async function readObjects(
+  listed: readonly unknown[],
+  format: GitObjectFormat,
+  {entries, limits, finish}: ArchiveReading,
+): Promise<ArchiveObjects> {
+  const graph = await finish(placesFor(listed));
+  const objects: TransferObject[] = [];
+  let totalObjectBytes = 0;
+  // No more can be accepted in the end, and they take most of the memory.
+  let treeEntriesLeft = TREE_ENTRIES_PER_OBJECT * limits.maxObjects;
+  for (const value of listed) {
+    const fields = objectKeys(value, ["oid", "type", "size"]);
+    const oid = requireOid(fields.oid, format);
+    const {type} = fields;
+    const object = graph.get(oid);
+    if (!isObjectType(type) || object === undefined || object.type !== undefined)
+      refuse("INVALID_OBJECT", "Object metadata is invalid or duplicated.");
+    const size = count(fields.size, limits.maxObjectBytes, "Object size");
+    totalObjectBytes = count(totalObjectBytes + size, limits.maxTotalObjectBytes, "Total object bytes");
+
+    const contents = await entries.read(`objects/${oid}`, {
+      maximum: limits.maxObjectBytes,
+      collect: type !== "blob",
+      object: {type, format},
+    });
+    if (contents.size !== size || contents.digest !== oid)
+      refuse("INVALID_OBJECT", "A Git object body does not match its original identity.");
+    object.type = type;
+    if (type === "blob")
+      object.link = keepContents(contents, "Historical Git LFS pointer content is not yet supported.");
+    else if (contents.bytes !== undefined)
+      object.references = await finish(referencesOf(type, contents.bytes, format, graph, treeEntriesLeft));
+    if (type === "tree") treeEntriesLeft -= object.references.length;
+    objects.push(Object.freeze({oid, type, size}));
+  }
+  return {objects: Object.freeze(objects), totalObjectBytes, graph};
+}
+
+export function refuseExpansion(): never {
+  refuse("LIMIT_EXCEEDED", "Historical tree expansion exceeds the explicit validation limit.");
+}
+
+/** References between objects can then be kept as such, whichever of them is read first. */
+function* placesFor(listed: readonly unknown[]): Steps<ObjectGraph> {
+  const graph = new Map<string, GraphObject>();
+  for (const value of listed) {
+    if (typeof value === "object" && value !== null && "oid" in value && typeof value.oid === "string")
+      graph.set(value.oid, {type: undefined, references: [], link: undefined});
+    yield;
+  }
+  return graph;
+}
+
+function* referencesOf(
+  type: GitObjectType,
+  bytes: Buffer,
+  format: GitObjectFormat,
+  graph: ObjectGraph,
+  treeEntriesLeft: number,
+): Steps<readonly GraphReference[]> {
+  const references: GraphReference[] = [];
+  const parents = new Set<GraphObject | undefined>();
+  for (const reference of readReferences(type, bytes, format)) {
+    yield;
+    if (reference === undefined) continue;
+    const object = graph.get(reference.oid);
+    if (reference.source === "commit-parent") {
+      if (parents.has(object)) continue;
+      parents.add(object);
+    }
+    const isEntry = reference.source === "tree-entry";
+    if (isEntry && references.length === treeEntriesLeft) refuseExpansion();
+    references.push({
+      object,
+      type: reference.type,
+      name: isEntry ? reference.name : "",
+      isLink: isEntry && reference.mode === "120000",
+    });
+  }
+  return references;
+}

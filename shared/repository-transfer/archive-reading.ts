@@ -1,0 +1,11 @@
+import type {ArchiveEntries} from "./archive-entries.ts";
+import type {TransferLimits} from "./manifest-values.ts";
+import type {Steps} from "./steps.ts";
+
+/** What all parts of one validation share. */
+export interface ArchiveReading {
+  readonly entries: ArchiveEntries;
+  readonly limits: TransferLimits;
+  /** Does long work in turns, until the caller wants no result any more. */
+  finish<Result>(steps: Steps<Result>): Promise<Result>;
+}

@@ -1,0 +1,61 @@
+import type {GitObjectFormat} from "../bytes/digests.ts";
+import {objectKeys, requireOid} from "./manifest-values.ts";
+import type {Steps} from "./steps.ts";
+import {refuse} from "./transfer-errors.ts";
+import {pathRegistry, validRef} from "./transfer-paths.ts";
+import type {TransferHead, TransferRef} from "./transfer-records.ts";
+
+export type RefsByName = ReadonlyMap<string, TransferRef>;
+
+export function* checkRefs(listed: readonly unknown[], format: GitObjectFormat): Steps<RefsByName> {
+  const names = pathRegistry();
+  const refs = new Map<string, TransferRef>();
+  for (const value of listed) {
+    const {name, oid, symbolicTarget} = objectKeys(value, ["name", "oid"], ["symbolicTarget"]);
+    if (!validRef(name) || (symbolicTarget !== undefined && !validRef(symbolicTarget)))
+      refuse("INVALID_MANIFEST", "Invalid Git reference.");
+    names.add(name, "file");
+    const ref = {name, oid: requireOid(oid, format)};
+    refs.set(name, Object.freeze(symbolicTarget === undefined ? ref : {...ref, symbolicTarget}));
+    yield;
+  }
+  yield* checkChains(refs);
+  return refs;
+}
+
+/** Every symbolic reference leads, through listed ones with its own id, to one that is not symbolic. */
+function* checkChains(refs: RefsByName): Steps {
+  const proved = new Set<string>();
+  for (const start of refs.values()) {
+    const chain = new Set<string>();
+    let ref = start;
+    while (!proved.has(ref.name)) {
+      if (chain.has(ref.name)) refuse("INVALID_OBJECT", "Symbolic Git references contain a cycle.");
+      chain.add(ref.name);
+      if (ref.symbolicTarget === undefined) break;
+      const target = refs.get(ref.symbolicTarget);
+      if (target === undefined || target.oid !== start.oid)
+        refuse("MISSING_OBJECT", "A symbolic reference target is missing or inconsistent.");
+      ref = target;
+      yield;
+    }
+    for (const name of chain) proved.add(name);
+  }
+}
+
+export function checkHead(value: unknown, format: GitObjectFormat, refs: RefsByName): TransferHead {
+  if (typeof value !== "object" || value === null || !("kind" in value) || value.kind !== "symbolic") {
+    const {kind, oid} = objectKeys(value, ["kind", "oid"]);
+    if (kind !== "detached") refuse("INVALID_MANIFEST", "Invalid HEAD kind.");
+    return Object.freeze({kind, oid: requireOid(oid, format)});
+  }
+  const {ref, oid} = objectKeys(value, ["kind", "ref", "oid"]);
+  if (!validRef(ref)) refuse("INVALID_MANIFEST", "Invalid symbolic HEAD.");
+  if (oid === null) {
+    if (refs.has(ref)) refuse("INVALID_MANIFEST", "Unborn HEAD contradicts an existing reference.");
+    return Object.freeze({kind: "symbolic", ref, oid});
+  }
+  const commit = requireOid(oid, format);
+  if (refs.get(ref)?.oid !== commit) refuse("MISSING_OBJECT", "HEAD does not match its original reference.");
+  return Object.freeze({kind: "symbolic", ref, oid: commit});
+}

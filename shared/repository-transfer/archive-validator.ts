@@ -1,0 +1,181 @@
+import {lstat, realpath} from "node:fs/promises";
+import {isAbsolute, resolve} from "node:path";
+import {createTurns} from "../git-project/turns.ts";
+import {archiveEntries} from "./archive-entries.ts";
+import {readFiles} from "./archive-files.ts";
+import {checkHistoryLinks, checkIndexLinks, checkReachability, type Root} from "./archive-graph.ts";
+import {type ArchiveIndex, readIndex} from "./archive-index.ts";
+import {readManifest} from "./archive-manifest.ts";
+import {readObjects} from "./archive-objects.ts";
+import type {ArchiveReading} from "./archive-reading.ts";
+import {checkHead, checkRefs, type RefsByName} from "./archive-references.ts";
+import {isSameRecord, lowerLimits, type TransferLimits} from "./manifest-values.ts";
+import {finishInTurns, type Steps} from "./steps.ts";
+import {RepositoryTransferError, refuse} from "./transfer-errors.ts";
+import type {RepositoryTransferManifest, TransferHead} from "./transfer-records.ts";
+
+export interface TransferValidationOptions {
+  /** Limits below those of the format. */
+  readonly limits?: Readonly<Partial<TransferLimits>>;
+  readonly signal?: AbortSignal;
+}
+
+export interface RepositoryTransferValidation {
+  /** The canonical path of the archive. */
+  readonly directory: string;
+  readonly manifest: RepositoryTransferManifest;
+  /** Of the manifest's file as it is stored. */
+  readonly manifestSha256: string;
+  readonly fileCount: number;
+  readonly totalFileBytes: number;
+  readonly objectCount: number;
+  readonly totalObjectBytes: number;
+}
+
+/**
+ * Proves that a folder is a complete, exact and safe archive, which did not change meanwhile. The archive is only read,
+ * as data: no Git runs, and no link in it is followed.
+ */
+export async function validateRepositoryTransferV2(
+  directory: string,
+  options: TransferValidationOptions = {},
+): Promise<RepositoryTransferValidation> {
+  try {
+    return await validateArchive(directory, options);
+  } catch (error) {
+    if (error instanceof RepositoryTransferError) throw error;
+    checkAborted(options.signal);
+    refuse("INVALID_ARCHIVE", "The archive is unavailable, malformed, or changed during validation.");
+  }
+}
+
+function checkAborted(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) refuse("ABORTED", "Repository transfer validation was cancelled.");
+}
+
+const ROOT_ENTRIES: ReadonlySet<string> = new Set(["manifest.json", "objects", "files", "index.bin"]);
+
+async function validateArchive(
+  directory: string,
+  options: TransferValidationOptions,
+): Promise<RepositoryTransferValidation> {
+  const limits =
+    lowerLimits(options.limits, 1) ??
+    refuse("INVALID_OPTIONS", "Limits must be finite positive integers no larger than the format limits.");
+  const check = () => checkAborted(options.signal);
+  check();
+  const root = await findRoot(directory);
+  const turns = createTurns();
+  const entries = archiveEntries(root.path, turns, check);
+
+  const stored = new Set<string>();
+  for (const name of entries.names(".")) {
+    if (!ROOT_ENTRIES.has(name)) refuse("INVALID_ARCHIVE", "The archive contains unknown root entries.");
+    stored.add(name);
+  }
+  entries.addFolder("objects");
+  entries.addFolder("files");
+
+  const finish: ArchiveReading["finish"] = steps => finishInTurns(steps, turns, check);
+  const {validation, graph, payloads} = await readArchive({entries, limits, finish}, stored.has("index.bin"));
+
+  const hasIndex = validation.manifest.index.present;
+  const expected = [...ROOT_ENTRIES].filter(name => name !== "index.bin" || hasIndex);
+  if (!(await finish(holdsExactly(entries.names("."), new Set(expected)))))
+    refuse("INVALID_ARCHIVE", "The archive inventory changed or contains extra entries.");
+  if (
+    !(await finish(holdsExactly(entries.names("objects"), graph))) ||
+    !(await finish(holdsExactly(entries.names("files"), payloads)))
+  )
+    refuse("INVALID_ARCHIVE", "The archive contains undeclared or missing payload entries.");
+  await entries.checkUnchanged();
+  await root.checkUnchanged();
+  return Object.freeze({directory: root.path, ...validation});
+}
+
+/** The archive's folder, which may be reached through links but is none. */
+async function findRoot(directory: string) {
+  if (typeof directory !== "string" || !isAbsolute(directory))
+    refuse("INVALID_ARCHIVE", "The transfer directory must be absolute.");
+  const named = resolve(directory);
+  const look = async () => ({status: await lstat(named, {bigint: true}), path: await realpath(named)});
+  const {status, path} = await look().catch(() =>
+    refuse("INVALID_ARCHIVE", "The transfer directory is unavailable."),
+  );
+  if (!status.isDirectory()) refuse("INVALID_ARCHIVE", "The transfer root must be a real directory.");
+  return {
+    path,
+    async checkUnchanged() {
+      const now = await look();
+      if (now.path !== path || now.status.dev !== status.dev || now.status.ino !== status.ino)
+        refuse("INCOMPLETE_TRANSFER", "The archive root changed during validation.");
+    },
+  };
+}
+
+function* holdsExactly(
+  names: Iterable<string>,
+  expected: {readonly size: number; has(name: string): boolean},
+): Steps<boolean> {
+  let found = 0;
+  for (const name of names) {
+    if (!expected.has(name)) return false;
+    found++;
+    yield;
+  }
+  return found === expected.size;
+}
+
+/** Checks what the manifest tells against what is stored, and the stored objects against each other. */
+async function readArchive(reading: ArchiveReading, hasIndex: boolean) {
+  const {finish, limits} = reading;
+  const listed = await readManifest(reading);
+  const {objectFormat, snapshotSha256, manifestSha256} = listed;
+  const {files, directories, payloads, totalFileBytes} = await readFiles(listed, reading);
+  const {objects, graph, totalObjectBytes} = await readObjects(listed.objects, objectFormat, reading);
+  const refs = await finish(checkRefs(listed.refs, objectFormat));
+  const head = checkHead(listed.head, objectFormat, refs);
+  const index = await readIndex(listed.index, objectFormat, hasIndex, reading);
+
+  await finish(checkReachability(graph, rootsOf(refs, head, index)));
+  await finish(checkHistoryLinks(graph, refs, index.cacheTreeEntries, limits.maxObjects));
+  await finish(checkIndexLinks(graph, index.entries, "An indexed"));
+  await finish(checkIndexLinks(graph, index.resolveUndoEntries, "A resolve-undo"));
+
+  const totals = {
+    fileCount: files.length,
+    totalFileBytes,
+    objectCount: objects.length,
+    totalObjectBytes,
+  };
+  if (!isSameRecord(listed.completeness, {complete: true, ...totals}))
+    refuse("INCOMPLETE_TRANSFER", "Completeness counts do not match the complete archive.");
+  const manifest: RepositoryTransferManifest = Object.freeze({
+    format: "repository-transfer-v2",
+    version: 2,
+    objectFormat,
+    head,
+    refs: Object.freeze([...refs.values()]),
+    objects,
+    index: index.record,
+    files,
+    directories,
+    completeness: Object.freeze({complete: true, ...totals}),
+    source: Object.freeze({snapshotSha256}),
+  });
+  return {validation: {manifest, manifestSha256, ...totals}, graph, payloads};
+}
+
+/** Everything that names an object from outside, with the type that it must have. */
+function* rootsOf(
+  refs: RefsByName,
+  head: TransferHead,
+  index: ArchiveIndex,
+): Generator<Root, void, undefined> {
+  for (const {name, oid} of refs.values())
+    yield {oid, type: name.startsWith("refs/heads/") ? "commit" : undefined};
+  if (head.oid !== null) yield {oid: head.oid, type: "commit"};
+  for (const {oid} of index.entries) yield {oid, type: "blob"};
+  for (const {oid} of index.resolveUndoEntries) yield {oid, type: "blob"};
+  for (const {oid} of index.cacheTreeEntries) yield {oid, type: "tree"};
+}

@@ -1,0 +1,167 @@
+import {createHash} from "node:crypto";
+import type {GitObjectFormat} from "../bytes/digests.ts";
+import {compareUtf8} from "../bytes/strict-text.ts";
+import {
+  type CacheTreeEntry,
+  type IndexData,
+  type ResolveUndoEntry,
+  readCacheTree,
+  readResolveUndo,
+} from "./index-extensions.ts";
+import {decode, oidWidth, requireOid} from "./manifest-values.ts";
+import {finishAtOnce, type Steps} from "./steps.ts";
+import {refuse} from "./transfer-errors.ts";
+import {pathRegistry, validateTransferPath} from "./transfer-paths.ts";
+import {type GitIndexEntry, isFileMode} from "./transfer-records.ts";
+
+export interface ParsedGitIndex {
+  readonly version: 2 | 3;
+  readonly entries: readonly GitIndexEntry[];
+  /** What each side of a conflict held before it was resolved. */
+  readonly resolveUndoEntries: readonly ResolveUndoEntry[];
+  /** The folders whose trees Git had written already. */
+  readonly cacheTreeEntries: readonly CacheTreeEntry[];
+  readonly cacheTreeOids: readonly string[];
+}
+
+const HASHED_PIECE_BYTES = 1024 * 1024;
+const HEADER_BYTES = 12;
+/** Times, device, inode, mode, owner and size of an entry, in front of its object id. */
+const STATUS_BYTES = 40;
+const MODE_OFFSET = 24;
+const MAX_RECORDED_LENGTH = 0xfff;
+
+const ASSUME_UNCHANGED = 0x8000;
+const EXTENDED = 0x4000;
+const SKIP_WORKTREE = 0x4000;
+const INTENT_TO_ADD = 0x2000;
+
+/**
+ * Reads a checkout's staging area as data, without Git and without the files that it lists. What an archive could not
+ * carry faithfully is refused, so that no state is dropped in silence.
+ */
+export function parseGitIndex(bytes: Uint8Array, objectFormat: GitObjectFormat = "sha1"): ParsedGitIndex {
+  return finishAtOnce(readGitIndex(bytes, objectFormat));
+}
+
+export function* readGitIndex(bytes: Uint8Array, format: GitObjectFormat): Steps<ParsedGitIndex> {
+  const hashBytes = oidWidth(format) / 2;
+  const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+  if (file.length < HEADER_BYTES + hashBytes || file.toString("latin1", 0, 4) !== "DIRC")
+    refuse("INVALID_INDEX", "Invalid source index header.");
+  const version = file.readUInt32BE(4);
+  if (version !== 2 && version !== 3)
+    refuse(
+      "UNSUPPORTED_INDEX",
+      "Only complete Git index versions 2 and 3 are supported; no index state was omitted.",
+    );
+  const end = file.length - hashBytes;
+  const hash = createHash(format);
+  for (let start = 0; start < end; start += HASHED_PIECE_BYTES) {
+    hash.update(file.subarray(start, Math.min(end, start + HASHED_PIECE_BYTES)));
+    yield;
+  }
+  if (!hash.digest().equals(file.subarray(end)))
+    refuse("INVALID_INDEX", "Source index checksum does not match.");
+  const data: IndexData = {file, end, format, hashBytes};
+  const {entries, position} = yield* readEntries(data, version);
+  return Object.freeze({version, entries, ...(yield* readExtensions(data, position))});
+}
+
+function* readEntries(data: IndexData, version: 2 | 3) {
+  const {file, end, hashBytes} = data;
+  const declared = file.readUInt32BE(8);
+  if (declared > (end - HEADER_BYTES) / (STATUS_BYTES + hashBytes + 2))
+    refuse("INVALID_INDEX", "Source index entry count exceeds its bytes.");
+  const stages = [pathRegistry(), pathRegistry(), pathRegistry(), pathRegistry()];
+  const entries: GitIndexEntry[] = [];
+  let position = HEADER_BYTES;
+  let previous: GitIndexEntry | undefined;
+  while (entries.length < declared) {
+    const {entry, next} = readEntry(data, position, version);
+    if (previous !== undefined && !follows(previous, entry))
+      refuse(
+        "INVALID_INDEX",
+        "Source index entries are duplicated, unsorted, or mix resolved and unmerged stages.",
+      );
+    stages[entry.stage]?.add(entry.path, "file");
+    entries.push(entry);
+    previous = entry;
+    position = next;
+    yield;
+  }
+  return {entries: Object.freeze(entries), position};
+}
+
+/** A resolved path stands alone; the stages of a conflict rise. */
+function follows(previous: GitIndexEntry, entry: GitIndexEntry): boolean {
+  const order = compareUtf8(previous.path, entry.path);
+  return order < 0 || (order === 0 && previous.stage !== 0 && previous.stage < entry.stage);
+}
+
+function readEntry({file, end, format, hashBytes}: IndexData, start: number, version: 2 | 3) {
+  const flagsAt = start + STATUS_BYTES + hashBytes;
+  let position = flagsAt + 2;
+  if (position > end) refuse("INVALID_INDEX", "Truncated source index.");
+  const mode = file.readUInt32BE(start + MODE_OFFSET).toString(8);
+  if (mode === "160000") refuse("UNSUPPORTED_SUBMODULE", "The source index contains a Git submodule.");
+  if (!isFileMode(mode)) refuse("UNSUPPORTED_INDEX", "The source index has an unsupported file mode.");
+  const flags = file.readUInt16BE(flagsAt);
+  let extendedFlags = 0;
+  if ((flags & EXTENDED) !== 0) {
+    if (version === 2 || position + 2 > end) refuse("INVALID_INDEX", "Invalid extended index flags.");
+    extendedFlags = file.readUInt16BE(position);
+    position += 2;
+    if ((extendedFlags & INTENT_TO_ADD) !== 0)
+      refuse("UNSUPPORTED_INDEX", "Intent-to-add index entries are not yet supported.");
+    if ((extendedFlags & ~SKIP_WORKTREE) !== 0)
+      refuse("UNSUPPORTED_INDEX", "Unknown extended source index flags.");
+  }
+  const oid = requireOid(file.toString("hex", start + STATUS_BYTES, flagsAt), format, "INVALID_INDEX");
+  const pathEnd = file.indexOf(0, position);
+  if (pathEnd === -1 || pathEnd >= end) refuse("INVALID_INDEX", "Unterminated source index path.");
+  const path = validateTransferPath(decode(file.subarray(position, pathEnd), "INVALID_INDEX"));
+  if ((flags & MAX_RECORDED_LENGTH) !== Math.min(pathEnd - position, MAX_RECORDED_LENGTH))
+    refuse("INVALID_INDEX", "Source index path length is inconsistent.");
+  const next = start + Math.ceil((pathEnd + 1 - start) / 8) * 8;
+  if (next > end || file.subarray(pathEnd, next).some(byte => byte !== 0))
+    refuse("INVALID_INDEX", "Invalid source index padding.");
+  const entry: GitIndexEntry = Object.freeze({
+    path,
+    mode,
+    oid,
+    stage: (flags >> 12) & 3,
+    assumeUnchanged: (flags & ASSUME_UNCHANGED) !== 0,
+    skipWorktree: (extendedFlags & SKIP_WORKTREE) !== 0,
+  });
+  return {entry, next};
+}
+
+/** Git marks an extension that readers may skip by a capital letter. */
+const OPTIONAL_EXTENSION = /^[A-Z][A-Za-z0-9]{3}$/;
+
+function* readExtensions(data: IndexData, start: number) {
+  const {file, end} = data;
+  const seen = new Set<number>();
+  let resolveUndoEntries: readonly ResolveUndoEntry[] = Object.freeze([]);
+  let cacheTreeEntries: readonly CacheTreeEntry[] = Object.freeze([]);
+  let position = start;
+  while (position < end) {
+    const dataStart = position + 8;
+    if (dataStart > end) refuse("INVALID_INDEX", "Truncated source index extension.");
+    const signature = file.toString("latin1", position, position + 4);
+    const id = file.readUInt32BE(position);
+    if (!OPTIONAL_EXTENSION.test(signature))
+      refuse("UNSUPPORTED_INDEX", "Split, sparse, or unknown required index extensions are not supported.");
+    const dataEnd = dataStart + file.readUInt32BE(position + 4);
+    if (seen.has(id) || dataEnd > end) refuse("INVALID_INDEX", "Invalid source index extension.");
+    seen.add(id);
+    const extension = {...data, file: file.subarray(dataStart, dataEnd), end: dataEnd - dataStart};
+    if (signature === "TREE") cacheTreeEntries = yield* readCacheTree(extension);
+    if (signature === "REUC") resolveUndoEntries = yield* readResolveUndo(extension);
+    position = dataEnd;
+    yield;
+  }
+  const cacheTreeOids = Object.freeze([...new Set(cacheTreeEntries.map(({oid}) => oid))]);
+  return {resolveUndoEntries, cacheTreeEntries, cacheTreeOids};
+}

@@ -1,0 +1,218 @@
+import {createHash} from "node:crypto";
+import type {GitObjectFormat} from "../bytes/digests.ts";
+import {decodeStrictUtf8} from "../bytes/strict-text.ts";
+import {finishAtOnce, type Steps} from "./steps.ts";
+import {type RepositoryTransferErrorCode, refuse} from "./transfer-errors.ts";
+
+export type TransferLimits = Readonly<Record<keyof typeof DEFAULT_LIMITS, number>>;
+
+const MIB = 1024 * 1024;
+
+/** The format's own limits. Callers may lower them, never raise them. */
+export const DEFAULT_LIMITS = Object.freeze({
+  maxFiles: 100_000,
+  maxDirectories: 100_000,
+  /** Bounds the references as well. */
+  maxObjects: 250_000,
+  maxFileBytes: 256 * MIB,
+  maxTotalFileBytes: 1024 * MIB,
+  maxObjectBytes: 256 * MIB,
+  maxTotalObjectBytes: 2048 * MIB,
+  maxManifestBytes: 64 * MIB,
+  maxIndexBytes: 64 * MIB,
+});
+
+/** The limits with some of them lowered, none below `minimum`; undefined when that is not what was asked for. */
+export function lowerLimits(
+  overrides: Readonly<Partial<TransferLimits>> = {},
+  minimum: 0 | 1,
+): TransferLimits | undefined {
+  const lowered = new Map<string, number>(Object.entries(DEFAULT_LIMITS));
+  for (const [name, value] of Object.entries(overrides)) {
+    const most = lowered.get(name);
+    if (most === undefined || !Number.isSafeInteger(value) || value < minimum || value > most)
+      return undefined;
+  }
+  return {...DEFAULT_LIMITS, ...overrides};
+}
+
+export const MAX_MANIFEST_DEPTH = 64;
+
+export function refuseDepth(): never {
+  refuse("INVALID_MANIFEST", "Manifest nesting exceeds the supported depth.");
+}
+
+/**
+ * Writes the one text that a JSON value has whatever its source looked like: members in the order of their names' code
+ * units, and no whitespace.
+ */
+function* writeCanonical(value: unknown, write: (text: string) => void, depth: number): Steps {
+  if (depth > MAX_MANIFEST_DEPTH) refuseDepth();
+  if (Array.isArray(value)) {
+    write("[");
+    for (const [index, element] of value.entries()) {
+      if (index > 0) write(",");
+      yield* writeCanonical(element, write, depth + 1);
+    }
+    write("]");
+  } else if (isRecord(value)) {
+    const names = Object.keys(value).sort();
+    // Most records hold no others, and the platform writes them whole.
+    if (depth < MAX_MANIFEST_DEPTH && names.every(name => isScalar(value[name]))) {
+      write(JSON.stringify(value, names));
+    } else {
+      write("{");
+      for (const [index, name] of names.entries()) {
+        write(`${index > 0 ? "," : ""}${JSON.stringify(name)}:`);
+        yield* writeCanonical(value[name], write, depth + 1);
+      }
+      write("}");
+    }
+  } else {
+    if (!isScalar(value)) refuse("INVALID_MANIFEST", "Manifest values must be finite JSON data.");
+    write(JSON.stringify(value));
+  }
+  yield;
+}
+
+function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+function isScalar(value: unknown): boolean {
+  return typeof value === "string" || typeof value === "boolean" || value === null || Number.isFinite(value);
+}
+
+export function canonical(value: unknown): string {
+  let text = "";
+  finishAtOnce(
+    writeCanonical(
+      value,
+      piece => {
+        text += piece;
+      },
+      0,
+    ),
+  );
+  return text;
+}
+
+const HASHED_PIECE_LENGTH = 64 * 1024;
+
+export function* snapshotDigest(manifest: unknown): Steps<string> {
+  if (!isRecord(manifest)) refuse("INVALID_MANIFEST", "A manifest object is required.");
+  const sealed = Object.fromEntries(Object.entries(manifest).filter(([name]) => name !== "source"));
+  const hash = createHash("sha256");
+  let text = "";
+  const write = (piece: string) => {
+    text += piece;
+    if (text.length < HASHED_PIECE_LENGTH) return;
+    hash.update(text);
+    text = "";
+  };
+  yield* writeCanonical(sealed, write, 0);
+  return hash.update(text).digest("hex");
+}
+
+/** The digest that seals a manifest: of its canonical text without the member that holds the digest. */
+export function computeSnapshotSha256(manifest: unknown): string {
+  return finishAtOnce(snapshotDigest(manifest));
+}
+
+type Fields<Required extends string, Optional extends string> = Readonly<
+  Record<Required, unknown> & Partial<Record<Optional, unknown>>
+>;
+
+/** A JSON object with every required member and none that is unknown. */
+export function objectKeys<Required extends string, Optional extends string = never>(
+  value: unknown,
+  required: readonly Required[],
+  optional: readonly Optional[] = [],
+): Fields<Required, Optional> {
+  if (!hasMembers(value, required, optional)) refuseFields();
+  return value;
+}
+
+export function refuseFields(): never {
+  refuse("INVALID_MANIFEST", "Unexpected or missing manifest fields.");
+}
+
+function hasMembers<Required extends string, Optional extends string>(
+  value: unknown,
+  required: readonly Required[],
+  optional: readonly Optional[],
+): value is Fields<Required, Optional> {
+  if (!isRecord(value)) return false;
+  const known = optional.filter(name => Object.hasOwn(value, name)).length;
+  return (
+    required.every(name => Object.hasOwn(value, name)) &&
+    Object.keys(value).length === required.length + known
+  );
+}
+
+/** Whether a value has the members of a flat record and no others. */
+export function isSameRecord(value: unknown, record: object): boolean {
+  if (!isRecord(value)) return false;
+  const members = Object.entries(record);
+  return (
+    Object.keys(value).length === members.length &&
+    members.every(([name, member]) => Object.hasOwn(value, name) && value[name] === member)
+  );
+}
+
+/** A whole number from 0 to `max`. */
+export function count(value: unknown, max: number, label: string): number {
+  if (typeof value !== "number" || !Number.isSafeInteger(value) || value < 0)
+    refuse("INVALID_MANIFEST", `Invalid ${label}.`);
+  if (value > max)
+    refuse(
+      "LIMIT_EXCEEDED",
+      `${label} exceeds the explicit transfer limit; no partial transfer was accepted.`,
+    );
+  return value;
+}
+
+export function isObjectFormat(value: unknown): value is GitObjectFormat {
+  return value === "sha1" || value === "sha256";
+}
+
+export function requireObjectFormat(value: unknown): GitObjectFormat {
+  if (!isObjectFormat(value)) refuse("INVALID_MANIFEST", "Unsupported Git object format.");
+  return value;
+}
+
+/** The hex digits of an object id. */
+export function oidWidth(format: GitObjectFormat): 40 | 64 {
+  return requireObjectFormat(format) === "sha1" ? 40 : 64;
+}
+
+const HEX_DIGITS = /^[0-9a-f]+$/;
+const ZEROS = /^0+$/;
+
+export function validOid(value: unknown, format: GitObjectFormat): value is string {
+  return (
+    typeof value === "string" &&
+    value.length === oidWidth(format) &&
+    HEX_DIGITS.test(value) &&
+    !ZEROS.test(value)
+  );
+}
+
+export function requireOid(
+  value: unknown,
+  format: GitObjectFormat,
+  code: RepositoryTransferErrorCode = "INVALID_OBJECT",
+): string {
+  if (!validOid(value, format)) refuse(code, "Invalid Git object identity.");
+  return value;
+}
+
+const SHA256 = /^[0-9a-f]{64}$/;
+
+export function isSha256(value: unknown): value is string {
+  return typeof value === "string" && SHA256.test(value);
+}
+
+export function decode(bytes: Uint8Array, code: RepositoryTransferErrorCode): string {
+  return decodeStrictUtf8(bytes) ?? refuse(code, "Invalid UTF-8 is not supported.");
+}

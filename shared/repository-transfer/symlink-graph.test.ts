@@ -1,0 +1,75 @@
+import {expect, test} from "vitest";
+import {finishAtOnce} from "./steps.ts";
+import {linkText, validateLinkGraph} from "./symlink-graph.ts";
+
+const ESCAPES = "A symlink escapes the project root.";
+const NOT_INTERNAL = "Symlinks must have internal relative targets.";
+const UNSAFE_PART = "A source path cannot be represented safely in the sandbox.";
+
+test("a link's target stays inside the project and names only safe paths", () => {
+  for (const [name, target] of [
+    ["docs/up", ".."],
+    ["a/b/c", "../..//./x/../a"],
+    ["a", "missing"],
+    ["a", "x".repeat(255)],
+  ] as const)
+    expect(linkText(Buffer.from(target), name)).toBe(target);
+  const refused: [name: string, target: string | Buffer, message: string, code?: string][] = [
+    ["up", "..", ESCAPES],
+    ["a/b", "../x/../..", ESCAPES],
+    ["a/b", "../../.git", ESCAPES],
+    ["a", "x/.git/hooks/../../../..", UNSAFE_PART, "INVALID_PATH"],
+    ["a", "aux", UNSAFE_PART, "INVALID_PATH"],
+    ["a", "b.", UNSAFE_PART, "INVALID_PATH"],
+    ...["", "/a", "C:a", "a\\b", "a\nb", "a\x7f"].map((target): [string, string, string] => [
+      "a",
+      target,
+      NOT_INTERNAL,
+    ]),
+    ["a", Buffer.of(0xff), "Invalid UTF-8 is not supported."],
+    ["a", "./".repeat(2049), "A symlink target exceeds the supported path size."],
+  ];
+  for (const [name, target, message, code = "UNSAFE_SYMLINK"] of refused)
+    expect(() => linkText(Buffer.from(target), name), `${name} ${target}`).toThrow(
+      expect.objectContaining({code, message}),
+    );
+});
+
+test("links are followed through each other as a file system would", () => {
+  const check = (links: Record<string, string>) => () =>
+    finishAtOnce(validateLinkGraph(new Map(Object.entries(links))));
+  const chain = (length: number) =>
+    Object.fromEntries(Array.from({length}, (_, index) => [`l${index}`, `l${index + 1}`]));
+  const safe: Record<string, string>[] = [
+    {},
+    {"x/up": ".."},
+    {y: "x/up"},
+    {"x/up": "..", y: "x/up"},
+    {a: "b/c/..", "b/c": "../d"},
+    // One that resolves through forty others.
+    chain(41),
+    {...chain(41), again: "l1", "d/more": "../l1"},
+    // Twice through the same one.
+    {a: "d", b: "a/../a/../a"},
+  ];
+  for (const links of safe) expect(check(links), JSON.stringify(links)).not.toThrow();
+  const escaping: Record<string, string>[] = [
+    {"x/up": "..", y: "x/up/.."},
+    {"X/Up": "..", y: "x/uP/.."},
+    {"a/b/c": "../..", d: "a/b/c/../x"},
+    {"a/l": "../b/m", "b/m": "..", c: "a/l/x/../.."},
+  ];
+  for (const links of escaping)
+    expect(check(links), JSON.stringify(links)).toThrow("A symlink chain escapes the project root.");
+  const endless: Record<string, string>[] = [
+    {a: "b", b: "a"},
+    {a: "a"},
+    {"d/a": "../d/a/x"},
+    chain(42),
+    {...chain(30), a: `${"l0/../".repeat(2)}x`},
+  ];
+  for (const links of endless)
+    expect(check(links), JSON.stringify(links)).toThrow(
+      "Cyclic or excessively deep symlink chains are unsupported.",
+    );
+});

@@ -1,0 +1,120 @@
+import {decodeStrictUtf8} from "../bytes/strict-text.ts";
+import {UNSAFE_PATH_CHARACTERS} from "../paths/hostile-names.ts";
+import {type Branch, createPathTree, type Place, partAt, valueAt} from "./path-tree.ts";
+import type {Steps} from "./steps.ts";
+import {type RepositoryTransferErrorCode, refuse} from "./transfer-errors.ts";
+import {fold, pathFlaw} from "./transfer-paths.ts";
+
+export const MAX_LINK_BYTES = 4096;
+const MAX_EXPANSIONS = 40;
+
+/** What some contents say as a link's target, wherever the link stands. */
+export interface LinkTarget {
+  readonly text: string;
+  /** How many folders it climbs above the link's own, as far as it was read. */
+  readonly climb: number;
+  /** Why no link may hold it; reading ended there. */
+  readonly flaw?: {readonly code: RepositoryTransferErrorCode; readonly message: string};
+}
+
+/** Most files of a project hold no link's target. They share these records, so that knowing many costs little. */
+const unsafe = (message: string): LinkTarget => ({
+  text: "",
+  climb: 0,
+  flaw: {code: "UNSAFE_SYMLINK", message},
+});
+const TOO_LONG = unsafe("A symlink target exceeds the supported path size.");
+const NOT_TEXT = unsafe("Invalid UTF-8 is not supported.");
+const NOT_INTERNAL = unsafe("Symlinks must have internal relative targets.");
+
+export function readLinkTarget(bytes: Uint8Array): LinkTarget {
+  if (bytes.length > MAX_LINK_BYTES) return TOO_LONG;
+  const text = decodeStrictUtf8(bytes);
+  if (text === undefined) return NOT_TEXT;
+  if (text === "" || text.startsWith("/") || UNSAFE_PATH_CHARACTERS.test(text)) return NOT_INTERNAL;
+  let climb = 0;
+  let depth = 0;
+  for (const part of text.split("/")) {
+    if (part === "" || part === ".") continue;
+    depth += part === ".." ? -1 : 1;
+    climb = Math.max(climb, -depth);
+    const message = part === ".." ? undefined : pathFlaw(part);
+    if (message !== undefined) return {text, climb, flaw: {code: "INVALID_PATH", message}};
+  }
+  return {text, climb};
+}
+
+/** The text of a link that has `depth` folders above it, if it leads no higher than the project's root. */
+export function placeLink({text, climb, flaw}: LinkTarget, depth: number): string {
+  if (climb > depth) refuse("UNSAFE_SYMLINK", "A symlink escapes the project root.");
+  if (flaw !== undefined) refuse(flaw.code, flaw.message);
+  return text;
+}
+
+export function linkText(bytes: Uint8Array, name: string): string {
+  return placeLink(readLinkTarget(bytes), name.split("/").length - 1);
+}
+
+/** A folder or file: `beyond` parts below a place, where no link's path runs. */
+interface Position {
+  readonly place: Place<string>;
+  readonly beyond: number;
+}
+
+/**
+ * Proves that no link of one tree, followed through the others as a file system that ignores case would, leaves the
+ * root or leads in a circle. `links` holds the target of each link's path.
+ */
+export function* validateLinkGraph(links: ReadonlyMap<string, string>): Steps {
+  const tree = createPathTree<string>(fold);
+  /** Where links that others lead through end, and how many links that takes. */
+  const ends = new Map<Branch<string>, {readonly position: Position; readonly expansions: number}>();
+  let expansions = 0;
+
+  const walk = (from: Position, path: string): Position => {
+    let {place, beyond} = from;
+    let start = 0;
+    while (start <= path.length) {
+      const part = partAt(path, start);
+      start += part.length + 1;
+      if (part === "" || part === ".") continue;
+      if (part === "..") {
+        if (beyond > 0) beyond--;
+        else place = tree.up(place) ?? refuse("UNSAFE_SYMLINK", "A symlink chain escapes the project root.");
+        continue;
+      }
+      const next = beyond === 0 ? tree.down(place, part) : undefined;
+      if (next === undefined) {
+        beyond++;
+        continue;
+      }
+      const target = valueAt(next);
+      if (target === undefined) place = next;
+      else ({place, beyond} = follow(next.branch, target, place));
+    }
+    return {place, beyond};
+  };
+
+  const follow = (link: Branch<string>, target: string, folder: Place<string>): Position => {
+    const known = ends.get(link);
+    const before = expansions;
+    expansions += known?.expansions ?? 1;
+    if (expansions > MAX_EXPANSIONS)
+      refuse("UNSAFE_SYMLINK", "Cyclic or excessively deep symlink chains are unsupported.");
+    if (known !== undefined) return known.position;
+    const position = walk({place: folder, beyond: 0}, target);
+    if (before >= 0) ends.set(link, {position, expansions: expansions - before});
+    return position;
+  };
+
+  for (const [path, target] of links) {
+    tree.add(path).value = target;
+    yield;
+  }
+  for (const path of links.keys()) {
+    // The way along a link's own path ends by following it, which is no expansion yet.
+    expansions = -1;
+    walk({place: tree.root, beyond: 0}, path);
+    yield;
+  }
+}

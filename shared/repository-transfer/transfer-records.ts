@@ -1,0 +1,81 @@
+import type {GitObjectFormat, GitObjectType} from "../bytes/digests.ts";
+
+/** A regular file, an executable, or a symbolic link. */
+export type TransferFileMode = "100644" | "100755" | "120000";
+
+/** What `manifest.json` holds. Members are written in the order in which they stand here. */
+export interface RepositoryTransferManifest {
+  readonly format: "repository-transfer-v2";
+  readonly version: 2;
+  /** Fixes the width of every object id and the hash behind ids and the index's checksum. */
+  readonly objectFormat: GitObjectFormat;
+  readonly head: TransferHead;
+  readonly refs: readonly TransferRef[];
+  readonly objects: readonly TransferObject[];
+  readonly index: TransferIndex;
+  readonly files: readonly TransferFile[];
+  /** Every folder of the working tree. */
+  readonly directories: readonly string[];
+  readonly completeness: TransferCompleteness;
+  readonly source: {readonly snapshotSha256: string};
+}
+
+/** The id of a symbolic HEAD is null while its branch has no commit. */
+export type TransferHead =
+  | {readonly kind: "symbolic"; readonly ref: string; readonly oid: string | null}
+  | {readonly kind: "detached"; readonly oid: string};
+
+export interface TransferRef {
+  readonly name: string;
+  /** For a symbolic reference, the id at the end of its chain. */
+  readonly oid: string;
+  readonly symbolicTarget?: string;
+}
+
+export interface TransferObject {
+  readonly oid: string;
+  readonly type: GitObjectType;
+  readonly size: number;
+}
+
+export interface TransferIndex {
+  readonly present: boolean;
+  readonly sha256: string | null;
+  readonly size: number;
+  readonly version: 2 | 3 | null;
+  readonly entries: readonly GitIndexEntry[];
+}
+
+export interface GitIndexEntry {
+  readonly path: string;
+  readonly mode: TransferFileMode;
+  readonly oid: string;
+  /** 0 when resolved; 1 to 3 for the sides of a conflict. */
+  readonly stage: number;
+  readonly assumeUnchanged: boolean;
+  readonly skipWorktree: boolean;
+}
+
+export interface TransferFile {
+  readonly path: string;
+  readonly mode: TransferFileMode;
+  /** Of the contents; those of a link are its target's text. */
+  readonly size: number;
+  readonly sha256: string;
+}
+
+export interface TransferCompleteness {
+  readonly complete: true;
+  readonly fileCount: number;
+  readonly totalFileBytes: number;
+  readonly objectCount: number;
+  readonly totalObjectBytes: number;
+}
+
+export function isFileMode(value: unknown): value is TransferFileMode {
+  return value === "100644" || value === "100755" || value === "120000";
+}
+
+export function isObjectType(value: unknown): value is GitObjectType {
+  return value === "blob" || value === "tree" || value === "commit" || value === "tag";
+}
