@@ -1,0 +1,133 @@
+import {type ChildProcessByStdio, spawn} from "node:child_process";
+import {open} from "node:fs/promises";
+import {join} from "node:path";
+import type {Readable, Writable} from "node:stream";
+import {type GitObjectFormat, type GitObjectType, gitObjectHasher} from "../../shared/bytes/digests.ts";
+import type {TransferLimits} from "../../shared/repository-transfer/repository-transfer.ts";
+import {refuse, sourceRefusal} from "../../shared/repository-transfer/transfer-errors.ts";
+import {isObjectType, type TransferObject} from "../../shared/repository-transfer/transfer-records.ts";
+import {isLfsPointer} from "../git/metadata-reads.ts";
+import {checkNotAborted, environment, gitFlags} from "../git/sealed-git.ts";
+import {oidPattern} from "./source-text.ts";
+
+const LINE_FEED = 0x0a;
+const HEADER_BYTES = 1024;
+const PIECE_BYTES = 65_536;
+/** Up to this size an object may be a pointer to content that Git LFS keeps. */
+const SMALL_BYTES = 4096;
+const CLOSE_MS = 1000;
+
+export interface ReadObject extends TransferObject {
+  /** The contents of a small object. */
+  readonly body: Buffer | undefined;
+}
+
+/**
+ * One Git process that answers for every object of the source's own store. Each object goes into the archive as it
+ * arrives, and is the one that was asked for or none.
+ */
+export class ObjectReader {
+  readonly #format: GitObjectFormat;
+  readonly #signal: AbortSignal;
+  readonly #git: ChildProcessByStdio<Writable, Readable, null>;
+  readonly #output: AsyncIterator<Buffer>;
+  readonly #ended: Promise<unknown>;
+  readonly #onAbort: () => void;
+  #unread: Buffer = Buffer.alloc(0);
+
+  /** `control` holds the private repository "repo.git"; `objects` is the source's object store. */
+  constructor(control: string, objects: string, format: GitObjectFormat, signal: AbortSignal) {
+    this.#format = format;
+    this.#signal = signal;
+    this.#git = spawn("git", [...gitFlags, "--git-dir", join(control, "repo.git"), "cat-file", "--batch"], {
+      cwd: control,
+      env: environment(control, objects),
+      stdio: ["pipe", "pipe", "ignore"],
+      windowsHide: true,
+    });
+    this.#output = this.#git.stdout[Symbol.asyncIterator]();
+    this.#ended = new Promise(resolve => {
+      // Git that cannot start gives no output, which whoever reads it learns.
+      this.#git.once("close", resolve).once("error", resolve);
+    });
+    // The write itself answers with the failure.
+    this.#git.stdin.on("error", () => {});
+    this.#onAbort = () => this.#git.kill("SIGKILL");
+    if (signal.aborted) this.#onAbort();
+    else signal.addEventListener("abort", this.#onAbort, {once: true});
+  }
+
+  /** The next bytes that Git wrote, at most `count`. */
+  async take(count: number): Promise<Buffer> {
+    checkNotAborted(this.#signal);
+    if (this.#unread.length === 0) {
+      const piece = await this.#output.next();
+      checkNotAborted(this.#signal);
+      if (piece.done) refuse("GIT_READ_FAILED", "Git could not read the complete object graph.");
+      this.#unread = piece.value;
+    }
+    const bytes = this.#unread.subarray(0, count);
+    this.#unread = this.#unread.subarray(count);
+    return bytes;
+  }
+
+  async line(): Promise<string> {
+    let line = "";
+    for (;;) {
+      const [byte = LINE_FEED] = await this.take(1);
+      if (byte === LINE_FEED) return line;
+      if (line.length === HEADER_BYTES) refuse("INVALID_GIT_OBJECT", "The Git object header is invalid.");
+      line += String.fromCharCode(byte);
+    }
+  }
+
+  /** Stores an object in the archive at `output`. `remaining` bounds its size besides the limits. */
+  async object(oid: string, output: string, limits: TransferLimits, remaining: number): Promise<ReadObject> {
+    checkNotAborted(this.#signal);
+    if (!oidPattern(this.#format).test(oid)) throw sourceRefusal("INVALID_OID");
+    await this.#ask(oid);
+    const {type, size} = parseHeader(await this.line(), oid);
+    if (!Number.isSafeInteger(size) || size > Math.min(limits.maxObjectBytes, remaining))
+      refuse("LIMIT_EXCEEDED", "The original Git object graph exceeds the supported capacity.");
+
+    const hash = gitObjectHasher(type, size, this.#format);
+    const small: Buffer[] = [];
+    await using file = await open(join(output, "objects", oid), "wx", 0o600);
+    for (let left = size; left > 0; ) {
+      const piece = await this.take(Math.min(left, PIECE_BYTES));
+      left -= piece.length;
+      hash.update(piece);
+      if (size <= SMALL_BYTES) small.push(piece);
+      await file.writeFile(piece);
+    }
+    const [end] = await this.take(1);
+    if (end !== LINE_FEED || hash.digest("hex") !== oid)
+      refuse("INVALID_GIT_OBJECT", "Git object bytes do not match their original identity.");
+    const body = size <= SMALL_BYTES ? Buffer.concat(small) : undefined;
+    if (type === "blob" && body !== undefined && isLfsPointer(body))
+      refuse("UNSUPPORTED_LFS", "Git history contains LFS pointers without a verified LFS archive.");
+    return {oid, type, size, body};
+  }
+
+  async close(): Promise<void> {
+    this.#signal.removeEventListener("abort", this.#onAbort);
+    this.#git.stdin.end();
+    const timer = setTimeout(() => this.#git.kill("SIGKILL"), CLOSE_MS);
+    await this.#ended;
+    clearTimeout(timer);
+  }
+
+  #ask(oid: string): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.#git.stdin.write(`${oid}\n`, error => (error ? reject(error) : resolve()));
+    });
+  }
+}
+
+function parseHeader(header: string, oid: string): {type: GitObjectType; size: number} {
+  if (header === `${oid} missing`) throw sourceRefusal("UNSUPPORTED_MISSING_OBJECT");
+  const [name, type, size = "", ...rest] = header.split(" ");
+  if (name !== oid || !isObjectType(type) || !/^(?:0|[1-9][0-9]*)$/.test(size) || rest.length > 0)
+    refuse("INVALID_GIT_OBJECT", "The Git object identity or type is invalid.");
+  return {type, size: Number(size)};
+}

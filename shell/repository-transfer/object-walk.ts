@@ -1,0 +1,94 @@
+import {readFile} from "node:fs/promises";
+import {join} from "node:path";
+import type {GitObjectType} from "../../shared/bytes/digests.ts";
+import {
+  parseGitObjectReferences,
+  type TransferLimits,
+} from "../../shared/repository-transfer/repository-transfer.ts";
+import {refuse} from "../../shared/repository-transfer/transfer-errors.ts";
+import type {TransferObject} from "../../shared/repository-transfer/transfer-records.ts";
+import {checkNotAborted} from "../git/sealed-git.ts";
+import {ObjectReader} from "./object-reader.ts";
+import type {SourceMetadata} from "./source-metadata.ts";
+
+const QUEUED_PER_OBJECT = 32;
+
+interface Wanted {
+  readonly oid: string;
+  /** Undefined when any type will do. */
+  readonly type: GitObjectType | undefined;
+}
+
+export interface WalkedObjects {
+  /** In the order of their ids. */
+  readonly objects: readonly TransferObject[];
+  readonly totalObjectBytes: number;
+}
+
+/** Stores every object that the references, HEAD and the index lead to, each once. */
+export async function storeObjects(
+  source: SourceMetadata,
+  control: string,
+  output: string,
+  signal: AbortSignal,
+  limits: TransferLimits,
+): Promise<WalkedObjects> {
+  const reader = new ObjectReader(control, source.layout.objects, source.objectFormat, signal);
+  try {
+    return await walk(source, reader, output, signal, limits);
+  } finally {
+    await reader.close();
+  }
+}
+
+async function walk(
+  source: SourceMetadata,
+  reader: ObjectReader,
+  output: string,
+  signal: AbortSignal,
+  limits: TransferLimits,
+): Promise<WalkedObjects> {
+  const queue = [...wantedFirst(source)];
+  const read = new Map<string, TransferObject>();
+  let totalObjectBytes = 0;
+  // The list grows while it is walked.
+  for (const {oid, type: expected} of queue) {
+    checkNotAborted(signal);
+    const known = read.get(oid);
+    if (known !== undefined) {
+      if (expected !== undefined && expected !== known.type)
+        refuse("INVALID_GIT_OBJECT", "The object graph contains inconsistent types.");
+      continue;
+    }
+    if (read.size === limits.maxObjects)
+      refuse("LIMIT_EXCEEDED", "The Git object count exceeds the supported capacity.");
+    const {body, ...object} = await reader.object(
+      oid,
+      output,
+      limits,
+      limits.maxTotalObjectBytes - totalObjectBytes,
+    );
+    const {type, size} = object;
+    if (expected !== undefined && expected !== type)
+      refuse("INVALID_GIT_OBJECT", "The object graph contains an invalid reference type.");
+    read.set(oid, object);
+    totalObjectBytes += size;
+    if (type === "blob") continue;
+    const stored = body ?? (await readFile(join(output, "objects", oid)));
+    for (const reference of parseGitObjectReferences(type, stored, source.objectFormat)) {
+      if (queue.length === limits.maxObjects * QUEUED_PER_OBJECT)
+        refuse("LIMIT_EXCEEDED", "The Git reference graph exceeds the supported capacity.");
+      queue.push(reference);
+    }
+  }
+  const objects = [...read.values()].sort((a, b) => (a.oid < b.oid ? -1 : 1));
+  return {objects, totalObjectBytes};
+}
+
+function* wantedFirst(source: SourceMetadata): Generator<Wanted> {
+  for (const {oid} of source.refs) yield {oid, type: undefined};
+  if (source.head.oid !== null) yield {oid: source.head.oid, type: "commit"};
+  for (const {oid} of source.index.entries) yield {oid, type: "blob"};
+  for (const {oid} of source.resolveUndoEntries) yield {oid, type: "blob"};
+  for (const oid of source.cacheTreeOids) yield {oid, type: "tree"};
+}

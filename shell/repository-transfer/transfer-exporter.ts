@@ -1,0 +1,160 @@
+import {lstat, mkdir} from "node:fs/promises";
+import {basename, dirname, join, resolve} from "node:path";
+import {isDeepStrictEqual} from "node:util";
+import {makePrivateFolder, removePrivateFolder, within} from "../../shared/files/plain-files.ts";
+import {createTurns} from "../../shared/git-project/turns.ts";
+import {lowerLimits, snapshotDigest} from "../../shared/repository-transfer/manifest-values.ts";
+import {
+  type RepositoryTransferValidation,
+  type TransferLimits,
+  validateRepositoryTransferV2,
+} from "../../shared/repository-transfer/repository-transfer.ts";
+import {finishInTurns} from "../../shared/repository-transfer/steps.ts";
+import {
+  RepositoryTransferError,
+  refuse,
+  sourceRefusal,
+} from "../../shared/repository-transfer/transfer-errors.ts";
+import {writeNewFile} from "../files/private-files.ts";
+import {canonicalDirectory} from "../git/metadata-reads.ts";
+import {layoutFor, type RepositoryLayout} from "../git/repository-layout.ts";
+import {checkNotAborted, git} from "../git/sealed-git.ts";
+import {storeObjects} from "./object-walk.ts";
+import {metadata} from "./source-metadata.ts";
+import {scanTree} from "./tree-scan.ts";
+
+export {internals, type RepositoryTransferInternals} from "../git/repository-layout.ts";
+
+const DEFAULT_TIMEOUT_MS = 120_000;
+const MAX_TIMEOUT_MS = 600_000;
+
+export interface RepositoryExportOptions {
+  /** The archive's folder. It must not exist yet; its parent must. */
+  readonly outputDirectory: string;
+  readonly signal?: AbortSignal;
+  /** Limits below those of the format. */
+  readonly limits?: Readonly<Partial<TransferLimits>>;
+  /** For the whole export, the archive's validation included. */
+  readonly timeoutMs?: number;
+}
+
+/**
+ * Writes an archive of a checkout with its complete history, staging area and working folder, and answers what the
+ * receiver's own validator says of it. Everything is carried as data: sharing decisions lie with the caller. The source
+ * is only read, and a failed export leaves nothing behind.
+ */
+export async function exportRepositoryTransferV2(
+  sourceDirectory: string,
+  options: RepositoryExportOptions,
+): Promise<RepositoryTransferValidation> {
+  const limits = limitsFor(options.limits);
+  const {outputDirectory, timeoutMs = DEFAULT_TIMEOUT_MS} = options;
+  if (
+    typeof sourceDirectory !== "string" ||
+    typeof outputDirectory !== "string" ||
+    !Number.isSafeInteger(timeoutMs) ||
+    timeoutMs < 1 ||
+    timeoutMs > MAX_TIMEOUT_MS
+  )
+    throw sourceRefusal("INVALID_ARGUMENT");
+  const timer = AbortSignal.timeout(timeoutMs);
+  const signal = options.signal === undefined ? timer : AbortSignal.any([timer, options.signal]);
+  checkNotAborted(signal);
+
+  const root = await canonicalDirectory(sourceDirectory);
+  const target = resolve(outputDirectory);
+  const output = join(await canonicalDirectory(dirname(target)), basename(target));
+  const layout = await layoutFor(root);
+  for (const folder of [root, layout.gitDir, layout.commonDir, layout.objects])
+    if (within(folder, output) || within(output, folder)) throw sourceRefusal("INVALID_DESTINATION");
+
+  await mkdir(output, {mode: 0o700});
+  const {dev, ino} = await lstat(output);
+  try {
+    await fillArchive(layout, output, signal, limits);
+    const validation = await validateRepositoryTransferV2(output, {limits, signal});
+    checkNotAborted(signal);
+    return validation;
+  } catch (error) {
+    const now = await lstat(output).catch(() => undefined);
+    // A folder that someone else put there is left alone.
+    if (now?.isDirectory() && now.dev === dev && now.ino === ino) await removePrivateFolder(output);
+    // Whatever a stopped step failed with, the reason is that it was stopped.
+    if (!(error instanceof RepositoryTransferError)) checkNotAborted(signal);
+    throw error;
+  }
+}
+
+/** The format's limits with some of them lowered. */
+export function limitsFor(overrides: Readonly<Partial<TransferLimits>> = {}): TransferLimits {
+  const limits = lowerLimits(overrides, 0);
+  if (limits === undefined) throw sourceRefusal("INVALID_LIMITS");
+  return limits;
+}
+
+async function fillArchive(
+  layout: RepositoryLayout,
+  output: string,
+  signal: AbortSignal,
+  limits: TransferLimits,
+): Promise<void> {
+  const {root} = layout;
+  await mkdir(join(output, "objects"), {mode: 0o700});
+  await mkdir(join(output, "files"), {mode: 0o700});
+  const control = await makePrivateFolder("control-", output);
+  const before = await metadata(root, control, signal, limits);
+  if (!isDeepStrictEqual(before.layout, layout))
+    refuse("SOURCE_CHANGED", "The Git metadata location changed during export.");
+  await mkdir(join(control, "template"));
+  await git(
+    [
+      "init",
+      "--bare",
+      "--quiet",
+      `--template=${join(control, "template")}`,
+      `--object-format=${before.objectFormat}`,
+      join(control, "repo.git"),
+    ],
+    control,
+    signal,
+  );
+  const working = await scanTree(root, output, signal, limits);
+  const {objects, totalObjectBytes} = await storeObjects(before, control, output, signal, limits);
+  if (before.indexBytes !== undefined) await writeNewFile(join(output, "index.bin"), before.indexBytes);
+
+  const after = await metadata(root, control, signal, limits);
+  const rescan = await scanTree(root, undefined, signal, limits);
+  if (after.fingerprint !== before.fingerprint || !isDeepStrictEqual(rescan, working))
+    refuse(
+      "SOURCE_CHANGED",
+      "The original repository or source files changed during export. Refresh and export again.",
+    );
+  await removePrivateFolder(control);
+
+  const manifest = {
+    format: "repository-transfer-v2",
+    version: 2,
+    objectFormat: before.objectFormat,
+    head: before.head,
+    refs: before.refs,
+    objects,
+    index: before.index,
+    files: working.files,
+    directories: working.directories,
+    completeness: {
+      complete: true,
+      fileCount: working.files.length,
+      totalFileBytes: working.totalFileBytes,
+      objectCount: objects.length,
+      totalObjectBytes,
+    },
+  };
+  const snapshotSha256 = await finishInTurns(snapshotDigest(manifest), createTurns(), () =>
+    checkNotAborted(signal),
+  );
+  const text = `${JSON.stringify({...manifest, source: {snapshotSha256}}, null, 2)}\n`;
+  const bytes = Buffer.from(text);
+  if (bytes.length > limits.maxManifestBytes)
+    refuse("LIMIT_EXCEEDED", "The repository manifest exceeds the supported capacity.");
+  await writeNewFile(join(output, "manifest.json"), bytes);
+}

@@ -1,0 +1,119 @@
+import type {Stats} from "node:fs";
+import {lstat, readlink, realpath} from "node:fs/promises";
+import {join, posix} from "node:path";
+import {sha256Hex} from "../../shared/bytes/digests.ts";
+import {stamp} from "../../shared/files/plain-files.ts";
+import {
+  type TransferLimits,
+  validateTransferPath,
+} from "../../shared/repository-transfer/repository-transfer.ts";
+import {refuse, sourceRefusal} from "../../shared/repository-transfer/transfer-errors.ts";
+import type {TransferFile, TransferFileMode} from "../../shared/repository-transfer/transfer-records.ts";
+import {writeNewFile} from "../files/private-files.ts";
+import {decodeMetadata, isLfsPointer, stableBytes} from "../git/metadata-reads.ts";
+import {checkNotAborted} from "../git/sealed-git.ts";
+import {sortedNames} from "./source-text.ts";
+
+/** The working folder as it was read: ignored, private and local files like any other. */
+export interface TreeScan {
+  /** In the order of their paths' code units, as are the folders. */
+  readonly files: readonly TransferFile[];
+  readonly directories: readonly string[];
+  readonly totalFileBytes: number;
+}
+
+/**
+ * Reads every file and folder of a canonical checkout folder and refuses what an archive cannot carry. With `output`,
+ * an archive's folder, each distinct content is stored there.
+ */
+export async function scanTree(
+  root: string,
+  output: string | undefined,
+  signal: AbortSignal,
+  limits: TransferLimits,
+): Promise<TreeScan> {
+  const files: TransferFile[] = [];
+  const directories: string[] = [];
+  const known = new Set<string>();
+  let totalFileBytes = 0;
+
+  const visitFolder = async (folder: string): Promise<void> => {
+    checkNotAborted(signal);
+    const path = join(root, folder);
+    const before = await lstat(path);
+    if (!before.isDirectory() || (await realpath(path)) !== path) refuseFolderChange();
+    for (const name of await sortedNames(path)) {
+      checkNotAborted(signal);
+      if (name.toLowerCase() !== ".git") await visitEntry(folder === "" ? name : `${folder}/${name}`);
+      else if (folder !== "" || name !== ".git") throw sourceRefusal("UNSUPPORTED_NESTED_REPOSITORY");
+    }
+    if (stamp(await lstat(path)) !== stamp(before)) refuseFolderChange();
+  };
+
+  const visitEntry = async (relative: string): Promise<void> => {
+    const key = validateTransferPath(relative).normalize("NFC").toLowerCase();
+    if (known.has(key)) throw sourceRefusal("UNSUPPORTED_PATH_COLLISION");
+    known.add(key);
+    const path = join(root, relative);
+    const status = await lstat(path);
+    if (status.isDirectory()) {
+      if (directories.push(relative) > limits.maxDirectories)
+        refuse("LIMIT_EXCEEDED", "The project directory count exceeds the supported capacity.");
+      return visitFolder(relative);
+    }
+    const isLink = status.isSymbolicLink();
+    if (!status.isFile() && !isLink) throw sourceRefusal("UNSUPPORTED_FILE_TYPE");
+    if (files.length === limits.maxFiles)
+      refuse("LIMIT_EXCEEDED", "The project file count exceeds the supported capacity.");
+
+    const bytes = isLink
+      ? await readlink(path, {encoding: "buffer"})
+      : await stableBytes(path, limits.maxFileBytes);
+    if (stamp(await lstat(path)) !== stamp(status))
+      refuse("SOURCE_CHANGED", "A source file changed during export.");
+    totalFileBytes += bytes.length;
+    if (bytes.length > limits.maxFileBytes || totalFileBytes > limits.maxTotalFileBytes)
+      refuse("LIMIT_EXCEEDED", "Project content exceeds the supported capacity.");
+    if (isLfsPointer(bytes))
+      refuse("UNSUPPORTED_LFS", "Git LFS pointers require an explicit verified LFS payload transfer.");
+    if (isLink) assertLink(relative, bytes);
+    const sha256 = sha256Hex(bytes);
+    files.push({path: relative, mode: modeOf(status), size: bytes.length, sha256});
+    if (output !== undefined) await storeContent(join(output, "files", sha256), bytes, sha256);
+  };
+
+  await visitFolder("");
+  return {
+    files: files.sort((a, b) => (a.path < b.path ? -1 : 1)),
+    directories: directories.sort(),
+    totalFileBytes,
+  };
+}
+
+function refuseFolderChange(): never {
+  refuse("SOURCE_CHANGED", "A source directory changed during export.");
+}
+
+function modeOf(status: Stats): TransferFileMode {
+  if (status.isSymbolicLink()) return "120000";
+  return (status.mode & 0o111) === 0 ? "100644" : "100755";
+}
+
+async function storeContent(path: string, bytes: Buffer, sha256: string): Promise<void> {
+  try {
+    await writeNewFile(path, bytes);
+  } catch (error) {
+    if (!(error instanceof Error && "code" in error && error.code === "EEXIST")) throw error;
+    if (sha256Hex(await stableBytes(path, bytes.length)) !== sha256) throw sourceRefusal("ARTIFACT_CHANGED");
+  }
+}
+
+/** Refuses a link that leads out of the project or into Git's own data, by its text alone. */
+export function assertLink(relative: string, bytes: Uint8Array): void {
+  const text = decodeMetadata(bytes);
+  if (text === "" || /^\/|^[A-Za-z]:|[\0\\]/.test(text))
+    refuse("UNSUPPORTED_SYMLINK", "An absolute or invalid symbolic link cannot be transferred.");
+  const parts = posix.join(posix.dirname(relative), text).split("/");
+  if (parts[0] === ".." || parts.some(part => part.toLowerCase() === ".git"))
+    refuse("UNSUPPORTED_SYMLINK", "A symbolic link leaves the project or targets Git metadata.");
+}
