@@ -64,9 +64,19 @@ export function decodeCandidates(bytes: Uint8Array): readonly string[] {
   const paths = text.split("\0");
   if (paths.includes("")) throw new Error("Git returned an invalid file listing. Refresh the review.");
   if (paths.length > LISTED_PATHS) throw new Error(TOO_MANY_LISTED);
-  const different = paths.sort().filter((path, index) => path !== paths[index - 1]);
+  const different = isOrdered(paths) ? paths : [...new Set(paths.sort())];
   if (different.length > LIMITS.files) throw new Error(TOO_MANY_LISTED);
   return different;
+}
+
+/** Whether each path is greater than the one before, as Git lists what is tracked. */
+function isOrdered(paths: readonly string[]): boolean {
+  let previous = "";
+  for (const path of paths) {
+    if (path <= previous) return false;
+    previous = path;
+  }
+  return true;
 }
 
 async function walkFolder({root, exclusionOf, exclude, check, isLate}: CandidateOptions): Promise<string[]> {
