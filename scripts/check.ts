@@ -1,4 +1,4 @@
-import {type ChildProcess, spawn} from "node:child_process";
+import {spawn} from "node:child_process";
 import {join} from "node:path";
 
 /**
@@ -7,49 +7,43 @@ import {join} from "node:path";
  */
 
 const root = join(import.meta.dirname, "..");
-const running = new Set<ChildProcess>();
 
-function run(name: string, command: string, args: readonly string[], quiet = true): Promise<void> {
+/** Runs a step to its end and answers whether it went well. A quiet one shows its output only when it failed. */
+function run(name: string, command: string, args: readonly string[], quiet = false): Promise<boolean> {
   const started = performance.now();
-  return new Promise((resolve, reject) => {
+  return new Promise(resolve => {
     const child = spawn(command, args, {cwd: root, stdio: quiet ? ["ignore", "pipe", "pipe"] : "inherit"});
-    running.add(child);
     const output: Buffer[] = [];
     child.stdout?.on("data", chunk => output.push(chunk));
     child.stderr?.on("data", chunk => output.push(chunk));
-    child.on("error", reject);
-    child.on("close", code => {
-      running.delete(child);
+    const end = (isFine: boolean, detail = "") => {
       const seconds = ((performance.now() - started) / 1000).toFixed(1);
-      if (code === 0) {
-        console.log(`${name}: fine (${seconds} s)`);
-        resolve();
-      } else {
-        process.stdout.write(Buffer.concat(output));
-        reject(new Error(`${name} failed after ${seconds} s.`));
-      }
-    });
+      if (!isFine) process.stdout.write(Buffer.concat(output));
+      console.log(`${name}: ${isFine ? "fine" : "FAILED"}${detail} (${seconds} s)`);
+      resolve(isFine);
+    };
+    child.on("error", error => end(false, `, ${error.message}`));
+    child.on("close", code => end(code === 0));
   });
 }
 
-const paths = process.argv.slice(2);
-try {
-  const build = () => run("Build", "node", ["scripts/build.ts"]);
-  if (paths.length > 0) {
-    if (paths.some(path => path.startsWith("e2e"))) await build();
-    await run("Tests", "vitest", ["run", ...paths], false);
-  } else {
-    await Promise.all([
-      run("Types of the shell", "tsc", ["-p", "tsconfig.json"]),
-      run("Types of the interface", "tsc", ["-p", "src/tsconfig.json"]),
-      run("Lint", "biome", ["check", "--error-on-warnings", "."]),
-      build(),
-    ]);
-    await run("Tests", "vitest", ["run", "--project", "node", "--project", "page"], false);
-    await run("Journeys", "vitest", ["run", "--project", "journeys"], false);
-  }
-} catch (error) {
-  for (const child of running) child.kill();
-  console.error(`\n${error instanceof Error ? error.message : error}`);
-  process.exitCode = 1;
+const build = () => run("Build", "node", ["scripts/build.ts"], true);
+const tests = (...args: string[]) => run("Tests", "vitest", ["run", ...args]);
+
+async function checkEverything(): Promise<boolean> {
+  const steps = await Promise.all([
+    run("Types of the shell", "tsc", ["-p", "tsconfig.json"], true),
+    run("Types of the interface", "tsc", ["-p", "src/tsconfig.json"], true),
+    run("Lint", "biome", ["check", "--error-on-warnings", "."], true),
+    build(),
+  ]);
+  return (
+    steps.every(Boolean) &&
+    (await tests("--project", "node", "--project", "page")) &&
+    (await run("Journeys", "vitest", ["run", "--project", "journeys"]))
+  );
 }
+
+const paths = process.argv.slice(2);
+const isFine = paths.length > 0 ? (await build()) && (await tests(...paths)) : await checkEverything();
+process.exitCode = isFine ? 0 : 1;
