@@ -1,6 +1,9 @@
+import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
+import {accounts} from "../standins/service/accounts.ts";
+import {rooms} from "../standins/service/rooms.ts";
 import type {StandInService} from "../standins/service/service.ts";
-import {type DesktopOptions, launchDesktop} from "./support/desktop.ts";
+import {type Desktop, type DesktopOptions, launchDesktop} from "./support/desktop.ts";
 import {serviceEnvironment, startService} from "./support/service.ts";
 
 const start = (service: StandInService, options: DesktopOptions = {}) =>
@@ -11,14 +14,20 @@ const start = (service: StandInService, options: DesktopOptions = {}) =>
     ...options,
   });
 
-test("a newcomer signs in from the mail, makes a project and comes back to it", async () => {
-  const service = await startService();
-  const desktop = await start(service);
+/** Asks for a link in the program's first window and opens it from the mail. */
+async function signIn(service: StandInService, desktop: Desktop, email: string): Promise<Page> {
   const page = await desktop.window();
-  await page.getByLabel("Email address").fill("grace@lumora.test");
+  await page.getByLabel("Email address").fill(email);
   await page.getByRole("button", {name: "Continue with email"}).click();
   await page.getByRole("heading", {name: "Check your inbox."}).waitFor();
   await desktop.launchAgain(service.outbox.at(-1)?.link ?? "");
+  return page;
+}
+
+test("a newcomer signs in from the mail, makes a project and comes back to it", async () => {
+  const service = await startService();
+  const desktop = await start(service);
+  const page = await signIn(service, desktop, "grace@lumora.test");
   await page.getByLabel("Your name").fill("Grace");
   await page.getByRole("button", {name: "Continue to projects"}).click();
   await page.getByLabel("Project name").fill("Tide tables");
@@ -31,4 +40,31 @@ test("a newcomer signs in from the mail, makes a project and comes back to it", 
   const again = await start(service, {home: desktop.home});
   await (await again.window()).getByText("Live", {exact: true}).waitFor();
   await expect.poll(again.windows).toMatchObject([{title: "Tide tables"}]);
+});
+
+test("the keyboard leads to another project, or to the window that has it", async () => {
+  const service = await startService();
+  const ada = accounts(service.core).userFor("ada@lumora.test", "Ada");
+  rooms(service.core).create(ada, "Tide tables");
+  const notes = rooms(service.core).create(ada, "Notes");
+  const desktop = await start(service);
+  const page = await signIn(service, desktop, ada.email);
+  await page.getByRole("button", {name: /Notes/}).click();
+  await page.getByText("Live", {exact: true}).waitFor();
+
+  const switchTo = async (name: string) => {
+    await page.keyboard.press("Control+Shift+O");
+    await page.getByRole("menuitemcheckbox", {name}).press("Enter");
+  };
+  await switchTo("Tide tables");
+  await expect.poll(desktop.windows).toMatchObject([{title: "Tide tables"}]);
+
+  await page.evaluate(`orbelle.openProjectWindow("${notes.id}")`);
+  await expect.poll(desktop.windows).toMatchObject([{title: "Tide tables"}, {title: "Notes"}]);
+  const [first] = await desktop.windows();
+  await desktop.focusWindow(first?.id ?? 0);
+  await switchTo("Notes");
+  await expect
+    .poll(desktop.windows)
+    .toMatchObject([{title: "Tide tables"}, {title: "Notes", isFocused: true}]);
 });

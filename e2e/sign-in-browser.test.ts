@@ -1,3 +1,4 @@
+import {gzipSync} from "node:zlib";
 import type {BrowserContext, Page} from "playwright-core";
 import {expect, test} from "vitest";
 import {accounts} from "../standins/service/accounts.ts";
@@ -28,6 +29,21 @@ async function openPage(browser: BrowserContext, address = "/"): Promise<Page> {
 }
 
 const projectList = (page: Page) => page.getByRole("heading", {name: "Your projects", exact: true}).waitFor();
+
+test("the first screen needs at most 200 KB of script, compressed", async () => {
+  const {newBrowser} = await start();
+  const page = await (await newBrowser()).newPage();
+  const scripts: Promise<Buffer>[] = [];
+  page.on("response", response => {
+    if (response.request().resourceType() === "script") scripts.push(response.body());
+  });
+  await page.goto("/", {waitUntil: "networkidle"});
+  await page.getByLabel("Email address").waitFor();
+  const sizes = (await Promise.all(scripts)).map(script => gzipSync(script).length);
+  const total = sizes.reduce((sum, size) => sum + size, 0);
+  expect(total).toBeGreaterThan(0);
+  expect(total).toBeLessThan(200_000);
+});
 
 test("a newcomer signs in by the link in the same tab, and is still signed in after a reload", async () => {
   const {service, newBrowser} = await start();
