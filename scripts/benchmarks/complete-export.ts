@@ -8,19 +8,17 @@
  */
 import {execFile, execFileSync, spawn} from "node:child_process";
 import {once} from "node:events";
-import {existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync} from "node:fs";
+import {existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync} from "node:fs";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
-import {fileURLToPath} from "node:url";
 import {parseArgs, promisify} from "node:util";
-import {createFullProjectExport} from "../../shell/complete-export/complete-export.ts";
+import {build} from "vite";
+import {shellFile} from "../build.ts";
 
 const {values} = parseArgs({
   options: {
     scale: {type: "string", default: "1"},
     folder: {type: "string"},
-    /** Set by this script for its own child, whose memory is then that of the export alone. */
-    export: {type: "string"},
   },
 });
 const FILES = 50_000;
@@ -158,11 +156,17 @@ function watchGitMemory(parent: number): {stop(): number} {
   };
 }
 
-async function exportInChild(repository: string, output: string): Promise<void> {
-  const script = fileURLToPath(import.meta.url);
-  const child = spawn(process.execPath, [script, "--folder", repository, "--export", output], {
-    stdio: "inherit",
-  });
+/** The export as it is shipped: bundled, in a process of its own. */
+async function buildExport(folder: string): Promise<string> {
+  const program = "disk-thread-program";
+  await build(shellFile("scripts/benchmarks/complete-export-run.ts", folder, "run.js", "es"));
+  await build(shellFile(`shell/complete-export/${program}.ts`, folder, `${program}.js`, "es"));
+  writeFileSync(join(folder, "package.json"), '{"type": "module"}');
+  return join(folder, "run.js");
+}
+
+async function runExport(program: string, repository: string, output: string): Promise<void> {
+  const child = spawn(process.execPath, [program, repository, output], {stdio: "inherit"});
   const memory = watchGitMemory(child.pid ?? 0);
   const [code] = await once(child, "close");
   console.log(`  memory of Git beside it                ${(memory.stop() / 1e6).toFixed(0).padStart(7)} MB`);
@@ -170,15 +174,6 @@ async function exportInChild(repository: string, output: string): Promise<void> 
 }
 
 async function main(): Promise<void> {
-  if (values.export !== undefined && values.folder !== undefined) {
-    const idle = process.memoryUsage().rss / 1e6;
-    await createFullProjectExport(values.folder, {outputDirectory: values.export, onProgress: () => {}});
-    const peak = (process.resourceUsage().maxRSS * 1024) / 1e6;
-    console.log(
-      `  memory at most                         ${peak.toFixed(0).padStart(7)} MB (idle ${idle.toFixed(0)} MB)`,
-    );
-    return;
-  }
   const scale = Number(values.scale);
   const folder = values.folder ?? mkdtempSync(join(tmpdir(), "lumora-benchmark-"));
   const repository = join(folder, `repository-${scale}`);
@@ -204,8 +199,9 @@ async function main(): Promise<void> {
         cwd: repository,
       },
     );
+    const program = await buildExport(join(output, "built"));
     const plain = await plainTools(repository, output);
-    const whole = await timed("complete export", () => exportInChild(repository, join(output, "copy")));
+    const whole = await timed("complete export", () => runExport(program, repository, join(output, "copy")));
     console.log(
       `  plain tools ${plain.toFixed(2)} s, export ${whole.toFixed(2)} s: ${(whole / plain).toFixed(2)} times`,
     );

@@ -50,6 +50,8 @@ const EXTENSIONS: ReadonlyMap<string, CredentialRule> = new Map([
   [".pfx", "p12"],
 ]);
 
+/** A folder or file whose name begins with ".env", the one example aside. */
+const ENV_SEGMENT = /(?:^|\/)\.env(?!\.example(?:\/|$))/;
 const SERVICE_ACCOUNT_NAME = /^service[-_]account(?:[-_][^.]*)?\.json$/;
 const SSH_KEY_NAME = /^id_[A-Za-z0-9_-]+(?:\.[A-Za-z0-9_-]+)*$/;
 const HYPHEN = 0x2d;
@@ -60,13 +62,14 @@ const PRIVATE_KEY_BOUNDARY = /^-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----/;
  * SSH key, and its first bytes decide.
  */
 export function credentialRuleByName(path: string): CredentialRule | "probe-ssh-key" | undefined {
-  const pieces = path.toLowerCase().split("/");
-  if (pieces.some(piece => piece.startsWith(".env") && piece !== ".env.example")) return "env-file";
-  const name = pieces.at(-1) ?? "";
+  const lower = path.toLowerCase();
+  if (ENV_SEGMENT.test(lower)) return "env-file";
+  const folder = lower.lastIndexOf("/");
+  const name = lower.slice(folder + 1);
   const dot = name.lastIndexOf(".");
   const rule =
     BASE_NAMES.get(name) ??
-    NAMES_IN_FOLDERS.get(pieces.slice(-2).join("/")) ??
+    NAMES_IN_FOLDERS.get(lower.slice(lower.lastIndexOf("/", folder - 1) + 1)) ??
     (dot >= 0 ? EXTENSIONS.get(name.slice(dot)) : undefined);
   if (rule !== undefined) return rule;
   if (SERVICE_ACCOUNT_NAME.test(name)) return "service-account";

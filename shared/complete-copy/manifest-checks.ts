@@ -56,8 +56,8 @@ export function shaped<Key extends string>(
 ): Fields<Key> {
   const fields = recordOf<Key>(value, label);
   for (const key of required) if (!Object.hasOwn(fields, key)) fail(`${label} is missing ${key}.`);
-  const known: readonly string[] = [...required, ...optional];
-  if (Object.keys(fields).some(key => !known.includes(key))) fail(`${label} has an unexpected field.`);
+  const known = (key: string) => required.some(name => name === key) || optional.some(name => name === key);
+  for (const key in fields) if (!known(key)) fail(`${label} has an unexpected field.`);
   return fields;
 }
 

@@ -10,6 +10,7 @@ import {
 } from "../../shared/complete-copy/copy-names.ts";
 import type {
   FullProjectManifest,
+  ManifestFile,
   ManifestWorking,
   WithheldPath,
 } from "../../shared/complete-copy/manifest-records.ts";
@@ -67,19 +68,17 @@ export async function exportAttempt(
   await mkdir(control, {mode: 0o700});
   await mkdir(template, {mode: 0o700});
   const gathered = await gatherFiles(session, source, control, template);
-  const {view, history, readBytes, filteredNotCopied, foldersNotCopied} = gathered;
-  const {records, contentWithheld} = gathered.files;
+  const {view, history, files, missing, contentWithheld, readBytes} = gathered;
 
   const work = await createWorkRepository(session, control, template);
-  const missing = await findMissing(view, records);
   await checkSpace(session, output, history, sizeOf(missing));
-  const working = await buildWorkingCommit(session, source, view, work, records, missing);
+  const working = await buildWorkingCommit(session, source, view, work, files, missing);
   const commitCount = await countCommits(work.git, view);
   await writeBundles(session, view, work.git, output, working, readBytes);
 
-  const withheld = await withheldInHead(view, gathered.files.withheld);
+  const withheld = await withheldInHead(view, gathered.withheld);
   const historyHoldsWithheld = await withheldInHistory(session.signal, view, withheld, contentWithheld);
-  const manifest = describeCopy(session, source, view, {records, withheld, working, commitCount});
+  const manifest = describeCopy(session, source, view, {files, withheld, working, commitCount});
   const text = Buffer.from(canonicalManifestJSON(manifest));
   await writeFile(join(output, FULL_PROJECT_PART_FILES.manifest), text, {flag: "wx", mode: 0o600});
 
@@ -112,8 +111,8 @@ export async function exportAttempt(
       refsNotCarried: manifest.refsNotCarried,
       withheldCount: summary.withheldCount,
       ...(history.stashCount !== undefined && {stashCount: history.stashCount}),
-      filteredNotCopied,
-      foldersNotCopied,
+      filteredNotCopied: gathered.filteredNotCopied,
+      foldersNotCopied: gathered.foldersNotCopied,
       historyHoldsWithheld,
       contentWithheld,
     },
@@ -124,7 +123,12 @@ export async function exportAttempt(
 interface Gathered {
   readonly view: SourceView;
   readonly history: HistoryMeasure;
-  readonly files: FinishedRecords;
+  /** What the copy holds, in the manifest's order. */
+  readonly files: readonly ManifestFile[];
+  /** Those whose content the source's object store lacks. */
+  readonly missing: readonly ReadDiskRecord[];
+  readonly withheld: FinishedRecords["withheld"];
+  readonly contentWithheld: FinishedRecords["contentWithheld"];
   readonly readBytes: number;
   readonly filteredNotCopied: readonly string[];
   readonly foldersNotCopied: readonly string[];
@@ -153,11 +157,21 @@ async function gatherFiles(
   const {records: read, totalBytes} = await readDisk(session, source.toplevel, classified.disk, disk);
   const carried = await readCarried(view, classified.carried);
   await markAddedSinceHead(view, view.head.commit, read);
-  const files = finishRecords({withheld: classified.withheld, disk: read, carried});
-  if (files.records.length === 0 && !hasHistory(view)) refuse("EMPTY_PROJECT");
-  checkFiles(session, files.records.length, sizeOf(files.records));
-  const {filteredNotCopied} = classified;
-  return {view, history, files, readBytes: totalBytes, filteredNotCopied, foldersNotCopied};
+  const finished = finishRecords({withheld: classified.withheld, disk: read, carried});
+  const {records, withheld, contentWithheld} = finished;
+  if (records.length === 0 && !hasHistory(view)) refuse("EMPTY_PROJECT");
+  checkFiles(session, records.length, sizeOf(records));
+  return {
+    view,
+    history,
+    files: records.map(({path, mode, bytes, oid, sha256}) => ({path, mode, bytes, oid, sha256})),
+    missing: await findMissing(view, records),
+    withheld,
+    contentWithheld,
+    readBytes: totalBytes,
+    filteredNotCopied: classified.filteredNotCopied,
+    foldersNotCopied,
+  };
 }
 
 const sizeOf = (items: readonly {readonly bytes: number}[]) => items.reduce((sum, {bytes}) => sum + bytes, 0);
@@ -254,13 +268,13 @@ function describeCopy(
   source: ExportSource,
   {head, refs}: SourceView,
   copied: {
-    readonly records: FinishedRecords["records"];
+    readonly files: readonly ManifestFile[];
     readonly withheld: readonly WithheldPath[];
     readonly working: ManifestWorking;
     readonly commitCount: number;
   },
 ): FullProjectManifest {
-  const files = copied.records.map(({path, mode, bytes, oid, sha256}) => ({path, mode, bytes, oid, sha256}));
+  const {files} = copied;
   const totals = {files: files.length, bytes: sizeOf(files)};
   const {kind, subdirectory} = source;
   const manifest: FullProjectManifest = {

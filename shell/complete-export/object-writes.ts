@@ -1,8 +1,9 @@
 import {mkdir, writeFile} from "node:fs/promises";
 import {join} from "node:path";
 import {decodeStrictUtf8} from "../../shared/bytes/strict-text.ts";
+import type {ManifestFile} from "../../shared/complete-copy/manifest-records.ts";
 import {refuse} from "./export-errors.ts";
-import type {FileRecord, ReadDiskRecord, SourceGit} from "./export-records.ts";
+import type {ReadDiskRecord, SourceGit} from "./export-records.ts";
 import {nulEnded} from "./listing-text.ts";
 
 const SLOWEST_BYTES_PER_MS = 5000;
@@ -41,11 +42,11 @@ export async function writeBlobs(
 }
 
 /** Files as Git lists a tree that holds them, which is also how it reads them into an index. */
-export function treeListing(records: readonly FileRecord[]): Buffer {
+export function treeListing(files: readonly ManifestFile[]): Buffer {
   // Written one by one: as a list of texts, a large project's would stay in memory for long.
   let listing = Buffer.allocUnsafe(1024 * 1024);
   let length = 0;
-  for (const {mode, oid, path} of records) {
+  for (const {mode, oid, path} of files) {
     const entry = `${mode} blob ${oid}\t${path}\0`;
     if (length + 3 * entry.length > listing.length) listing = Buffer.concat([listing], 2 * listing.length);
     length += listing.write(entry, length);
@@ -53,24 +54,35 @@ export function treeListing(records: readonly FileRecord[]): Buffer {
   return listing.subarray(0, length);
 }
 
-/** Every file of a tree, in Git's order. */
-export async function listTree(git: SourceGit, tree: string): Promise<Buffer> {
-  return (await git(["ls-tree", "-r", "-z", "--full-tree", tree], {streamed: true})).stdout;
+const LIST_TREE = ["ls-tree", "-r", "-z", "--full-tree"];
+
+/** Whether a tree lists exactly this. The answer is compared as it arrives and never held. */
+export async function treeLists(git: SourceGit, tree: string, expected: Buffer): Promise<boolean> {
+  let position = 0;
+  let same = true;
+  await git([...LIST_TREE, tree], {
+    streamed: true,
+    onStdout(piece) {
+      same &&= piece.equals(expected.subarray(position, position + piece.length));
+      position += piece.length;
+    },
+  });
+  return same && position === expected.length;
 }
 
-/** Proves that a written tree lists exactly the records. */
+/** Proves that a written tree lists exactly the copied files. */
 export async function assertTree(
   work: WorkGit,
   tree: string,
-  records: readonly FileRecord[],
+  files: readonly ManifestFile[],
   expected: Buffer,
 ): Promise<void> {
-  const listed = await listTree(work, tree);
-  if (listed.equals(expected)) return;
+  if (await treeLists(work, tree, expected)) return;
   // Git leaves out names that it takes for its own folder in another spelling.
-  const paths = new Set(
-    [...nulEnded(decodeStrictUtf8(listed) ?? "")].map(line => line.slice(line.indexOf("\t") + 1)),
+  const {stdout} = await work([...LIST_TREE, tree], {streamed: true});
+  const listed = new Set(
+    [...nulEnded(decodeStrictUtf8(stdout) ?? "")].map(entry => entry.slice(entry.indexOf("\t") + 1)),
   );
-  const path = records.find(record => !paths.has(record.path))?.path;
+  const path = files.find(file => !listed.has(file.path))?.path;
   refuse(path === undefined ? "INTERNAL" : "UNSUPPORTED_PATH", {path});
 }

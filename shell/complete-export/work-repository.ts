@@ -7,13 +7,13 @@ import {
   type PeeledRef,
   WORKING_REF,
 } from "../../shared/complete-copy/copy-names.ts";
-import type {ManifestWorking} from "../../shared/complete-copy/manifest-records.ts";
+import type {ManifestFile, ManifestWorking} from "../../shared/complete-copy/manifest-records.ts";
 import {IDENT} from "../../shared/import-identity.ts";
 import {createBundle} from "./bundle-files.ts";
 import {refuse} from "./export-errors.ts";
 import {gitEnvironment, runGit} from "./export-git.ts";
-import type {ExportSession, ExportSource, FileRecord, ReadDiskRecord, SourceView} from "./export-records.ts";
-import {assertTree, listTree, treeListing, type WorkGit, writeBlobs} from "./object-writes.ts";
+import type {ExportSession, ExportSource, ReadDiskRecord, SourceView} from "./export-records.ts";
+import {assertTree, treeListing, treeLists, type WorkGit, writeBlobs} from "./object-writes.ts";
 
 /**
  * The private repository in which an attempt builds what the source lacks. Every object is written before the
@@ -66,15 +66,15 @@ export async function buildWorkingCommit(
   source: ExportSource,
   {head, git}: SourceView,
   {git: work, control}: WorkRepository,
-  records: readonly FileRecord[],
+  files: readonly ManifestFile[],
   missing: readonly ReadDiskRecord[],
 ): Promise<ManifestWorking> {
   await writeBlobs(work, control, source.toplevel, missing);
-  const listing = treeListing(records);
+  const listing = treeListing(files);
   const parent = head.commit;
   if (source.kind === "git" && git !== undefined && parent !== null) {
     const tree = objectId(await git(["rev-parse", "-q", "--verify", `${parent}^{tree}`]));
-    if (listing.equals(await listTree(git, tree))) {
+    if (await treeLists(git, tree, listing)) {
       await attachObjects(control, source.objects);
       return {kind: "clean", commit: parent, tree};
     }
@@ -85,7 +85,7 @@ export async function buildWorkingCommit(
   const text = commitText(tree, parent, Math.floor(session.now() / 1000));
   const commit = objectId(await work(["hash-object", "-t", "commit", "-w", "--stdin"], {input: text}));
   if (source.kind === "git") await attachObjects(control, source.objects);
-  await assertTree(work, tree, records, listing);
+  await assertTree(work, tree, files, listing);
   return {kind: "snapshot", commit, tree, parent};
 }
 
