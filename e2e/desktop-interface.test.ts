@@ -34,12 +34,17 @@ test("a newcomer signs in from the mail, makes a project and comes back to it", 
   await page.getByRole("button", {name: "Create project"}).click();
   await page.getByText("Live", {exact: true}).waitFor();
   await expect.poll(desktop.windows).toMatchObject([{title: "Tide tables"}]);
+  for (const project of rooms(service.core).all()) {
+    project.name = "High water";
+    rooms(service.core).changed(project);
+  }
+  await expect.poll(desktop.windows).toMatchObject([{title: "High water"}]);
   await desktop.quit();
   expect(await desktop.waitForExit()).toBe(0);
 
   const again = await start(service, {home: desktop.home});
   await (await again.window()).getByText("Live", {exact: true}).waitFor();
-  await expect.poll(again.windows).toMatchObject([{title: "Tide tables"}]);
+  await expect.poll(again.windows).toMatchObject([{title: "High water"}]);
 });
 
 test("the keyboard leads to another project, or to the window that has it", async () => {

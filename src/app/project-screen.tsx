@@ -79,6 +79,7 @@ export function ProjectScreen(props: ProjectScreenProps) {
       onMessageSent={() => {
         if (store.get().deferredProject?.id === projectId) store.set({deferredProject: null});
       }}
+      onRenamed={name => store.set({session: {...session, room: {...session.room, name}}})}
       switcher={{
         projects: switcherProjects(railView, state.projects),
         onOpen: id => void navigation.switchProject(id),

@@ -1,5 +1,5 @@
 import {ArrowLeft} from "lucide-react";
-import {type ReactNode, useEffect, useState} from "react";
+import {type ReactNode, useEffect, useEffectEvent, useState} from "react";
 import type {Member, SessionBundle} from "../../shared/service/records.ts";
 import {AccountButton} from "../account/account-button.tsx";
 import type {SwitcherProject} from "../app/rail-inputs.ts";
@@ -27,6 +27,8 @@ export interface StudioProps {
   /** How many other projects need the user. */
   readonly attention?: number;
   readonly onMessageSent: () => void;
+  /** Somebody gave the project another name. */
+  readonly onRenamed: (name: string) => void;
   readonly switcher?: {
     readonly projects: readonly SwitcherProject[];
     readonly onOpen: (projectId: string) => void;
@@ -36,17 +38,26 @@ export interface StudioProps {
 }
 
 /** The open project: who is here, what its sessions say, and whether the window hears of news. */
-export default function Studio({session, onLeave, onAccount, banner, rail, switcher}: StudioProps) {
+export default function Studio(props: StudioProps) {
+  const {session, onLeave, onAccount, onRenamed, banner, rail, switcher} = props;
   const connection = useRoomConnection(session);
-  const {room, provider} = connection;
+  const {room, provider, documentConnected} = connection;
   const {member} = session;
   const members = connection.members.length ? connection.members : [member];
   const threads = room.threads.filter(thread => !thread.archivedAt);
   const [selectedId, setSelectedId] = useState(threads[0]?.id);
   const thread = threads.find(({id}) => id === selectedId) ?? threads[0];
 
+  const rename = useEffectEvent((name: string) => {
+    if (name !== session.room.name) onRenamed(name);
+  });
+  useEffect(() => rename(room.name), [room.name]);
+
   const [warning, setWarning] = useState("");
   useEffect(() => (provider ? protectSharedEdits(provider, setWarning) : undefined), [provider]);
+  useEffect(() => {
+    if (documentConnected) setWarning("");
+  }, [documentConnected]);
 
   return (
     <main className="studio">
