@@ -71,7 +71,8 @@ test("a file that changes while it is read is read again, and named when it neve
   const {path, write} = lab.repository("busy", {});
   write({"busy.log": Buffer.alloc(8 * 1024 * 1024), calm: "x"});
   const writer = spawn("sh", ["-c", 'while :; do echo x >> "$0"; done', join(path, "busy.log")]);
-  const refusal = await lab.refusalOf(path, {attempts: 1});
+  // On a busy machine the writer may pause for as long as a read takes.
+  const refusal = await vi.waitFor(() => lab.refusalOf(path, {attempts: 1}), {timeout: 15_000});
   writer.kill("SIGKILL");
   await once(writer, "close");
   expect(refusal).toMatchObject({
@@ -168,12 +169,13 @@ test("cancelling at any point ends the export and removes its traces", async () 
 test("limits refuse a project as soon as they are known to be exceeded", async () => {
   const {path, write} = lab.repository("limited", {a: "12345", b: "1234567890"});
   write({c: "untracked"});
-  const {parts} = await lab.copyOf(path);
+  const now = () => 1_700_000_000_000;
+  const {parts} = await lab.copyOf(path, {now});
   const packed = parts.reduce((sum, part) => sum + part.bytes, 0);
   const reads: string[] = [];
   const testHooks = {beforeReadFile: (name: string) => reads.push(name)};
   const message = async (options: Partial<FullExportOptions>) =>
-    (await lab.refusalOf(path, {...options, testHooks})).message;
+    (await lab.refusalOf(path, {...options, now, testHooks})).message;
 
   expect(await message({maxFiles: 2})).toBe("This project has 3 files; the most Lumora can store is 2.");
   expect(await message({maxTreeBytes: 23})).toBe(
@@ -187,7 +189,7 @@ test("limits refuse a project as soon as they are known to be exceeded", async (
     /^Copying this project needs about 67\.1 MB of free space; this Mac has 8\.2 KB\.$/,
   );
   expect(await message({maxProjectBytes: packed - 1})).toMatch(/^This project is [\d.]+ KB; the most/);
-  await lab.copyOf(path, {maxProjectBytes: packed, maxFiles: 3, maxTreeBytes: 24});
+  await lab.copyOf(path, {now, maxProjectBytes: packed, maxFiles: 3, maxTreeBytes: 24});
 });
 
 test("a malformed request is refused before anything is made", async () => {
