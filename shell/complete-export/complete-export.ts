@@ -92,7 +92,7 @@ export async function sourceFingerprint(
     await mkdir(control, {mode: 0o700});
     await mkdir(template, {mode: 0o700});
     if (source.kind === "folder") await prepareFolderScan(session, control, template);
-    return (await listSource(session, source, control, "index.copy")).fingerprint;
+    return (await listSource(session, source, control, "index.copy")).view.fingerprint;
   });
 }
 

@@ -40,7 +40,7 @@ import {DEFAULT_FOLDER_EXCLUDES, listFoldersNotCopied, prepareFolderScan} from "
 import {carriedDiskUsage, countObjects, countStash, missingOids} from "./history-size.ts";
 import {readCarried} from "./object-stream.ts";
 import {listSource, lookAtSource} from "./source-listing.ts";
-import {assertWorktreeHeadsCarried} from "./source-refs.ts";
+import {assertWorktreeHeadsCarried, tipsOf} from "./source-refs.ts";
 import {withheldInHead, withheldInHistory} from "./withheld-history.ts";
 import {
   buildWorkingCommit,
@@ -143,7 +143,7 @@ async function gatherFiles(
 ): Promise<Gathered> {
   if (source.kind === "folder") await prepareFolderScan(session, control, template);
   const listing = await listSource(session, source, control, "index.copy");
-  const {tracked: _, untracked: __, ...view} = listing;
+  const {view} = listing;
   checkRefCounts(view);
   const history = await measureHistory(session, view);
   await assertWorktreeHeadsCarried(view);
@@ -197,19 +197,15 @@ interface HistoryMeasure {
   readonly historyBytes: number;
 }
 
-async function measureHistory(
-  session: ExportSession,
-  {git, refs, head}: SourceView,
-): Promise<HistoryMeasure> {
+async function measureHistory(session: ExportSession, view: SourceView): Promise<HistoryMeasure> {
+  const {git, refs} = view;
   if (git === undefined) return {storeBytes: 0, historyBytes: 0};
   const hasStash = refs.notCarried.some(({reason}) => reason === "stash");
   const stashCount = hasStash ? await countStash(git) : undefined;
   const storeBytes = await countObjects(git);
   let historyBytes = 0;
   if (session.limits.maxProjectBytes !== undefined) {
-    const tips = new Set(refs.carried.map(({oid}) => oid));
-    if (head.commit !== null) tips.add(head.commit);
-    historyBytes = await carriedDiskUsage(git, tips);
+    historyBytes = await carriedDiskUsage(git, tipsOf(view));
     checkProjectSize(session, historyBytes);
   }
   return {stashCount, storeBytes, historyBytes};

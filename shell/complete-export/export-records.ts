@@ -131,7 +131,8 @@ export interface SourceView {
   readonly git?: SourceGit;
 }
 
-export interface SourceListing extends SourceView {
+export interface SourceListing {
+  readonly view: SourceView;
   readonly tracked: ReadonlyMap<string, TrackedEntry>;
   readonly untracked: readonly string[];
 }

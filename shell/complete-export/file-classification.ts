@@ -43,13 +43,13 @@ export async function classify(
   listing: SourceListing,
   disk: DiskThread,
 ): Promise<FileClassification> {
-  const {tracked, git} = listing;
+  const {tracked, view} = listing;
   const paths = [...new Set([...tracked.keys(), ...listing.untracked])].sort(compareUtf8);
   const {subdirectory} = source;
   if (subdirectory !== "" && !paths.some(path => path.startsWith(`${subdirectory}/`)))
     refuse("FOLDER_IGNORED");
 
-  const fileMode = git === undefined || (await countsFileModes(git));
+  const fileMode = view.git === undefined || (await countsFileModes(view.git));
   const filtered = await findFiltered(session, source, listing, paths);
   const walk = directoryWalker(source.toplevel);
 
@@ -155,7 +155,7 @@ interface FilteredFiles {
 async function findFiltered(
   session: ExportSession,
   source: ExportSource,
-  {git, tracked}: SourceListing,
+  {view: {git}, tracked}: SourceListing,
   working: readonly string[],
 ): Promise<FilteredFiles> {
   const paths: ReadonlySet<string> =

@@ -48,8 +48,8 @@ export async function listSource(
   control: string,
   copyName: string,
 ): Promise<SourceListing> {
-  const {staged, others, ...seen} = await lookAtSource(session, source, control, copyName);
-  return {...seen, tracked: parseStaged(staged), untracked: parseOthers(others)};
+  const {staged, others, ...view} = await lookAtSource(session, source, control, copyName);
+  return {view, tracked: parseStaged(staged), untracked: parseOthers(others)};
 }
 
 /**

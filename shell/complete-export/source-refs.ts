@@ -127,15 +127,17 @@ export async function otherWorktreeHeads({gitDir, commonDir}: GitSource): Promis
   return heads;
 }
 
-/** Refuses a copy that would silently lose commits which only another checkout holds. */
-export async function assertWorktreeHeadsCarried({
-  refs,
-  head,
-  worktreeHeads,
-  git,
-}: Pick<SourceView, "refs" | "head" | "worktreeHeads" | "git">): Promise<void> {
-  const tips = new Set(refs.carried.map(ref => ref.oid));
+/** The objects from which everything that a copy carries can be reached. */
+export function tipsOf({refs, head}: Pick<SourceView, "refs" | "head">): ReadonlySet<string> {
+  const tips = new Set(refs.carried.map(({oid}) => oid));
   if (head.commit !== null) tips.add(head.commit);
+  return tips;
+}
+
+/** Refuses a copy that would silently lose commits which only another checkout holds. */
+export async function assertWorktreeHeadsCarried(view: SourceView): Promise<void> {
+  const {worktreeHeads, git} = view;
+  const tips = tipsOf(view);
   for (const {name, commit} of worktreeHeads) {
     if (tips.has(commit) || git === undefined) continue;
     const input = [commit, ...[...tips].map(tip => `^${tip}`), ""].join("\n");

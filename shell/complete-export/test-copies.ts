@@ -131,7 +131,7 @@ export function verifyCopy(copy: FullProjectExport, folder: string): Map<string,
       const [parents = ""] = lines(["log", "-1", "--format=%P|%an", working.commit]);
       expect(parents).toBe(`${head.commit ?? ""}|Lumora Import`);
     }
-    git(["fsck", "--full", "--no-dangling"]);
+    git(["fsck", "--strict", "--no-dangling"]);
     const received = lines(["for-each-ref", "--format=%(objectname) %(refname)"]).filter(
       line => !/ refs\/(received|lumora)\//.test(line),
     );

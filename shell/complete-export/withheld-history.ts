@@ -4,6 +4,7 @@ import type {WithheldPath} from "../../shared/complete-copy/manifest-records.ts"
 import {check, refuse} from "./export-errors.ts";
 import type {FinishedRecords, SourceView} from "./export-records.ts";
 import {entriesInCommit} from "./final-records.ts";
+import {tipsOf} from "./source-refs.ts";
 
 const ANY_OBJECT = /^[0-9a-f]{40} [a-z]+$/;
 
@@ -33,12 +34,12 @@ export async function withheldInHead(
  */
 export async function withheldInHistory(
   signal: AbortSignal,
-  {git, refs, head}: SourceView,
+  view: SourceView,
   withheld: readonly WithheldPath[],
   contentWithheld: readonly string[],
 ): Promise<string[]> {
-  const tips = new Set(refs.carried.map(({oid}) => oid));
-  if (head.commit !== null) tips.add(head.commit);
+  const {git} = view;
+  const tips = tipsOf(view);
   if (git === undefined || tips.size === 0) return [];
 
   /** Whether any commit of the copied history holds any of the paths. */
