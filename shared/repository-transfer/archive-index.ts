@@ -1,10 +1,9 @@
 import type {GitObjectFormat} from "../bytes/digests.ts";
 import type {ArchiveReading} from "./archive-reading.ts";
 import {type ParsedGitIndex, readGitIndex} from "./git-index-parser.ts";
-import {count, isSameRecord, objectKeys} from "./manifest-values.ts";
-import type {Steps} from "./steps.ts";
+import {areSameRecords, count, objectKeys} from "./manifest-values.ts";
 import {refuse} from "./transfer-errors.ts";
-import type {GitIndexEntry, TransferIndex} from "./transfer-records.ts";
+import type {TransferIndex} from "./transfer-records.ts";
 
 export type ArchiveIndex = Omit<ParsedGitIndex, "version"> & {readonly record: TransferIndex};
 
@@ -46,7 +45,7 @@ export async function readIndex(
     sha256 !== file.digest ||
     size !== file.size ||
     version !== parsed.version ||
-    !(await finish(areSameEntries(entries, parsed.entries)))
+    !(await finish(areSameRecords(entries, parsed.entries)))
   )
     refuse("INVALID_INDEX", "The inert source index does not match its logical entries.");
   count(parsed.resolveUndoEntries.length, 3 * limits.maxFiles, "Resolve-undo index entry count");
@@ -59,13 +58,4 @@ export async function readIndex(
     entries: parsed.entries,
   };
   return {...parsed, record: Object.freeze(record)};
-}
-
-function* areSameEntries(listed: readonly unknown[], parsed: readonly GitIndexEntry[]): Steps<boolean> {
-  if (listed.length !== parsed.length) return false;
-  for (const [position, entry] of parsed.entries()) {
-    if (!isSameRecord(listed[position], entry)) return false;
-    yield;
-  }
-  return true;
 }

@@ -160,6 +160,15 @@ export function isSameRecord(value: unknown, record: object): boolean {
   );
 }
 
+export function* areSameRecords(values: readonly unknown[], records: readonly object[]): Steps<boolean> {
+  if (values.length !== records.length) return false;
+  for (const [position, record] of records.entries()) {
+    if (!isSameRecord(values[position], record)) return false;
+    yield;
+  }
+  return true;
+}
+
 /** A whole number from 0 to `max`. */
 export function count(value: unknown, max: number, label: string): number {
   if (typeof value !== "number" || !Number.isSafeInteger(value) || value < 0)

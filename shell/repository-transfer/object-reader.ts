@@ -1,4 +1,5 @@
 import {type ChildProcessByStdio, spawn} from "node:child_process";
+import type {Hash} from "node:crypto";
 import {open} from "node:fs/promises";
 import {join} from "node:path";
 import type {Readable, Writable} from "node:stream";
@@ -8,13 +9,12 @@ import {refuse, sourceRefusal} from "../../shared/repository-transfer/transfer-e
 import {isObjectType, type TransferObject} from "../../shared/repository-transfer/transfer-records.ts";
 import {isLfsPointer} from "../git/metadata-reads.ts";
 import {checkNotAborted, environment, gitFlags} from "../git/sealed-git.ts";
+import {SMALL_BYTES, writePayload} from "./small-files.ts";
 import {oidPattern} from "./source-text.ts";
 
 const LINE_FEED = 0x0a;
 const HEADER_BYTES = 1024;
 const PIECE_BYTES = 65_536;
-/** Up to this size an object may be a pointer to content that Git LFS keeps. */
-const SMALL_BYTES = 4096;
 const CLOSE_MS = 1000;
 
 export interface ReadObject extends TransferObject {
@@ -90,28 +90,42 @@ export class ObjectReader {
     if (!Number.isSafeInteger(size) || size > Math.min(limits.maxObjectBytes, remaining))
       refuse("LIMIT_EXCEEDED", "The original Git object graph exceeds the supported capacity.");
 
+    const path = join(output, "objects", oid);
+    const body = size <= SMALL_BYTES ? await this.#smallBody(size) : undefined;
     const hash = gitObjectHasher(type, size, this.#format);
-    const small: Buffer[] = [];
-    await using file = await open(join(output, "objects", oid), "wx", 0o600);
-    for (let left = size; left > 0; ) {
-      const piece = await this.take(Math.min(left, PIECE_BYTES));
-      left -= piece.length;
-      hash.update(piece);
-      if (size <= SMALL_BYTES) small.push(piece);
-      await file.writeFile(piece);
-    }
+    if (body === undefined) await this.#storeBody(path, size, hash);
+    else hash.update(body);
     const [end] = await this.take(1);
     if (end !== LINE_FEED || hash.digest("hex") !== oid)
       refuse("INVALID_GIT_OBJECT", "Git object bytes do not match their original identity.");
-    const body = size <= SMALL_BYTES ? Buffer.concat(small) : undefined;
     if (type === "blob" && body !== undefined && isLfsPointer(body))
       refuse("UNSUPPORTED_LFS", "Git history contains LFS pointers without a verified LFS archive.");
+    if (body !== undefined) await writePayload(path, body);
     return {oid, type, size, body};
+  }
+
+  async #smallBody(size: number): Promise<Buffer> {
+    const pieces: Buffer[] = [];
+    for (let left = size; left > 0; left -= pieces.at(-1)?.length ?? 0) pieces.push(await this.take(left));
+    return Buffer.concat(pieces);
+  }
+
+  async #storeBody(path: string, size: number, hash: Hash): Promise<void> {
+    await using file = await open(path, "wx", 0o600);
+    let left = size;
+    while (left > 0) {
+      const piece = await this.take(Math.min(left, PIECE_BYTES));
+      left -= piece.length;
+      hash.update(piece);
+      await file.writeFile(piece);
+    }
   }
 
   async close(): Promise<void> {
     this.#signal.removeEventListener("abort", this.#onAbort);
     this.#git.stdin.end();
+    // An answer that nobody reads any more would keep the process waiting.
+    this.#git.stdout.destroy();
     const timer = setTimeout(() => this.#git.kill("SIGKILL"), CLOSE_MS);
     await this.#ended;
     clearTimeout(timer);

@@ -1,10 +1,12 @@
 import {readFile} from "node:fs/promises";
 import {join} from "node:path";
 import type {GitObjectType} from "../../shared/bytes/digests.ts";
+import {createTurns} from "../../shared/git-project/turns.ts";
 import {
   parseGitObjectReferences,
   type TransferLimits,
 } from "../../shared/repository-transfer/repository-transfer.ts";
+import {finishInTurns, type Steps} from "../../shared/repository-transfer/steps.ts";
 import {refuse} from "../../shared/repository-transfer/transfer-errors.ts";
 import type {TransferObject} from "../../shared/repository-transfer/transfer-records.ts";
 import {checkNotAborted} from "../git/sealed-git.ts";
@@ -81,8 +83,21 @@ async function walk(
       queue.push(reference);
     }
   }
-  const objects = [...read.values()].sort((a, b) => (a.oid < b.oid ? -1 : 1));
+  const objects = await finishInTurns(sortedById(read.values()), createTurns(), () =>
+    checkNotAborted(signal),
+  );
   return {objects, totalObjectBytes};
+}
+
+/** Sorts by the ids' first digits, and then each group: all at once would hold up the event loop. */
+function* sortedById(objects: Iterable<TransferObject>): Steps<readonly TransferObject[]> {
+  const groups = Map.groupBy(objects, ({oid}) => oid.slice(0, 2));
+  const sorted: TransferObject[] = [];
+  for (const start of [...groups.keys()].sort()) {
+    sorted.push(...(groups.get(start) ?? []).sort((a, b) => (a.oid < b.oid ? -1 : 1)));
+    yield;
+  }
+  return sorted;
 }
 
 function* wantedFirst(source: SourceMetadata): Generator<Wanted> {

@@ -334,6 +334,11 @@ test("limits bound what is carried", async () => {
       code: "LIMIT_EXCEEDED",
       message,
     });
+  // Git still waits to hand over the rest of an object that is too large.
+  const large = workshop.repository("large", {large: "x".repeat(1_000_000)});
+  await expect(exportFrom(large.path, {limits: {maxObjectBytes: 999_999}})).rejects.toMatchObject({
+    code: "LIMIT_EXCEEDED",
+  });
   for (const limits of [{maxFiles: -1}, {maxFiles: 100_001}, {maxFiles: 0.5}])
     await expect(exportFrom(path, {limits})).rejects.toMatchObject({code: "INVALID_LIMITS"});
 });

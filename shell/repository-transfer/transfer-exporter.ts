@@ -3,13 +3,13 @@ import {basename, dirname, join, resolve} from "node:path";
 import {isDeepStrictEqual} from "node:util";
 import {makePrivateFolder, removePrivateFolder, within} from "../../shared/files/plain-files.ts";
 import {createTurns} from "../../shared/git-project/turns.ts";
-import {lowerLimits, snapshotDigest} from "../../shared/repository-transfer/manifest-values.ts";
+import {lowerLimits} from "../../shared/repository-transfer/manifest-values.ts";
 import {
   type RepositoryTransferValidation,
   type TransferLimits,
   validateRepositoryTransferV2,
 } from "../../shared/repository-transfer/repository-transfer.ts";
-import {finishInTurns} from "../../shared/repository-transfer/steps.ts";
+import {finishInTurns, type Steps} from "../../shared/repository-transfer/steps.ts";
 import {
   RepositoryTransferError,
   refuse,
@@ -19,9 +19,10 @@ import {writeNewFile} from "../files/private-files.ts";
 import {canonicalDirectory} from "../git/metadata-reads.ts";
 import {layoutFor, type RepositoryLayout} from "../git/repository-layout.ts";
 import {checkNotAborted, git} from "../git/sealed-git.ts";
+import {sealedManifest} from "./manifest-writer.ts";
 import {storeObjects} from "./object-walk.ts";
 import {metadata} from "./source-metadata.ts";
-import {scanTree} from "./tree-scan.ts";
+import {isSameScan, scanTree} from "./tree-scan.ts";
 
 export {internals, type RepositoryTransferInternals} from "../git/repository-layout.ts";
 
@@ -99,6 +100,8 @@ async function fillArchive(
   limits: TransferLimits,
 ): Promise<void> {
   const {root} = layout;
+  const turns = createTurns();
+  const finish = <Result>(steps: Steps<Result>) => finishInTurns(steps, turns, () => checkNotAborted(signal));
   await mkdir(join(output, "objects"), {mode: 0o700});
   await mkdir(join(output, "files"), {mode: 0o700});
   const control = await makePrivateFolder("control-", output);
@@ -124,37 +127,34 @@ async function fillArchive(
 
   const after = await metadata(root, control, signal, limits);
   const rescan = await scanTree(root, undefined, signal, limits);
-  if (after.fingerprint !== before.fingerprint || !isDeepStrictEqual(rescan, working))
+  if (after.fingerprint !== before.fingerprint || !(await finish(isSameScan(rescan, working))))
     refuse(
       "SOURCE_CHANGED",
       "The original repository or source files changed during export. Refresh and export again.",
     );
   await removePrivateFolder(control);
 
-  const manifest = {
-    format: "repository-transfer-v2",
-    version: 2,
-    objectFormat: before.objectFormat,
-    head: before.head,
-    refs: before.refs,
-    objects,
-    index: before.index,
-    files: working.files,
-    directories: working.directories,
-    completeness: {
-      complete: true,
-      fileCount: working.files.length,
-      totalFileBytes: working.totalFileBytes,
-      objectCount: objects.length,
-      totalObjectBytes,
-    },
-  };
-  const snapshotSha256 = await finishInTurns(snapshotDigest(manifest), createTurns(), () =>
-    checkNotAborted(signal),
+  const manifest = await finish(
+    sealedManifest({
+      format: "repository-transfer-v2",
+      version: 2,
+      objectFormat: before.objectFormat,
+      head: before.head,
+      refs: before.refs,
+      objects,
+      index: before.index,
+      files: working.files,
+      directories: working.directories,
+      completeness: {
+        complete: true,
+        fileCount: working.files.length,
+        totalFileBytes: working.totalFileBytes,
+        objectCount: objects.length,
+        totalObjectBytes,
+      },
+    }),
   );
-  const text = `${JSON.stringify({...manifest, source: {snapshotSha256}}, null, 2)}\n`;
-  const bytes = Buffer.from(text);
-  if (bytes.length > limits.maxManifestBytes)
+  if (manifest.length > limits.maxManifestBytes)
     refuse("LIMIT_EXCEEDED", "The repository manifest exceeds the supported capacity.");
-  await writeNewFile(join(output, "manifest.json"), bytes);
+  await writeNewFile(join(output, "manifest.json"), manifest);
 }

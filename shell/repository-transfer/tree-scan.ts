@@ -1,17 +1,20 @@
-import type {Stats} from "node:fs";
-import {lstat, readlink, realpath} from "node:fs/promises";
+import {lstatSync, readlinkSync, type Stats} from "node:fs";
+import {realpath} from "node:fs/promises";
 import {join, posix} from "node:path";
 import {sha256Hex} from "../../shared/bytes/digests.ts";
 import {stamp} from "../../shared/files/plain-files.ts";
+import {createTurns} from "../../shared/git-project/turns.ts";
+import {areSameRecords} from "../../shared/repository-transfer/manifest-values.ts";
 import {
   type TransferLimits,
   validateTransferPath,
 } from "../../shared/repository-transfer/repository-transfer.ts";
+import type {Steps} from "../../shared/repository-transfer/steps.ts";
 import {refuse, sourceRefusal} from "../../shared/repository-transfer/transfer-errors.ts";
 import type {TransferFile, TransferFileMode} from "../../shared/repository-transfer/transfer-records.ts";
-import {writeNewFile} from "../files/private-files.ts";
 import {decodeMetadata, isLfsPointer, stableBytes} from "../git/metadata-reads.ts";
 import {checkNotAborted} from "../git/sealed-git.ts";
+import {readSourceFile, refuseFileChange, writePayload} from "./small-files.ts";
 import {sortedNames} from "./source-text.ts";
 
 /** The working folder as it was read: ignored, private and local files like any other. */
@@ -35,19 +38,21 @@ export async function scanTree(
   const files: TransferFile[] = [];
   const directories: string[] = [];
   const known = new Set<string>();
+  const turns = createTurns();
   let totalFileBytes = 0;
 
   const visitFolder = async (folder: string): Promise<void> => {
     checkNotAborted(signal);
     const path = join(root, folder);
-    const before = await lstat(path);
+    const before = lstatSync(path);
     if (!before.isDirectory() || (await realpath(path)) !== path) refuseFolderChange();
     for (const name of await sortedNames(path)) {
+      if (turns.isOver()) await turns.next();
       checkNotAborted(signal);
       if (name.toLowerCase() !== ".git") await visitEntry(folder === "" ? name : `${folder}/${name}`);
       else if (folder !== "" || name !== ".git") throw sourceRefusal("UNSUPPORTED_NESTED_REPOSITORY");
     }
-    if (stamp(await lstat(path)) !== stamp(before)) refuseFolderChange();
+    if (stamp(lstatSync(path)) !== stamp(before)) refuseFolderChange();
   };
 
   const visitEntry = async (relative: string): Promise<void> => {
@@ -55,7 +60,7 @@ export async function scanTree(
     if (known.has(key)) throw sourceRefusal("UNSUPPORTED_PATH_COLLISION");
     known.add(key);
     const path = join(root, relative);
-    const status = await lstat(path);
+    const status = lstatSync(path);
     if (status.isDirectory()) {
       if (directories.push(relative) > limits.maxDirectories)
         refuse("LIMIT_EXCEEDED", "The project directory count exceeds the supported capacity.");
@@ -67,10 +72,9 @@ export async function scanTree(
       refuse("LIMIT_EXCEEDED", "The project file count exceeds the supported capacity.");
 
     const bytes = isLink
-      ? await readlink(path, {encoding: "buffer"})
-      : await stableBytes(path, limits.maxFileBytes);
-    if (stamp(await lstat(path)) !== stamp(status))
-      refuse("SOURCE_CHANGED", "A source file changed during export.");
+      ? readlinkSync(path, {encoding: "buffer"})
+      : await readSourceFile(path, status, limits.maxFileBytes);
+    if (stamp(lstatSync(path)) !== stamp(status)) refuseFileChange();
     totalFileBytes += bytes.length;
     if (bytes.length > limits.maxFileBytes || totalFileBytes > limits.maxTotalFileBytes)
       refuse("LIMIT_EXCEEDED", "Project content exceeds the supported capacity.");
@@ -90,6 +94,15 @@ export async function scanTree(
   };
 }
 
+export function* isSameScan(left: TreeScan, right: TreeScan): Steps<boolean> {
+  return (
+    left.totalFileBytes === right.totalFileBytes &&
+    left.directories.length === right.directories.length &&
+    left.directories.every((path, position) => path === right.directories[position]) &&
+    (yield* areSameRecords(left.files, right.files))
+  );
+}
+
 function refuseFolderChange(): never {
   refuse("SOURCE_CHANGED", "A source directory changed during export.");
 }
@@ -101,7 +114,7 @@ function modeOf(status: Stats): TransferFileMode {
 
 async function storeContent(path: string, bytes: Buffer, sha256: string): Promise<void> {
   try {
-    await writeNewFile(path, bytes);
+    await writePayload(path, bytes);
   } catch (error) {
     if (!(error instanceof Error && "code" in error && error.code === "EEXIST")) throw error;
     if (sha256Hex(await stableBytes(path, bytes.length)) !== sha256) throw sourceRefusal("ARTIFACT_CHANGED");

@@ -1,0 +1,33 @@
+import {snapshotDigest} from "../../shared/repository-transfer/manifest-values.ts";
+import type {Steps} from "../../shared/repository-transfer/steps.ts";
+import type {RepositoryTransferManifest} from "../../shared/repository-transfer/transfer-records.ts";
+
+const PIECE_LENGTH = 64 * 1024;
+
+/** Seals a manifest and answers the bytes of its file: JSON for people to read, made in steps. */
+export function* sealedManifest(manifest: Omit<RepositoryTransferManifest, "source">): Steps<Buffer> {
+  const snapshotSha256 = yield* snapshotDigest(manifest);
+  const pieces: Buffer[] = [];
+  let text = "";
+  for (const piece of indented({...manifest, source: {snapshotSha256}}, "\n")) {
+    text += piece;
+    if (text.length < PIECE_LENGTH) continue;
+    pieces.push(Buffer.from(text));
+    text = "";
+    yield;
+  }
+  return Buffer.concat([...pieces, Buffer.from(`${text}\n`)]);
+}
+
+/** The text of `JSON.stringify` with an indentation of two, element by element. `line` starts a line at this depth. */
+function* indented(value: unknown, line: string): Generator<string, void, undefined> {
+  if (typeof value !== "object" || value === null) return yield JSON.stringify(value);
+  const [start, end] = Array.isArray(value) ? "[]" : "{}";
+  let separator = `${start}${line}  `;
+  for (const [name, member] of Object.entries(value)) {
+    yield Array.isArray(value) ? separator : `${separator}${JSON.stringify(name)}: `;
+    yield* indented(member, `${line}  `);
+    separator = `,${line}  `;
+  }
+  yield separator.startsWith(",") ? `${line}${end}` : `${start}${end}`;
+}
