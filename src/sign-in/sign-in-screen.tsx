@@ -105,7 +105,7 @@ export function SignInScreen(props: SignInScreenProps) {
           </StatusLine>
         </div>
       )}
-      {success && <StatusLine kind="success">{success}</StatusLine>}
+      {success && !isExpired && <StatusLine kind="success">{success}</StatusLine>}
 
       <div className="sign-in-step">
         {relay === "waiting" && <StatusLine kind="busy">Waiting for your other tab to finish</StatusLine>}
@@ -172,7 +172,9 @@ export function SignInScreen(props: SignInScreenProps) {
         </div>
       )}
       <div className="sign-in-notes">
-        {pending?.persistent === false && <p>Keep this window open while you sign in.</p>}
+        {pending?.persistent === false && (
+          <p className="start-note">Keep this window open while you sign in.</p>
+        )}
         {isAccess && !pending && (
           <TextButton disabled={work !== null || completing} onClick={props.onDismissInvite}>
             Already a member? Sign in without this invitation
