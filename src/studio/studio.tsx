@@ -108,16 +108,17 @@ export default function Studio(props: StudioProps) {
   );
 }
 
-/** A connection that has come to harm explains itself in a line of its own. */
 function ConnectionState({connection}: {readonly connection: RoomConnection}) {
-  if (connection.connectionError) return <StatusLine>Offline</StatusLine>;
-  if (!connection.connected || !connection.documentConnected)
-    return <StatusLine kind="busy">Connecting…</StatusLine>;
-  return (
-    <p className="live" role="status">
-      Live
-    </p>
-  );
+  const {connected, documentConnected, connectionError} = connection;
+  if (connected && documentConnected)
+    return (
+      <p className="live" role="status">
+        Live
+      </p>
+    );
+  // Why the project is out of reach stands in a line of its own.
+  if (!connected && connectionError) return <StatusLine>Offline</StatusLine>;
+  return <StatusLine kind="busy">Connecting…</StatusLine>;
 }
 
 function People({members}: {readonly members: readonly Member[]}) {

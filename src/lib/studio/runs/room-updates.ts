@@ -78,6 +78,7 @@ export function createRoomUpdates({read, write, labels = runLabels}: RoomUpdates
         syncLabels(overlayRunStreams(snapshot, frames, orders));
       }
       const merged = mergeSnapshotKeepingStreams(room, snapshot, frames, orders);
+      if (merged === room) return;
       const threads = keepEqualEntries(room.threads, merged.threads);
       write({...merged, threads, messages: keepEqualEntries(room.messages, merged.messages)}, false);
     },
