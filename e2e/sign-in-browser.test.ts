@@ -30,7 +30,7 @@ async function openPage(browser: BrowserContext, address = "/"): Promise<Page> {
 
 const projectList = (page: Page) => page.getByRole("heading", {name: "Your projects", exact: true}).waitFor();
 
-test("the first screen needs at most 200 KB of script, compressed", async () => {
+test("the first screen needs at most 200 KB of script, compressed, and rests while only its fish move", async () => {
   const {newBrowser} = await start();
   const page = await (await newBrowser()).newPage();
   const scripts: Promise<Buffer>[] = [];
@@ -43,6 +43,14 @@ test("the first screen needs at most 200 KB of script, compressed", async () => 
   const total = sizes.reduce((sum, size) => sum + size, 0);
   expect(total).toBeGreaterThan(0);
   expect(total).toBeLessThan(200_000);
+
+  // Whoever listens for the turns of an animation has the browser wake the page for each of them.
+  const session = await page.context().newCDPSession(page);
+  const {result} = await session.send("Runtime.evaluate", {expression: "document.getElementById('root')"});
+  const {listeners} = await session.send("DOMDebugger.getEventListeners", {objectId: result.objectId ?? ""});
+  const types = listeners.map(({type}) => type);
+  expect(types).toContain("animationend");
+  expect(types).not.toContain("animationiteration");
 });
 
 test("a newcomer signs in by the link in the same tab, and is still signed in after a reload", async () => {
