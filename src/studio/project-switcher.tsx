@@ -17,15 +17,17 @@ export interface ProjectSwitcherProps {
 export function ProjectSwitcher({projects, onOpen, onRefresh}: ProjectSwitcherProps) {
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
+  const hasOthers = projects.some(({current}) => !current);
   const refresh = useEffectEvent(onRefresh);
+  const open = useEffectEvent(() => setOpen(hasOthers));
   useEffect(() => {
     refresh();
-    const open = () => setOpen(true);
-    window.addEventListener(OPEN_SWITCHER_EVENT, open);
-    return () => window.removeEventListener(OPEN_SWITCHER_EVENT, open);
+    const listener = () => open();
+    window.addEventListener(OPEN_SWITCHER_EVENT, listener);
+    return () => window.removeEventListener(OPEN_SWITCHER_EVENT, listener);
   }, []);
 
-  if (projects.every(({current}) => current)) return null;
+  if (!hasOthers) return null;
   return (
     <>
       <IconButton
