@@ -1,9 +1,10 @@
+import {version} from "../../../../package.json";
 import type {InterfaceUpdateState, NativeUpdateState} from "../../../../shared/bridge/updates.ts";
 import {OTHER_WINDOW_EDITS} from "../../../../shared/bridge/windows.ts";
 import {bridgeErrorText} from "../../bridge.ts";
 
 /** The version of this interface, which the desktop program may replace without the application around it. */
-export const INTERFACE_VERSION = "0.2.0-beta.115";
+export const INTERFACE_VERSION: string = version;
 
 export const OLD_SHELL_UPDATE_TEXT =
   "Updating from here needs a newer Lumora. Use Lumora → Update status… instead.";
