@@ -139,7 +139,6 @@ export function createAccountChanges({
       const initiator = contents ? list.bySender(contents) : list.lead();
       if (hold && hold.initiator === initiator) {
         const held = hold;
-        held.stopTimer();
         held.committing = true;
         try {
           return await commitFor(initiator, held.records, commit);

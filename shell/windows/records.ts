@@ -73,7 +73,6 @@ export interface WindowRecord {
   allowUnload: boolean;
   /** The next close passes without asking the page. */
   closeReady: boolean;
-  removed: boolean;
 
   /** The bounds outside full screen and maximised states. */
   bounds: Rectangle | undefined;
@@ -118,7 +117,6 @@ export function createRecord(
     hiddenByPrepare: false,
     allowUnload: false,
     closeReady: false,
-    removed: false,
     droppedFromLayout: false,
     baseTitle: "",
     title: "",
@@ -126,7 +124,7 @@ export function createRecord(
   };
 }
 
-export const isAlive = (record: WindowRecord) => !record.removed && !record.window.isDestroyed();
+export const isAlive = (record: WindowRecord) => !record.window.isDestroyed();
 
 export const isGoingAway = (record: WindowRecord) => record.state === "closing" || record.closeReady;
 

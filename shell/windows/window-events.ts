@@ -85,7 +85,6 @@ export function createWindowEvents({
   }
 
   function closed(record: WindowRecord): void {
-    record.removed = true;
     accounts.initiatorLeft(record);
     if (list.staying().length === 0 && !record.droppedFromLayout) layout.rememberClosed(record);
     record.pending?.settle("gone");
