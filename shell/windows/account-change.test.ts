@@ -98,6 +98,20 @@ test.each([
   },
 );
 
+test("each change holds the windows for a minute of its own", async () => {
+  using three = await openThree();
+  const {app, windows, initiator} = three;
+  await windows.prepareAccountChange(initiator.webContents);
+  await app.clock.advance(30_000);
+  windows.cancelAccountChange(initiator.webContents);
+  await settled();
+  await windows.prepareAccountChange(initiator.webContents);
+  await app.clock.advance(59_999);
+  expect(windows.accountHeld()).toBe(true);
+  await app.clock.advance(1);
+  expect(windows.accountHeld()).toBe(false);
+});
+
 test("an expired token is cleared once, by a window that still uses it", async () => {
   using three = await openThree();
   const {windows, initiator, other, third} = three;
@@ -127,11 +141,20 @@ test("a held window's expiry changes nothing", async () => {
   await windows.prepareAccountChange(initiator.webContents);
   const vault = {current: () => "token", clear: () => Promise.reject(new Error("cleared"))};
   expect(await windows.expire(other.webContents, "token", vault)).toBe(false);
-  // An update takes the held windows along, without asking them again.
+  // An update takes the held windows along, without asking them again, and frees them when it is refused.
   expect(await windows.prepareReload(() => true)).toBe(true);
   await settled();
   expect([other.urls, other.webContents.phases()]).toEqual([
     ["b", "b"],
     ["account guard", "account finish"],
+  ]);
+
+  await windows.prepareAccountChange(initiator.webContents);
+  initiator.webContents.edits = "kept";
+  await expect(windows.prepareReload(() => true)).rejects.toThrow(OTHER_WINDOW_EDITS);
+  await settled();
+  expect([initiator.urls, other.urls]).toEqual([
+    ["a", "a"],
+    ["b", "b", "b"],
   ]);
 });

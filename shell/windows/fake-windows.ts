@@ -16,6 +16,8 @@ const isPrepareRequest = (payload: unknown): payload is PrepareRequest =>
 export class FakePage extends EventEmitter implements WindowPage {
   readonly mainFrame = {url: ""};
   readonly requests: PrepareRequest[] = [];
+  /** What the page last heard of the other windows. */
+  others: unknown;
   /** The page's answer to a guard; while it asks its user there is none. */
   edits: "none" | "kept" | "asking" = "none";
   /** Still winding down: the page does not get ready by itself. */
@@ -27,7 +29,8 @@ export class FakePage extends EventEmitter implements WindowPage {
     this.replyTo(phase, id);
   }
 
-  send(_channel: string, payload: unknown): void {
+  send(channel: string, payload: unknown): void {
+    if (channel === "kivo:windows:changed") this.others = payload;
     if (!isPrepareRequest(payload)) return;
     this.requests.push(payload);
     queueMicrotask(() => {
@@ -108,8 +111,22 @@ export class FakeWindow extends EventEmitter implements PlatformWindow {
     this.emit(fullScreen ? "enter-full-screen" : "leave-full-screen");
   }
 
+  /** A page with edits does not want to be left, whoever asks, unless the shell overrides it. */
+  private staysOnPage(): boolean {
+    let stays = this.webContents.edits !== "none";
+    const event = {
+      preventDefault() {
+        stays = false;
+      },
+    };
+    if (stays) this.webContents.emit("will-prevent-unload", event);
+    return stays;
+  }
+
   async loadURL(url: string): Promise<void> {
+    if (this.staysOnPage()) throw new Error("ERR_ABORTED");
     this.urls.push(url);
+    this.webContents.edits = "none";
     this.webContents.emit("did-navigate");
     this.webContents.emit("did-finish-load");
     this.webContents.replyTo("subscribed", "");
@@ -125,7 +142,7 @@ export class FakeWindow extends EventEmitter implements PlatformWindow {
       },
     };
     this.emit("close", event);
-    if (prevented) return;
+    if (prevented || this.staysOnPage()) return;
     this.destroyed = true;
     this.emit("closed");
   }

@@ -55,11 +55,13 @@ test("a page that does not get ready is closed after 35 seconds", async () => {
 test("only a page that stays hung over its question is given up", async () => {
   using app = openFakeWindows();
   const window = await app.open("a");
+  await app.open("b");
   const page = window.webContents;
   page.edits = "asking";
   page.busy = true;
   window.close();
   app.windows.unresponsive(page);
+  expect(app.windows.lead()?.window).toBe(window);
   await app.clock.advance(9_000);
   app.windows.responsive(page);
   await app.clock.advance(60_000);
@@ -170,6 +172,19 @@ test("a window opened, or a page loaded anew, while another one is asking its us
   await expect(app.windows.prepareReload(() => true)).rejects.toThrow(OTHER_WINDOW_EDITS);
 });
 
+test("a page that is replaced over its question, and one that is still loading, keep nobody waiting", async () => {
+  using app = openFakeWindows();
+  const window = await app.open("a");
+  const page = window.webContents;
+  page.edits = "asking";
+  window.close();
+  await settled();
+  expect(page.phases()).toEqual(["close guard"]);
+  page.emit("did-navigate");
+  await settled();
+  expect([page.phases(), window.destroyed]).toEqual([["close guard"], true]);
+});
+
 test("a page that cannot answer is not asked, and operations run one after another", async () => {
   using app = openFakeWindows();
   const crashed = await app.open("a");
@@ -191,10 +206,10 @@ test("a page that cannot answer is not asked, and operations run one after anoth
 test("a page that refuses to be left for a reload is still asked before its window closes", async () => {
   using app = openFakeWindows();
   const window = await app.open("a");
-  window.loadURL = () => Promise.reject(new Error("ERR_ABORTED"));
+  window.webContents.edits = "kept";
   app.windows.reloadAll({allowUnload: false});
   await settled();
-  window.webContents.edits = "kept";
+  expect(window.urls).toEqual(["a"]);
   window.close();
   await settled();
   expect([window.webContents.phases(), window.destroyed]).toEqual([["close guard"], false]);

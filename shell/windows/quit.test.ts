@@ -120,12 +120,14 @@ test("a quit that could not be completed is taken back: windows show, load anew 
     ["b", "b"],
   ]);
   expect(windows.lead()?.window).toBe(second);
+  // Each page takes its project again, and holds it against the others.
   expect(await windows.claim(first.webContents, "a")).toEqual({ok: true});
+  expect(await windows.claim(second.webContents, "a")).toEqual({ok: false});
 
   // The layout follows the windows again.
   expect(await windows.open("c")).toBe("opened");
   await two.app.clock.advance(500);
-  expect(layout()).toEqual(["c", "b", "a"]);
+  expect(layout()).toEqual(["c", "a", "b"]);
 
   // The next quit asks afresh.
   first.webContents.edits = "kept";
@@ -227,4 +229,9 @@ test("a crashed page comes back onto its project, once, and into the Lobby when 
   second.crash("clean-exit");
   await settled();
   expect(second.urls).toEqual(["b"]);
+
+  // Its user may reload it, when another window has its project already.
+  expect(await windows.claim(first.webContents, "a")).toEqual({ok: true});
+  await second.loadURL("b");
+  expect(windows.windowsState(first.webContents)).toEqual({count: 1, claims: []});
 });
