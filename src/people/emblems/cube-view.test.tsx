@@ -13,7 +13,7 @@ afterEach(() => {
 
 async function show(props: Omit<CubeViewProps, "seed">) {
   const {container} = await render(<CubeView seed="abc" {...props} />);
-  const view = container.querySelector(".cube-view");
+  const view = container.querySelector<HTMLElement>(".cube-view");
   if (!view) throw new Error("There is no emblem.");
   const origin = view.getBoundingClientRect();
   const find = (selector: string) => [...view.querySelectorAll<HTMLElement>(selector)];
@@ -62,13 +62,18 @@ test("a swimmer reaches its far cell half-way through its cycle, and turns there
     }
   };
   const direction = () => {
-    const [fish] = find(".cube-facing");
-    return new DOMMatrix(fish && getComputedStyle(fish).transform).a;
+    const [fish] = find(".cube-swimmer");
+    return Number.parseFloat(fish ? getComputedStyle(fish).scale : "");
   };
   wait(0.46);
   expect(direction()).toBe(1);
   wait(0.5);
-  expect(middle(find(".cube-swimmer")[0])).toEqual([225, 95]);
+  // Half-way through its own cycle, the bobbing holds it 6 px lower.
+  expect(middle(find(".cube-swimmer")[0])).toEqual([225, 95 + 6]);
+  expect(Math.abs(direction())).toBeLessThan(0.1);
+  // Where it is made to stand still, it has turned already or not yet: it is never seen from its edge.
+  view.style.setProperty("--emblem-play", "paused");
+  expect(direction()).toBe(1);
   wait(0.54);
   expect(direction()).toBe(-1);
   wait(1);
@@ -88,12 +93,12 @@ test("bubbles rise only in water that has them, or in an active emblem", async (
 test("nothing moves for those who asked for less motion, nor in a row that rests", async () => {
   const {view, find} = await show({size: 88, motion: "active"});
   const running = () => view.getAnimations({subtree: true}).filter(({playState}) => playState === "running");
-  expect(running().length).toBeGreaterThan(0);
+  await expect.poll(() => running().length).toBeGreaterThan(0);
   document.documentElement.dataset.personalMotion = "reduce";
   expect(running()).toEqual([]);
   expect(find(".cube-bubble").map(bubble => getComputedStyle(bubble).opacity)).toEqual(["0"]);
   delete document.documentElement.dataset.personalMotion;
-  view.setAttribute("style", "--emblem-play: paused");
+  view.style.setProperty("--emblem-play", "paused");
   expect(running()).toEqual([]);
 });
 

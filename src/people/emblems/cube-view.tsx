@@ -98,10 +98,11 @@ function SmallCreature({scene, px}: {scene: EmblemScene; px: Scale}) {
   return <Sprite id={swimmer.id} className="cube-creature-icon" style={style} />;
 }
 
-/** Seconds of a cycle, and how far into it an animation starts, so that emblems do not move in step. */
-function cycle(seconds: number, phase: number): Style {
-  return {animationDuration: `${seconds.toFixed(2)}s`, animationDelay: `${(-phase * seconds).toFixed(2)}s`};
-}
+/** How long a cycle takes, and how far into it an animation starts, so that emblems do not move in step. */
+const cycle = (seconds: number, phase: number) => ({
+  animationDuration: `${seconds.toFixed(2)}s`,
+  animationDelay: `${(-phase * seconds).toFixed(2)}s`,
+});
 
 function shownBubbles({water, bubbles}: EmblemScene, motion: EmblemMotion): readonly EmblemBubble[] {
   if (motion === "active") return bubbles;
@@ -164,9 +165,8 @@ function turnsBack({id}: EmblemSwimmer): boolean {
 
 function Swimmer({placed, motion, px}: {placed: EmblemPlacedSwimmer; motion: EmblemMotion; px: Scale}) {
   const {swimmer, from, to, shadowFrom, shadowTo, pace, phase} = placed;
-  const moving = motion !== "still";
   const seconds = (motion === "active" ? 14 + 8 * pace : 38 + 16 * pace) * (swimmer.stable ? 1.35 : 1);
-  const timing = moving ? cycle(seconds, phase) : {};
+  const trip = cycle(seconds, phase);
   const out = to.x >= from.x ? 1 : -1;
   const depth = shadowFrom.y - from.y;
   const shadow: Style = {
@@ -177,7 +177,7 @@ function Swimmer({placed, motion, px}: {placed: EmblemPlacedSwimmer; motion: Emb
     opacity: Math.max(0.05, 0.12 - (EMBLEM_CELL_PX * depth) / 1500),
     zIndex: EMBLEM_CELL_PX * Math.min(shadowFrom.y, shadowTo.y) - 1,
     ...travel(shadowFrom, shadowTo, px),
-    ...timing,
+    ...trip,
   };
   const body: Style = {
     left: px(EMBLEM_CELL_PX * from.x - 25),
@@ -186,18 +186,17 @@ function Swimmer({placed, motion, px}: {placed: EmblemPlacedSwimmer; motion: Emb
     height: px(50),
     zIndex: EMBLEM_CELL_PX * Math.max(shadowFrom.y, shadowTo.y) + 12,
     ...travel(from, to, px),
-    ...timing,
+    "--out": out,
+    "--back": turnsBack(swimmer) ? -out : out,
+    "--bob": px(6),
+    // It travels and turns in one rhythm, and bobs in another.
+    animationDuration: `${trip.animationDuration}, ${trip.animationDuration}, ${motion === "active" ? 2.4 : 3.6}s`,
+    animationDelay: `${trip.animationDelay}, ${trip.animationDelay}, ${(-3 * phase).toFixed(2)}s`,
   };
-  const facing: Style = {"--out": out, "--back": turnsBack(swimmer) ? -out : out, ...timing};
-  const bob: Style = {"--bob": px(6), ...(moving && {animationDelay: `${(-3 * phase).toFixed(2)}s`})};
   return (
     <>
       <i className="cube-shadow" style={shadow} />
-      <span className="cube-swimmer" style={body}>
-        <span className="cube-bob" style={bob}>
-          <Sprite id={swimmer.id} className="cube-facing" style={facing} />
-        </span>
-      </span>
+      <Sprite id={swimmer.id} className="cube-swimmer" style={body} />
     </>
   );
 }
