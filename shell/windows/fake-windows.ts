@@ -113,7 +113,7 @@ export class FakeWindow extends EventEmitter implements PlatformWindow {
 
   /** A page with edits does not want to be left, whoever asks, unless the shell overrides it. */
   private staysOnPage(): boolean {
-    let stays = this.webContents.edits !== "none";
+    let stays = this.urls.length > 0 && this.webContents.edits !== "none";
     const event = {
       preventDefault() {
         stays = false;
