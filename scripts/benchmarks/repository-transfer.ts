@@ -12,6 +12,7 @@ import {existsSync, mkdtempSync, rmSync, statSync} from "node:fs";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {monitorEventLoopDelay} from "node:perf_hooks";
+import {fileURLToPath} from "node:url";
 import {parseArgs} from "node:util";
 import {validateRepositoryTransferV2} from "../../shared/repository-transfer/repository-transfer.ts";
 import {
@@ -22,7 +23,12 @@ import {
 } from "../../shared/repository-transfer/test-archives.ts";
 
 const {values} = parseArgs({
-  options: {files: {type: "string", default: "100000"}, folder: {type: "string"}},
+  options: {
+    files: {type: "string", default: "100000"},
+    folder: {type: "string"},
+    /** Set by this script for its own child, whose memory then does not count. */
+    build: {type: "string"},
+  },
 });
 const FILES_IN_FOLDER = 20;
 const FOLDERS_IN_FOLDER = 20;
@@ -77,29 +83,32 @@ async function time(name: string, work: () => unknown): Promise<void> {
   console.log(`  ${name.padEnd(38)} ${((performance.now() - start) / 1000).toFixed(2).padStart(7)} s`);
 }
 
-const folder = values.folder ?? mkdtempSync(join(tmpdir(), "lumora-benchmark-"));
-const archive = join(folder, `archive-${values.files}`);
-try {
+async function measure(folder: string): Promise<void> {
+  const archive = join(folder, `archive-${values.files}`);
   if (!existsSync(archive)) {
     console.log("Building the archive…");
-    // In a process of its own, whose memory does not count here.
-    buildArchive(archive, Number(values.files));
+    const script = fileURLToPath(import.meta.url);
+    execFileSync(process.execPath, [script, "--files", values.files, "--build", archive]);
   }
   const size = statSync(join(archive, "manifest.json")).size;
   console.log(`${values.files} files, a manifest of ${(size / 1e6).toFixed(1)} MB`);
-  await time("sha256sum of every payload", () =>
-    execFileSync("sh", ["-c", "find objects files -type f -print0 | xargs -0 sha256sum > /dev/null"], {
-      cwd: archive,
-    }),
-  );
+  const checksums = "find objects files -type f -print0 | xargs -0 sha256sum > /dev/null";
+  await time("sha256sum of every payload", () => execFileSync("sh", ["-c", checksums], {cwd: archive}));
   const delay = monitorEventLoopDelay({resolution: 1});
   delay.enable();
   await time("validation", () => validateRepositoryTransferV2(archive));
   delay.disable();
+  const memory = process.resourceUsage().maxRSS / 1024;
   console.log(`  event loop held at most                ${(delay.max / 1e6).toFixed(0).padStart(7)} ms`);
-  console.log(
-    `  memory                                 ${(process.resourceUsage().maxRSS / 1024).toFixed(0).padStart(7)} MB`,
-  );
-} finally {
-  if (values.folder === undefined) rmSync(folder, {recursive: true, force: true});
+  console.log(`  memory                                 ${memory.toFixed(0).padStart(7)} MB`);
+}
+
+if (values.build !== undefined) buildArchive(values.build, Number(values.files));
+else {
+  const folder = values.folder ?? mkdtempSync(join(tmpdir(), "lumora-benchmark-"));
+  try {
+    await measure(folder);
+  } finally {
+    if (values.folder === undefined) rmSync(folder, {recursive: true, force: true});
+  }
 }
