@@ -36,7 +36,8 @@ function ground({top, side, grains}: Soil, details: string): string {
   // The front edge goes on where the back one ends.
   const surface = `${curve(back)}${rim.slice(rim.indexOf("C"))}Z`;
   const walls =
-    pen.patch("M175 0L350 100L350 270L175 172Z", INK, 0.07) + pen.line("M175 4L175 172", lit(INK, 0.97), 1);
+    pen.patch("M175 0L350 100L350 270L175 172Z", "#643188", 0.07) +
+    pen.line("M175 4L175 172", lit(INK, 0.97), 1);
   const soilBehindGlass =
     pen.patch("M0 262L175 358L175 400L0 400Z", side) +
     pen.patch("M350 262L175 358L175 400L350 400Z", shaded(side, 0.24)) +

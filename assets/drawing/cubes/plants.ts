@@ -244,19 +244,25 @@ function sprout(top: number, scale: number): string {
   );
 }
 
-/** A soft branching bush, as algae grow on reefs: the branches of one row are one piece. */
+/** A soft bush that forks and forks again, as algae grow on reefs: the branches of one row are one piece. */
 function algae({light, deep}: Leaf): string {
   const row = (color: string, ...branches: string[]) =>
     pen.tube(
       branches.map(points => curve(points)),
       color,
-      3.4,
+      2.9,
     );
   return (
     shadow(54) +
-    row(deep, "40,126 20,118 11,98", "40,126 60,118 69,96", "40,126 26,104 20,72", "40,126 55,102 60,68") +
-    row(light, "40,130 39,92 41,42", "39,108 29,92 30,54", "40,100 51,86 51,58") +
-    each("40,56 40,74 30,66 51,70 40,92", (x, y) => pen.patch(ellipse(x, y, 2), lit(light, 0.65)))
+    row(deep, "40,128 24,118 8,96", "23,117 19,104 20,90", "40,128 56,118 72,96", "57,117 61,104 60,90") +
+    row(
+      light,
+      "40,130 40,106 28,80 20,66 19,48",
+      "28,81 35,64 34,36",
+      "40,107 52,82 48,66 49,52",
+      "52,82 62,66 62,42",
+    ) +
+    each("40,120 34,93 46,93 34,48 62,54 20,60", (x, y) => pen.patch(ellipse(x, y, 1.9), lit(light, 0.65)))
   );
 }
 
