@@ -3,7 +3,7 @@ import {createPen, glint} from "../pen.ts";
 import {blob, curve, each, ellipse, type Point} from "../shapes.ts";
 
 /** Tobbles are drawn on 128 × 128 units and stand on the line y = 112; a round frame may cut the corners. */
-export const pen = createPen(4.6);
+export const pen = createPen(4.2);
 
 export type Build = {
   /** The top of the head. */
@@ -14,12 +14,12 @@ export type Build = {
 };
 
 export const BUILDS = {
-  round: {top: 35, head: 39, belly: 39},
-  egg: {top: 33, head: 35, belly: 40},
-  pear: {top: 34, head: 34, belly: 43},
-  dumpling: {top: 42, head: 42, belly: 45},
-  bean: {top: 32, head: 35, belly: 35},
-  plum: {top: 38, head: 42, belly: 38},
+  round: {top: 35, head: 39, belly: 40},
+  egg: {top: 31, head: 36, belly: 39},
+  pear: {top: 34, head: 36, belly: 43},
+  dumpling: {top: 40, head: 43, belly: 45},
+  bean: {top: 30, head: 35, belly: 35},
+  plum: {top: 37, head: 43, belly: 39},
 } as const satisfies Record<string, Build>;
 
 const FLOOR = 111;
@@ -41,45 +41,46 @@ export const YELLOW_COAT: Coat = {color: YELLOW, shade: "#f5b521", belly: "#fff6
 
 export const COATS: readonly Coat[] = [
   YELLOW_COAT,
-  {color: "#ffd028", shade: "#ee9a1c", belly: "#fff0a0"},
-  {color: "#ffec6e", shade: "#f3c23c", belly: "#fffbd0"},
+  {color: "#ffee7d", shade: "#f3c63f", belly: "#fff8c6"},
   {color: "#ffc21f", shade: "#e58a17", belly: "#ffe894"},
 ];
 
 type Pattern = (coat: Coat, build: Build) => string;
 
 export const lightBelly: Pattern = ({belly}, build) =>
-  pen.patch(ellipse(60, 106, build.belly * 0.66, 24), belly);
+  pen.patch(ellipse(62, 106, build.belly * 0.68, 25), belly);
+
+const spots =
+  (places: string): Pattern =>
+  ({shade}) =>
+    each(places, (x, y, radius) => pen.patch(ellipse(x, y, radius), shade));
 
 /** Markings of the coat, cut off at the body's outline. */
 export const PATTERNS: readonly Pattern[] = [
   () => "",
-  () => "",
   lightBelly,
-  ({shade}) =>
-    each("36,92 46,102 90,96 82,105 30,76 97,78", (x, y, index) =>
-      pen.patch(ellipse(x, y, 3.4 + (index % 2)), shade),
-    ),
+  spots("27,72,6 36,90,7 30,106,5 52,106,6 100,70,7 94,92,6 78,104,7"),
+  // A pale face, as owls have.
   ({belly}, {top}) =>
-    pen.patch(
-      blob([
-        [10, 0],
-        [118, 0],
-        [112, top + 17],
-        [88, top + 22],
-        [72, top + 14],
-        [56, top + 23],
-        [38, top + 15],
-        [20, top + 24],
-      ]),
-      belly,
-    ),
-  () => pen.patch(ellipse(83, 61, 15, 16), "#fffdf0"),
+    pen.patch(ellipse(48, top + 31, 18, 17), belly) +
+    pen.patch(ellipse(80, top + 31, 18, 17), belly) +
+    pen.patch(ellipse(64, top + 46, 24, 15), belly),
+  // A patch over one eye.
+  (_, {top}) => pen.patch(ellipse(84, top + 28, 18, 19), "#fffdf0"),
+  // Stripes that reach in from the sides.
   ({shade}, {top}) =>
-    [0, 1, 2]
-      .map(stripe => pen.line(`M${52 + stripe * 12} ${top - 4}l0 ${stripe === 1 ? 17 : 13}`, shade, 1.3))
+    [24, 36, 48, 60]
+      .map(drop =>
+        pen.line(
+          `M14 ${top + drop}L${38 - drop * 0.12} ${top + drop + 3}M114 ${top + drop}L${90 + drop * 0.12} ${top + drop + 3}`,
+          shade,
+          1.5,
+        ),
+      )
       .join(""),
-  ({shade}) => pen.line(curve("10,92 40,101 64,103 88,101 118,92"), shade, 1.5),
+  // The lower half dipped in a deeper colour.
+  ({shade}) =>
+    pen.patch(`${curve("10,86 24,90 36,84 50,91 64,85 78,91 92,84 104,90 118,86")}V130H10Z`, shade, 0.75),
 ];
 
 export function body(build: Build, coat: Coat, inside: string): string {
@@ -116,12 +117,12 @@ export function wing({belly}: Build, coat: Coat, side: -1 | 1, lifted: boolean):
   const x = 64 + side * (belly - 2);
   const outline: Point[] = lifted
     ? [
-        [x - side * 8, 91],
-        [x + side * 3, 85],
-        [x + side * 13, 84],
-        [x + side * 14, 91],
-        [x + side * 6, 98],
-        [x - side * 5, 101],
+        [x - side * 11, 90],
+        [x, 84],
+        [x + side * 9, 82],
+        [x + side * 11, 89],
+        [x + side * 4, 97],
+        [x - side * 8, 101],
       ]
     : [
         [x - side * 6, 80],
@@ -133,5 +134,5 @@ export function wing({belly}: Build, coat: Coat, side: -1 | 1, lifted: boolean):
   return pen.form(blob(outline), coat.color, {depth: 0.8, shade: coat.shade});
 }
 
-export const blush = (y: number, spread = 25) =>
-  [-1, 1].map(side => pen.patch(ellipse(64 + side * spread, y, 5.6, 4.2), "#ff7b5e", 0.55)).join("");
+export const blush = (y: number) =>
+  [-1, 1].map(side => pen.patch(ellipse(64 + side * 26, y, 6, 4.4), "#ff7b5e", 0.6)).join("");

@@ -1,5 +1,5 @@
 import {INK, mix, ORANGE} from "../colors.ts";
-import {curve, ellipse, polygon, starPoints} from "../shapes.ts";
+import {box, curve, ellipse, polygon, starPoints} from "../shapes.ts";
 import {pen} from "./body.ts";
 
 /** Faces are drawn with the eyes on this line and moved to where the head has them. */
@@ -10,7 +10,7 @@ const RIGHT = 79;
 
 const both = (draw: (x: number, side: -1 | 1) => string) => draw(LEFT, -1) + draw(RIGHT, 1);
 
-const dot = (x: number, y = LEVEL, radius = 5.4) =>
+const dot = (x: number, y = LEVEL, radius = 6) =>
   pen.patch(ellipse(x, y, radius, radius * 1.12), INK) +
   pen.patch(ellipse(x - 1.6, y - 2.2, radius * 0.34), "#ffffff");
 const arc = (x: number, lift: number) => pen.line(`M${x - 6} ${LEVEL + 1}q6 ${lift} 12 0`, INK, 0.9);
@@ -22,13 +22,20 @@ const open = (x: number, look = 0) =>
 
 export const plainEyes = () => both(x => dot(x));
 
-/** What the eyes say. */
-export const EYES: readonly (() => string)[] = [
+export type Eyes = () => string;
+
+/** Eyes that go behind glasses: nothing about them reaches the frame. */
+export const CALM_EYES: readonly Eyes[] = [
   plainEyes,
-  () => both(x => dot(x, LEVEL, 6.6) + pen.patch(ellipse(x + 2.4, LEVEL + 3, 1.5), "#ffffff")),
+  () => both(x => dot(x, LEVEL, 7.6) + pen.patch(ellipse(x + 2.4, LEVEL + 3, 1.5), "#ffffff")),
   () => both(x => arc(x, -8)),
   () => both(x => arc(x, 7)),
   () => dot(LEFT) + arc(RIGHT, -7),
+];
+
+/** What the eyes say. */
+export const EYES: readonly Eyes[] = [
+  ...CALM_EYES,
   () => both(x => open(x)),
   () => both(x => open(x, 2.8)),
   () => both(x => dot(x) + pen.line(`M${x - 7.5} ${LEVEL - 5.5}L${x + 7.5} ${LEVEL - 5.5}`, INK, 0.9)),
@@ -90,85 +97,76 @@ export const BILLS: readonly (() => string)[] = [
     pen.line("M55 75Q64 79 73 75", INK, 0.65),
 ];
 
-const bridge = `M${LEFT + 9} ${LEVEL}Q64 ${LEVEL - 5} ${RIGHT - 9} ${LEVEL}`;
-const arms = (color: string) =>
-  pen.line(
-    `M${LEFT - 11} ${LEVEL - 2}L10 ${LEVEL - 8}M${RIGHT + 11} ${LEVEL - 2}L118 ${LEVEL - 8}`,
-    color,
-    0.8,
-  );
-const pane = (x: number) => pen.line(`M${x - 5} ${LEVEL + 4}l7 -9`, "#ffffff", 0.7);
+const bridge = `M${LEFT + 11} ${LEVEL}Q64 ${LEVEL - 5} ${RIGHT - 11} ${LEVEL}`;
+const arms = `M${LEFT - 11} ${LEVEL - 2}L10 ${LEVEL - 8}M${RIGHT + 11} ${LEVEL - 2}L118 ${LEVEL - 8}`;
+const gleam = (x: number) => pen.line(`M${x - 5} ${LEVEL + 4}l7 -9`, "#ffffff", 0.8);
 
-/** Glasses lie over the eyes and are cut off at the head, where their arms go behind it; the first is none. */
-export const GLASSES: readonly ((color: string) => string)[] = [
-  () => "",
-  color =>
-    arms(color) +
-    pen.line(bridge, color, 0.9) +
-    both(
-      x =>
-        pen.patch(ellipse(x, LEVEL, 11.5), "#ffffff", 0.28) + pen.line(ellipse(x, LEVEL, 11.5), color, 0.9),
-    ),
-  color =>
-    arms(color) +
-    pen.line(bridge, color, 0.9) +
-    both(x => {
-      const frame = polygon(
-        [
-          [x - 12, LEVEL - 9],
-          [x + 12, LEVEL - 9],
-          [x + 12, LEVEL + 9],
-          [x - 12, LEVEL + 9],
-        ],
-        4,
-      );
-      return pen.patch(frame, "#ffffff", 0.28) + pen.line(frame, color, 1);
-    }),
+/** What is worn over the eyes, and what is seen of them. */
+export type Glasses = (eyes: string, color: string) => string;
+
+/** Clear panes make the eyes stand out. */
+const spectacles =
+  (pane: (x: number, side: -1 | 1) => string): Glasses =>
+  (eyes, color) => {
+    const frame = mix(color, INK, 0.3);
+    return (
+      pen.line(arms, frame, 0.9) +
+      both((x, side) => pen.patch(pane(x, side), "#ffffff", 0.85)) +
+      eyes +
+      pen.line(bridge, frame) +
+      both((x, side) => pen.line(pane(x, side), frame, 1.1))
+    );
+  };
+
+const MONOCLE = "#94600f";
+
+/** All are cut off at the head, where their arms go behind it. */
+export const GLASSES: readonly Glasses[] = [
+  spectacles(x => ellipse(x, LEVEL, 12.5)),
+  spectacles(x => box(x - 12.5, LEVEL - 10.5, 25, 21, 5)),
+  spectacles(
+    (x, side) =>
+      `M${x + side * 17} ${LEVEL - 14}Q${x + side * 14} ${LEVEL + 12} ${x} ${LEVEL + 10.5}Q${x - side * 13} ${LEVEL + 9} ${x - side * 12} ${LEVEL - 8}Q${x} ${LEVEL - 12} ${x + side * 17} ${LEVEL - 14}Z`,
+  ),
+  // Sunglasses
   () =>
-    arms(INK) +
-    pen.patch("M36 53L92 53L92 60C92 74 68 74 66 61Q64 58 62 61C60 74 36 74 36 60Z", INK) +
-    both(x => pane(x - 1)),
+    pen.line(arms, INK) +
+    pen.patch("M35 52L93 52L93 60C93 75 68 75 66 61Q64 58 62 61C60 75 35 75 35 60Z", INK) +
+    both(x => gleam(x - 1)),
+  // Hearts
   () =>
-    arms("#d3244e") +
-    pen.line(bridge, "#d3244e", 1) +
+    pen.line(arms + bridge, "#b8163f") +
     both(
       x =>
         pen.form(
-          `M${x} ${LEVEL + 12}C${x - 20} ${LEVEL - 1} ${x - 12} ${LEVEL - 14} ${x} ${LEVEL - 6}C${x + 12} ${LEVEL - 14} ${x + 20} ${LEVEL - 1} ${x} ${LEVEL + 12}Z`,
-          "#ff5f8a",
+          `M${x} ${LEVEL + 13}C${x - 21} ${LEVEL - 1} ${x - 13} ${LEVEL - 15} ${x} ${LEVEL - 7}C${x + 13} ${LEVEL - 15} ${x + 21} ${LEVEL - 1} ${x} ${LEVEL + 13}Z`,
+          "#ff4d7d",
           {depth: 0.6},
-        ) + pane(x - 2),
+        ) + gleam(x - 2),
     ),
-  () =>
-    pen.patch(ellipse(RIGHT, LEVEL, 12), "#ffffff", 0.45) +
-    pen.line(ellipse(RIGHT, LEVEL, 12), "#b8791a", 1) +
-    pen.line(
-      curve([
-        [RIGHT + 10, LEVEL + 7],
-        [94, 84],
-        [90, 100],
-      ]),
-      "#b8791a",
-      0.5,
-    ),
-  color =>
-    pen.line(`M10 ${LEVEL - 4}L118 ${LEVEL - 4}`, INK, 2) +
-    pen.form("M36 52Q64 46 92 52Q96 62 90 72Q76 76 64 70Q52 76 38 72Q32 62 36 52Z", color, {depth: 0}) +
-    pen.form("M41 56Q64 51 87 56Q89 62 85 68Q75 71 64 65Q53 71 43 68Q39 62 41 56Z", "#bfeaff", {
+  // A monocle
+  eyes =>
+    pen.patch(ellipse(RIGHT, LEVEL, 13), "#ffffff", 0.85) +
+    eyes +
+    pen.line(ellipse(RIGHT, LEVEL, 13), MONOCLE, 1.1) +
+    pen.line(`M${RIGHT + 11} ${LEVEL + 7}Q96 ${LEVEL + 22} 91 ${LEVEL + 38}`, MONOCLE, 0.6),
+  // Diving goggles
+  (_, color) =>
+    pen.tube(`M10 ${LEVEL - 4}L118 ${LEVEL - 4}`, color, 0.8) +
+    pen.form("M35 51Q64 45 93 51Q97 62 91 73Q76 77 64 70Q52 77 37 73Q31 62 35 51Z", color, {depth: 0}) +
+    pen.form("M41 55Q64 50 87 55Q90 62 85 69Q75 71 64 65Q53 71 43 69Q38 62 41 55Z", "#bfeaff", {
       depth: 0,
       inside: pen.line("M46 69L56 52M54 70L62 56", "#ffffff", 0.9),
     }),
-  () => pen.line("M10 42L118 77", INK, 0.8) + pen.patch("M66 53L92 58Q93 75 79 76Q66 72 66 53Z", INK),
+  // An eye patch
+  eyes =>
+    eyes + pen.line("M10 42L118 77", INK, 0.8) + pen.patch("M65 52L93 57Q94 76 79 77Q65 73 65 52Z", INK),
+  // Two colours for seeing depth
   () =>
-    arms("#ffffff") +
-    pen.form("M35 52L93 52L93 71L70 71L66 64L62 64L58 71L35 71Z", "#ffffff", {depth: 0}) +
-    pen.patch("M40 56L59 56L56 67L40 67Z", "#ff4d5e", 0.85) +
-    pen.patch("M69 56L88 56L88 67L72 67Z", "#2fb7ff", 0.85),
-  color =>
-    arms(color) +
-    pen.line(bridge, color, 1) +
-    both((x, side) => {
-      const frame = `M${x + side * 16} ${LEVEL - 13}Q${x + side * 13} ${LEVEL + 11} ${x} ${LEVEL + 9}Q${x - side * 12} ${LEVEL + 8} ${x - side * 11} ${LEVEL - 6}Q${x} ${LEVEL - 10} ${x + side * 16} ${LEVEL - 13}Z`;
-      return pen.patch(frame, "#ffffff", 0.28) + pen.line(frame, color, 1);
+    pen.line(arms, INK, 1.2) +
+    pen.form("M34 51L94 51L94 73L70 73L66 65L62 65L58 73L34 73Z", "#ffffff", {
+      depth: 0,
+      inside:
+        pen.patch("M39 55L60 55L56 69L39 69Z", "#ff4d5e") + pen.patch("M68 55L89 55L89 69L72 69Z", "#2fb7ff"),
     }),
 ];

@@ -8,6 +8,8 @@ import {pen} from "./body.ts";
  * They take a main colour and a second one; what has a colour of its own in life keeps it.
  */
 export type Hat = {
+  /** How far it reaches above the head. */
+  rise: number;
   /** What is seen behind the head. */
   behind?: (color: string, trim: string) => string;
   before: (color: string, trim: string) => string;
@@ -28,6 +30,7 @@ const pompom = (x: number, y: number, color: string, size = 7) =>
 
 /** No hat but a few feathers, in the colour of the coat. */
 export const bare: Hat = {
+  rise: 22,
   before: color =>
     pen.form(
       "M4 4C-8 2 -15 -5 -15 -15C-8 -13 -6 -11 -4 -8C-5 -14 -3 -19 3 -22C3 -15 5 -12 8 -9C10 -12 13 -14 17 -14C17 -5 13 3 4 4Z",
@@ -37,6 +40,7 @@ export const bare: Hat = {
 };
 
 const sprout: Hat = {
+  rise: 26,
   before: () =>
     pen.tube("M0 3Q-1 -4 0 -11", LEAF, 0.7) +
     pen.form("M0 -10C2 -24 14 -27 23 -23C22 -11 12 -6 0 -10Z", LEAF, {depth: 0.8}) +
@@ -44,6 +48,7 @@ const sprout: Hat = {
 };
 
 const beanie: Hat = {
+  rise: 25,
   before: (color, trim) =>
     pompom(0, -17, trim) +
     pen.form(dome(23), color, {
@@ -53,15 +58,17 @@ const beanie: Hat = {
 };
 
 const cap: Hat = {
+  rise: 18,
   before: (color, trim) =>
     pen.form(dome(21), color, {
       inside: pen.patch(blob("-14,-16 14,-16 17,14 0,18 -17,14"), lit(color, 0.65)),
     }) +
-    pen.form("M-30 9Q0 2 30 9Q40 16 30 18Q0 9 -30 18Q-40 16 -30 9Z", trim, {depth: 0.8}) +
+    pen.form("M-31 8Q0 1 31 8Q41 15 32 19Q0 17 -32 19Q-41 15 -31 8Z", trim, {depth: 0.8}) +
     pen.form(ellipse(0, -14.5, 3.5, 2.4), trim, {depth: 0}),
 };
 
 const topHat: Hat = {
+  rise: 30,
   before: (_, trim) =>
     pen.form("M-20 9L-22 -26Q0 -32 22 -26L20 9Z", "#4b3850", {
       depth: 1.2,
@@ -70,6 +77,7 @@ const topHat: Hat = {
 };
 
 const partyHat: Hat = {
+  rise: 34,
   before: (color, trim) =>
     pen.form("M-19 8L0 -27L19 8Q0 15 -19 8Z", color, {
       inside: pen.line("M-24 2L12 -14M-20 16L22 -2", trim, 1.3),
@@ -77,6 +85,7 @@ const partyHat: Hat = {
 };
 
 const crown: Hat = {
+  rise: 24,
   before: (_, trim) =>
     pen.form("M-24 9L-27 -16L-13 -5L0 -22L13 -5L27 -16L24 9Q0 17 -24 9Z", GOLD, {depth: 1.2}) +
     pen.form(ellipse(0, 3, 4), trim, {depth: 0}) +
@@ -85,6 +94,7 @@ const crown: Hat = {
 };
 
 const wizardHat: Hat = {
+  rise: 32,
   before: (color, trim) =>
     pen.form(
       "M-22 9C-16 -8 -10 -20 4 -30C8 -28 14 -25 17 -19C12 -19 10 -17 12 -12C16 -4 19 2 22 9Q0 16 -22 9Z",
@@ -99,6 +109,7 @@ const wizardHat: Hat = {
 };
 
 const chefHat: Hat = {
+  rise: 31,
   before: () =>
     pen.form(
       "M-21 6C-36 6 -38 -14 -22 -16C-20 -29 -2 -31 2 -24C10 -32 25 -26 24 -14C37 -12 35 6 21 6Z",
@@ -108,6 +119,7 @@ const chefHat: Hat = {
 };
 
 const flowerCrown: Hat = {
+  rise: 16,
   before: (color, trim) => {
     const bloom = (x: number, y: number, petals: string, size: number) =>
       fine.form(polygon(starPoints(x, y, size, size * 0.66, 5), 4), petals, {depth: 0}) +
@@ -124,6 +136,7 @@ const flowerCrown: Hat = {
 };
 
 const strawHat: Hat = {
+  rise: 16,
   before: (color, _) =>
     pen.form("M-22 9C-22 -20 22 -20 22 9Z", STRAW, {inside: pen.line("M-24 5Q0 12 24 5", color, 2.4)}) +
     pen.form("M-42 12Q-30 5 -22 8Q0 15 22 8Q30 5 42 12Q36 21 0 22Q-36 21 -42 12Z", STRAW, {
@@ -133,6 +146,7 @@ const strawHat: Hat = {
 };
 
 const cowboyHat: Hat = {
+  rise: 23,
   before: (_, trim) =>
     pen.form(
       "M-20 10C-22 -10 -18 -21 -10 -21C-5 -21 -4 -17 0 -17C4 -17 5 -21 10 -21C18 -21 22 -10 20 10Z",
@@ -145,6 +159,7 @@ const cowboyHat: Hat = {
 };
 
 const tricorne: Hat = {
+  rise: 24,
   before: () =>
     pen.form(
       "M-38 8C-26 -4 -16 -22 0 -22C16 -22 26 -4 38 8C40 14 34 18 28 17Q0 8 -28 17C-34 18 -40 14 -38 8Z",
@@ -160,6 +175,7 @@ const tricorne: Hat = {
 };
 
 const propellerCap: Hat = {
+  rise: 27,
   before: (color, trim) =>
     pen.line("M0 -12L0 -20", INK, 0.9) +
     pen.form("M0 -20C-8 -27 -20 -26 -22 -20C-20 -15 -8 -15 0 -20Z", trim, {depth: 0}) +
@@ -173,15 +189,17 @@ const propellerCap: Hat = {
 };
 
 const graduationCap: Hat = {
+  rise: 23,
   before: (_, trim) =>
     pen.form("M-23 -4L23 -4L24 12Q0 20 -24 12Z", "#4b3850", {depth: 0.8}) +
     pen.form(polygon("0,-21 40,-8 0,5 -40,-8", 3), "#5f4865", {depth: 0.8}) +
-    pen.line(curve("0,-8 24,-4 31,4 31,10"), INK, 1.3) +
-    pen.line(curve("0,-8 24,-4 31,4 31,10"), trim, 0.6) +
-    fine.form("M27 9L35 9L37 21Q31 23 25 21Z", trim, {depth: 0}),
+    pen.line(curve("0,-8 -24,-4 -31,4 -31,10"), INK, 1.3) +
+    pen.line(curve("0,-8 -24,-4 -31,4 -31,10"), trim, 0.6) +
+    fine.form("M-27 9L-35 9L-37 21Q-31 23 -25 21Z", trim, {depth: 0}),
 };
 
 const headphones: Hat = {
+  rise: 9,
   before: (color, _) => {
     const cup = (side: number) =>
       pen.form(
@@ -200,6 +218,7 @@ const headphones: Hat = {
 };
 
 const bow: Hat = {
+  rise: 19,
   before: color =>
     pen.form("M0 0C-8 -15 -25 -18 -27 -9C-29 0 -24 12 -16 11C-9 10 -4 5 0 0Z", color, {depth: 0.9}) +
     pen.form("M0 0C8 -15 25 -18 27 -9C29 0 24 12 16 11C9 10 4 5 0 0Z", color, {depth: 0.9}) +
@@ -207,6 +226,7 @@ const bow: Hat = {
 };
 
 const vikingHelmet: Hat = {
+  rise: 22,
   before: () => {
     const horn = (side: number) =>
       pen.form(
@@ -224,6 +244,7 @@ const vikingHelmet: Hat = {
 };
 
 const beret: Hat = {
+  rise: 23,
   before: color =>
     pen.line("M2 -14L5 -21", INK, 1.2) +
     pen.form("M-30 12C-44 4 -38 -12 -14 -15C10 -18 40 -12 41 0C41 9 32 13 26 12Q0 18 -30 12Z", color, {
@@ -232,6 +253,7 @@ const beret: Hat = {
 };
 
 const sailorHat: Hat = {
+  rise: 15,
   before: (color, _) =>
     pen.form("M-20 6C-20 -18 20 -18 20 6Z", "#ffffff", {depth: 1}) +
     pen.form("M-30 -3Q0 6 30 -3L31 12Q0 22 -31 12Z", "#ffffff", {
@@ -241,6 +263,7 @@ const sailorHat: Hat = {
 };
 
 const hardHat: Hat = {
+  rise: 20,
   before: color =>
     pen.form(dome(21), color, {inside: pen.line("M-13 -16L-15 12M13 -16L15 12", shaded(color, 0.3), 0.8)}) +
     pen.form("M-6 -14Q0 -18 6 -14L7 10L-7 10Z", lit(color, 0.3), {depth: 0}) +
@@ -248,6 +271,7 @@ const hardHat: Hat = {
 };
 
 const beeAntennae: Hat = {
+  rise: 26,
   before: color =>
     pen.line("M-9 2Q-13 -10 -17 -17M9 2Q13 -10 17 -17", INK, 1) +
     pen.form(ellipse(-18, -18, 6), color, {depth: 0.7}) +
@@ -256,6 +280,7 @@ const beeAntennae: Hat = {
 };
 
 const bunnyEars: Hat = {
+  rise: 31,
   behind: () => {
     const ear = (side: number) =>
       moved(
@@ -273,6 +298,7 @@ const bunnyEars: Hat = {
 };
 
 const mushroomCap: Hat = {
+  rise: 27,
   before: color =>
     pen.form("M-41 12C-41 -14 -20 -25 0 -25C20 -25 41 -14 41 12C30 20 -30 20 -41 12Z", color, {
       depth: 1.6,
@@ -285,12 +311,13 @@ const mushroomCap: Hat = {
 };
 
 const nightcap: Hat = {
+  rise: 26,
   before: (color, trim) =>
-    pen.form("M-29 12C-28 -8 -14 -24 8 -23C26 -22 38 -10 42 8C36 6 32 2 27 1L29 12Q0 20 -29 12Z", color, {
-      inside: pen.line("M-24 -4Q-6 -14 6 -26M-6 18Q8 -4 26 -16M16 20Q24 6 38 -4", lit(color, 0.6), 1),
+    pen.form("M29 12C28 -8 14 -24 -8 -23C-26 -22 -36 -10 -39 8C-34 6 -31 2 -27 1L-29 12Q0 20 29 12Z", color, {
+      inside: pen.line("M24 -4Q6 -14 -6 -26M6 18Q-8 -4 -26 -16M-16 20Q-24 6 -38 -4", lit(color, 0.6), 1),
     }) +
     band("#fffdf6", 1.8) +
-    pompom(42, 11, trim, 7),
+    pompom(-39, 11, trim, 6.5),
 };
 
 export const HATS: readonly Hat[] = [

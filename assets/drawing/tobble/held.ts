@@ -11,6 +11,7 @@ export type Held = (color: string, trim: string) => string;
 const turned = (turn: number, drawing: string) => moved(drawing, 0, 0, {turn});
 
 const WOOD = "#c98a4b";
+const GOLD = "#ffc62e";
 
 const pencil: Held = () =>
   turned(
@@ -42,10 +43,10 @@ const iceCream: Held = color =>
   pen.form(ellipse(3, -25, 4), "#e5324b", {depth: 0});
 
 const mug: Held = color =>
-  pen.tube("M9 -9C20 -12 20 6 9 4", color, 0.8) +
-  pen.form("M-12 -14L10 -14L9 9Q-1 13 -11 9Z", color, {depth: 0.9}) +
-  pen.form(ellipse(-1, -14, 11, 3.6), "#7a4630", {depth: 0}) +
-  pen.line("M-5 -22q-3 -4 0 -8M3 -22q-3 -4 0 -8", "#ffffff", 0.7);
+  pen.tube("M5 -15C15 -18 15 -1 5 -2", color, 0.8) +
+  pen.form("M-16 -20L6 -20L5 3Q-5 7 -15 3Z", color, {depth: 0.9}) +
+  pen.form(ellipse(-5, -20, 11, 3.6), "#7a4630", {depth: 0}) +
+  pen.line("M-9 -28q-3 -4 0 -8M-1 -28q-3 -4 0 -8", "#ffffff", 0.7);
 
 const book: Held = color =>
   turned(
@@ -65,10 +66,10 @@ const brush: Held = color =>
   );
 
 const magnifier: Held = () =>
-  pen.tube("M0 12L4 -5", WOOD, 1) +
-  pen.form(ellipse(6, -19, 13.5), "#c5ecff", {depth: 0}) +
-  pen.line(ellipse(6, -19, 13.5), "#5f4865", 1) +
-  pen.line(curve("-2,-20 1,-26 7,-28"), "#ffffff", 0.8);
+  pen.tube("M-1 13L1 -4", WOOD, 1) +
+  pen.form(ellipse(2, -19, 13.5), "#c5ecff", {depth: 0}) +
+  pen.line(ellipse(2, -19, 13.5), "#5f4865", 1) +
+  pen.line(curve("-6,-20 -3,-26 3,-28"), "#ffffff", 0.8);
 
 const wrench: Held = () =>
   pen.form(
@@ -77,22 +78,22 @@ const wrench: Held = () =>
     {depth: 0.8},
   );
 
-const flower: Held = color =>
+const flower: Held = (_, trim) =>
   pen.tube("M0 13Q2 -2 0 -15", "#5cbf62", 0.7) +
   pen.form("M1 4C4 -4 11 -5 15 -3C13 4 7 6 1 4Z", "#5cbf62", {depth: 0}) +
-  pen.form(polygon(starPoints(0, -23, 16, 11, 6), 5), color, {depth: 0.6}) +
-  pen.form(ellipse(0, -23, 5), "#ffe98a", {depth: 0});
+  pen.form(polygon(starPoints(0, -23, 16, 11, 6), 5), trim, {depth: 0.6}) +
+  pen.form(ellipse(0, -23, 5), "#ff8a3d", {depth: 0});
 
 /** A fish carried home in a bag of water. */
 const fishBag: Held = () =>
   pen.form(
-    "M-4 -24L4 -24C6 -18 15 -14 15 -2C15 9 8 13 0 13C-8 13 -15 9 -15 -2C-15 -14 -6 -18 -4 -24Z",
-    "#c8f0ff",
-    {depth: 0, inside: pen.patch("M-20 -5Q0 -9 20 -5L20 20L-20 20Z", "#8fdcff")},
+    "M-4 -34C-4 -30 -5 -28 -8 -25C-14 -21 -16 -16 -16 -9C-16 3 -8 8 0 8C8 8 16 3 16 -9C16 -16 14 -21 8 -25C5 -28 4 -30 4 -34Z",
+    "#d8f4ff",
+    {depth: 0, inside: pen.patch("M-20 -17Q0 -21 20 -17L20 20L-20 20Z", "#8fdcff")},
   ) +
-  pen.line("M-5 -20L5 -20", "#f2504b", 1) +
-  pen.form(blob("9,2 2,-3 -4,0 -10,-3 -10,6 -4,3 2,7"), ORANGE, {depth: 0}) +
-  pen.patch(ellipse(4.5, 1, 1.3), INK);
+  pen.line("M-5 -27L5 -27", "#f2504b", 1) +
+  pen.form(blob("10,-9 3,-14 -3,-11 -10,-15 -10,-4 -3,-7 3,-4"), ORANGE, {depth: 0}) +
+  pen.patch(ellipse(5, -10, 1.4), INK);
 
 const lollipop: Held = (color, trim) =>
   pen.line("M0 13L0 -8", INK, 1.5) +
@@ -103,33 +104,29 @@ const lollipop: Held = (color, trim) =>
   });
 
 const wand: Held = () =>
-  turned(
-    12,
-    pen.tube("M0 13L0 -14", "#5f4865", 0.8) +
-      pen.form(polygon(starPoints(0, -22, 15, 7.5, 5), 3), "#ffd53d", {depth: 0.7}),
-  );
+  pen.tube("M0 13L0 -14", "#5f4865", 0.8) +
+  pen.form(polygon(starPoints(0, -22, 16, 8, 5), 3), "#ffd53d", {depth: 0.7});
 
 const umbrella: Held = (color, trim) =>
   pen.line("M0 -18L0 8C0 14 -8 14 -8 8", INK, 1.1) +
-  pen.form("M-18 -17C-17 -41 17 -41 18 -17Q14 -21 9 -17Q4 -21 0 -17Q-4 -21 -9 -17Q-14 -21 -18 -17Z", color, {
+  pen.form("M-16 -17C-15 -41 15 -41 16 -17Q12 -21 8 -17Q4 -21 0 -17Q-4 -21 -8 -17Q-12 -21 -16 -17Z", color, {
     depth: 0.8,
-    inside: pen.patch("M-9 -16C-9 -28 -5 -36 0 -38C5 -36 9 -28 9 -16Q4 -21 0 -17Q-4 -21 -9 -16Z", trim),
+    inside: pen.patch("M-8 -16C-8 -28 -4 -36 0 -38C4 -36 8 -28 8 -16Q4 -21 0 -17Q-4 -21 -8 -16Z", trim),
   });
 
-const ukulele: Held = color =>
-  turned(
-    24,
-    pen.form(box(-3.5, -36, 7, 26, 1), "#a8693f", {depth: 0}) +
-      pen.form(blob("0,-14 9,-11 8,-4 12,5 6,14 -6,14 -12,5 -8,-4 -9,-11"), color, {depth: 0.8}) +
-      pen.patch(ellipse(0, 0, 3.6), INK) +
-      pen.line("M-5 8L5 8", INK, 0.8),
-  );
+const trophy: Held = () =>
+  pen.tube(["M-8 -30C-18 -32 -15 -15 -5 -16", "M8 -30C18 -32 15 -15 5 -16"], GOLD, 0.6) +
+  pen.form("M-3 -12L3 -12L4 2L8 8L-8 8L-4 2Z", GOLD, {depth: 0.6}) +
+  pen.form("M-10 -35L10 -35C11 -18 7 -10 0 -10C-7 -10 -11 -18 -10 -35Z", GOLD, {
+    depth: 0.9,
+    inside: pen.patch(polygon(starPoints(0, -24, 6, 2.8, 5)), "#fff6c9"),
+  });
 
 const flag: Held = (color, trim) =>
-  pen.line("M0 13L0 -36", INK, 1.2) +
-  pen.form("M1 -35Q10 -39 19 -34L19 -16Q10 -21 1 -17Z", color, {
+  pen.line("M-3 13L-3 -37", INK, 1.2) +
+  pen.form("M-2 -36Q7 -40 16 -35L16 -17Q7 -22 -2 -18Z", color, {
     depth: 0.6,
-    inside: pen.patch(polygon(starPoints(10, -27, 5.5, 2.6, 5)), trim),
+    inside: pen.patch(polygon(starPoints(7, -28, 5.5, 2.6, 5)), trim),
   });
 
 const lantern: Held = () =>
@@ -142,14 +139,14 @@ const lantern: Held = () =>
   pen.form(box(-12, 5, 24, 6, 2), "#5f4865", {depth: 0});
 
 const donut: Held = color =>
-  pen.form(ellipse(0, -7, 17.5), "#e3a765", {depth: 0.8}) +
+  pen.form(ellipse(-1, -7, 17), "#e3a765", {depth: 0.8}) +
   pen.patch(polygon(starPoints(0, -8, 15.5, 13, 9), 3), color) +
   pen.form(ellipse(0, -7, 4.5), "#fff8ea", {depth: 0}) +
   pen.line("M-10 -10l2 -2M-3 -18l3 1M9 -13l1 3M8 -1l-2 2M-7 2l3 1", "#ffffff", 0.8);
 
 const paperPlane: Held = () =>
-  pen.form("M-15 -12L20 -33L6 3L-2 -7Z", "#ffffff", {depth: 0}) +
-  pen.form("M-2 -7L20 -33L-4 6Z", lit("#8081ff", 0.55), {depth: 0});
+  pen.form("M-17 -14L15 -34L4 2L-4 -8Z", "#ffffff", {depth: 0}) +
+  pen.form("M-4 -8L15 -34L-5 5Z", lit("#8081ff", 0.55), {depth: 0});
 
 const pizza: Held = () =>
   turned(
@@ -179,7 +176,7 @@ export const HELD: readonly (Held | undefined)[] = [
   lollipop,
   wand,
   umbrella,
-  ukulele,
+  trophy,
   flag,
   lantern,
   donut,

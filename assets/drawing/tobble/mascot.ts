@@ -18,8 +18,8 @@ export function standingTobble(): string {
     eyes: plainEyes,
     bill: laughingBill,
     held: () => "",
-    glasses: () => "",
-    outfit: () => "",
+    glasses: eyes => eyes,
+    outfit: body => body,
     color: YELLOW_COAT.color,
     trim: YELLOW_COAT.color,
   });

@@ -1,13 +1,13 @@
 import {lit, shaded} from "../colors.ts";
 import {clipped} from "../pen.ts";
-import {curve, each, ellipse, polygon} from "../shapes.ts";
+import {ellipse, polygon, starPoints} from "../shapes.ts";
 import {type Build, bodyPath, pen} from "./body.ts";
 
 /**
- * What is worn below the bill. `neck` is the height where it begins; everything is cut off at the body's outline,
+ * Dresses a body. `neck` is the height below the bill where clothes begin; cloth is cut off at the body's outline,
  * but for what hangs freely.
  */
-export type Outfit = (build: Build, neck: number, color: string, trim: string) => string;
+export type Outfit = (body: string, build: Build, neck: number, color: string, trim: string) => string;
 
 /** A neckline that hangs from the sides of the head to just below the bill. */
 const neckline = (y: number, sides = 13) => `M0 ${y - sides}Q64 ${y + sides + 4} 128 ${y - sides}`;
@@ -19,9 +19,10 @@ function cloth(build: Build, top: string, color: string, inside: string): string
   return clipped(bodyPath(build), piece) + pen.line(bodyPath(build));
 }
 
-const none: Outfit = () => "";
+const none: Outfit = body => body;
 
-const stripedShirt: Outfit = (build, neck, color) =>
+const stripedShirt: Outfit = (body, build, neck, color) =>
+  body +
   cloth(
     build,
     neckline(neck),
@@ -29,7 +30,8 @@ const stripedShirt: Outfit = (build, neck, color) =>
     [7, 15, 23].map(drop => pen.line(neckline(neck + drop), color, 0.9)).join(""),
   );
 
-const jumper: Outfit = (build, neck, color, trim) =>
+const jumper: Outfit = (body, build, neck, color, trim) =>
+  body +
   cloth(
     build,
     neckline(neck),
@@ -37,11 +39,12 @@ const jumper: Outfit = (build, neck, color, trim) =>
     pen.line(neckline(neck + 3), trim, 1) + pen.line(neckline(neck + 12), trim, 0.5),
   );
 
-const dungarees: Outfit = (build, neck) => {
+const dungarees: Outfit = (body, build, neck) => {
   const denim = "#5b86d6";
   const strap = (side: number) =>
     `M${64 + side * 15} ${neck + 5}L${64 + side * (build.belly + 2)} ${neck - 12}`;
   return (
+    body +
     cloth(build, neckline(neck + 9, 2), denim, "") +
     clipped(bodyPath(build), pen.tube([strap(-1), strap(1)], denim, 0.9)) +
     pen.form(
@@ -54,54 +57,56 @@ const dungarees: Outfit = (build, neck) => {
   );
 };
 
-const scarf: Outfit = ({belly}, neck, color) => {
+const scarf: Outfit = (body, {belly}, neck, color) => {
   const reach = belly - 3;
   return (
-    pen.form(
-      polygon(
-        [
-          [76, neck + 3],
-          [88, neck + 1],
-          [91, neck + 18],
-          [79, neck + 20],
-        ],
-        2,
-      ),
-      color,
-      {depth: 0.6, inside: pen.line(`M74 ${neck + 14}L94 ${neck + 11}`, lit(color, 0.65), 0.9)},
-    ) + pen.tube(`M${64 - reach} ${neck - 4}Q64 ${neck + 12} ${64 + reach} ${neck - 4}`, color, 1.7)
+    body +
+    pen.form(`M75 ${neck + 3}L87 ${neck + 1}L90 ${neck + 19}L78 ${neck + 21}Z`, color, {
+      depth: 0.6,
+      inside: pen.line(`M74 ${neck + 15}L94 ${neck + 12}`, lit(color, 0.65), 0.9),
+    }) +
+    pen.tube(`M${64 - reach} ${neck - 5}Q64 ${neck + 12} ${64 + reach} ${neck - 5}`, color, 1.9)
   );
 };
 
-const bowTie: Outfit = (_, neck, color) =>
-  pen.form(`M64 ${neck + 7}L50 ${neck}Q47 ${neck + 7} 50 ${neck + 14}Z`, color, {depth: 0.5}) +
-  pen.form(`M64 ${neck + 7}L78 ${neck}Q81 ${neck + 7} 78 ${neck + 14}Z`, color, {depth: 0.5}) +
-  pen.form(ellipse(64, neck + 7, 3.8), lit(color, 0.3), {depth: 0});
+const bowTie: Outfit = (body, _, neck, color) =>
+  body +
+  pen.form(`M64 ${neck + 7}L49 ${neck - 1}Q46 ${neck + 7} 49 ${neck + 15}Z`, color, {depth: 0.5}) +
+  pen.form(`M64 ${neck + 7}L79 ${neck - 1}Q82 ${neck + 7} 79 ${neck + 15}Z`, color, {depth: 0.5}) +
+  pen.form(ellipse(64, neck + 7, 4), lit(color, 0.3), {depth: 0});
 
-const necklace: Outfit = ({belly}, neck, color) =>
-  [-0.72, -0.44, -0.15, 0.15, 0.44, 0.72]
-    .map(share =>
-      pen.form(ellipse(64 + share * (belly - 2), neck + 8 - share * share * 14, 4.4), color, {depth: 0.4}),
-    )
-    .join("");
+const medal: Outfit = (body, build, neck, color) =>
+  body +
+  clipped(
+    bodyPath(build),
+    pen.tube(`M${62 - build.belly} ${neck - 6}L64 ${neck + 7}L${66 + build.belly} ${neck - 6}`, color, 1.3),
+  ) +
+  pen.form(ellipse(64, neck + 9, 8.5), "#ffc62e", {
+    depth: 0.6,
+    inside: pen.patch(polygon(starPoints(64, neck + 9, 5.5, 2.5, 5)), "#fff6c9"),
+  });
 
-const bandana: Outfit = ({belly}, neck, color) =>
+const cape: Outfit = (body, {belly}, neck, color, trim) =>
   pen.form(
-    `M${64 - belly + 5} ${neck - 3}Q64 ${neck + 10} ${64 + belly - 5} ${neck - 3}L66 ${neck + 21}Q64 ${neck + 22} 62 ${neck + 21}Z`,
+    `M${66 - belly} ${neck - 22}L${54 - belly} 112Q64 120 ${74 + belly} 112L${62 + belly} ${neck - 22}Z`,
     color,
-    {
-      depth: 0.7,
-      inside: each("52,7 64,13 76,7 64,5", (x, y) => pen.patch(ellipse(x, neck + y, 1.7), "#ffffff")),
-    },
-  );
+    {depth: 0},
+  ) +
+  body +
+  pen.tube(`M${66 - belly} ${neck - 5}Q64 ${neck + 11} ${62 + belly} ${neck - 5}`, color, 0.8) +
+  pen.form(ellipse(64, neck + 5, 5), trim, {depth: 0});
 
-const sash: Outfit = (build, neck, color) => {
-  const line = curve([
-    [64 - build.belly + 2, neck + 18],
-    [64, neck + 10],
-    [64 + build.belly - 4, neck - 8],
-  ]);
-  return pen.tube(line, color, 1.5);
+/** It goes all around: one half behind the body, the other before it. */
+const swimRing: Outfit = (body, {belly}, neck, color) => {
+  const [reach, y] = [belly + 2, neck + 4];
+  const half = (sweep: 0 | 1) => {
+    const path = `M${64 - reach} ${y}A${reach} 11 0 0 ${sweep} ${64 + reach} ${y}`;
+    return (
+      pen.tube(path, "#fffdf6", 2.6) +
+      `<path d="${path}" fill="none" stroke="${color}" stroke-width="10.9" stroke-dasharray="13 13"/>`
+    );
+  };
+  return half(1) + body + half(0);
 };
 
 export const OUTFITS: readonly Outfit[] = [
@@ -113,8 +118,7 @@ export const OUTFITS: readonly Outfit[] = [
   dungarees,
   scarf,
   bowTie,
-  necklace,
-  bandana,
-  none,
-  sash,
+  medal,
+  cape,
+  swimRing,
 ];

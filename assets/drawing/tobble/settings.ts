@@ -126,13 +126,14 @@ export const SETTINGS: readonly Setting[] = [
   setting(
     "#bff0e4",
     brush.patch(box(-4, 60, 136, 6), "#97dccb"),
-    ...[0, 1, 2, 3, 4, 5].flatMap(column =>
-      [0, 1].map(row =>
-        brush.patch(
-          `M${column * 24 - 12 + row * 12 * 0} ${98 + row * 16}h24v16h-24Z`,
-          (column + row) % 2 ? "#fffdf6" : "#ff7b99",
-        ),
-      ),
+    brush.patch(box(-4, 98, 136, 34), "#fffdf6"),
+    brush.patch(
+      [0, 1, 2]
+        .flatMap(row =>
+          [0, 1, 2, 3, 4, 5].map(tile => box(tile * 24 - 6 + (row % 2) * 12, 98 + row * 10, 12, 10)),
+        )
+        .join(""),
+      "#ff9db3",
     ),
   ),
   // Stage
@@ -180,22 +181,22 @@ export const SETTINGS: readonly Setting[] = [
   ),
   // Drawing board
   setting(
-    "#fffdf6",
+    "#cfe3f8",
     brush.line(
       Array.from({length: 8}, (_, step) => `M${step * 18} 0V128M0 ${step * 18}H128`).join(""),
-      "#cfe6f5",
-      0.45,
+      "#f2f8ff",
+      0.5,
     ),
     floor("#81a8ff"),
   ),
   // Autumn
   setting(
-    "#f6b04e",
+    "#e2734a",
     each(
-      "16,34,20 108,28,70 116,64,130 20,68,200 88,12,250",
+      "16,34,20 108,28,70 116,64,130 14,68,200 88,12,250",
       (x, y, turn) =>
-        `<path d="M0 -7C7 -3 7 4 0 8C-7 4 -7 -3 0 -7Z" transform="translate(${x} ${y}) rotate(${turn})" fill="${turn % 20 ? "#d9573a" : "#ffd98a"}"/>`,
+        `<path d="M0 -7C7 -3 7 4 0 8C-7 4 -7 -3 0 -7Z" transform="translate(${x} ${y}) rotate(${turn})" fill="${turn % 20 ? "#b8442f" : "#ffc56b"}"/>`,
     ),
-    floor("#c9683a"),
+    floor("#b8503a"),
   ),
 ];

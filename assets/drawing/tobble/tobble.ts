@@ -1,4 +1,4 @@
-import {createEmblemRandom, type EmblemRandom} from "../../../src/lib/people/emblems/emblem-random.ts";
+import {createEmblemRandom} from "../../../src/lib/people/emblems/emblem-random.ts";
 import {distance, INK} from "../colors.ts";
 import {clipped, moved, picture} from "../pen.ts";
 import {ellipse} from "../shapes.ts";
@@ -15,7 +15,7 @@ import {
   pen,
   wing,
 } from "./body.ts";
-import {BILLS, EYES, FACE_LEVEL, GLASSES} from "./face.ts";
+import {BILLS, CALM_EYES, EYES, type Eyes, FACE_LEVEL, GLASSES, type Glasses} from "./face.ts";
 import {bare, HATS, type Hat} from "./hats.ts";
 import {HELD, type Held} from "./held.ts";
 import {OUTFITS, type Outfit} from "./outfits.ts";
@@ -31,8 +31,8 @@ export type Looks = {
   build: Build;
   coat: Coat;
   pattern: (typeof PATTERNS)[number];
-  eyes: (typeof EYES)[number];
-  glasses: (typeof GLASSES)[number];
+  eyes: Eyes;
+  glasses: Glasses;
   bill: (typeof BILLS)[number];
   outfit: Outfit;
   color: string;
@@ -57,6 +57,7 @@ export function characterOf(number: number): Character {
   const random = createEmblemRandom(`tobble:${number}`);
   const setting = nth(SETTINGS, Math.floor(combination / HATS.length) % SETTINGS.length);
   const color = random.pick(CLOTH.filter(cloth => distance(cloth, setting.color) > 110));
+  const wearsGlasses = random.next() < 0.33;
   return {
     hat: nth(HATS, combination % HATS.length),
     setting,
@@ -64,8 +65,8 @@ export function characterOf(number: number): Character {
     build: random.pick(Object.values(BUILDS)),
     coat: random.pick(COATS),
     pattern: random.pick(PATTERNS),
-    eyes: random.pick(EYES),
-    glasses: wears(random, 0.4) ? random.pick(GLASSES) : nth(GLASSES, 0),
+    eyes: random.pick(wearsGlasses ? CALM_EYES : EYES),
+    glasses: wearsGlasses ? random.pick(GLASSES) : eyes => eyes,
     bill: random.pick(BILLS),
     outfit: random.pick(OUTFITS),
     color,
@@ -83,48 +84,55 @@ function shuffled(count: number): readonly number[] {
   return order;
 }
 
-const wears = (random: EmblemRandom, share: number) => random.next() < share;
-
 function nth<Item>(list: readonly Item[], index: number): Item {
   const item = list[index];
   if (item === undefined) throw new RangeError(`There is no number ${index} in a list of ${list.length}.`);
   return item;
 }
 
+const FLOOR = 114;
+
+/** A wide head takes a larger hat, but not so large that it falls over the eyes. */
+const hatScale = ({head}: Build) => 0.5 + head / 76;
+
 /** The creature alone, on the line y = 112. */
 export function tobbleFigure(character: Looks): string {
   const {hat, held, build, coat, color, trim} = character;
-  const hatScale = build.head / 38;
   const hatColor = hat === bare ? coat.color : color;
-  const onHead = (drawing: string) => moved(drawing, 64, build.top, {scale: hatScale});
-  const onFace = (drawing: string) => moved(drawing, 0, build.top + 29 - FACE_LEVEL);
-  const glasses = character.glasses(color);
+  const onHead = (drawing: string) => moved(drawing, 64, build.top - 1, {scale: hatScale(build)});
+  const eyeLevel = build.top + 0.4 * (FLOOR - build.top);
+  const onFace = (drawing: string) => moved(drawing, 0, eyeLevel - FACE_LEVEL);
+  const dressed = character.outfit(
+    feet() + body(build, coat, character.pattern(coat, build)),
+    build,
+    eyeLevel + 25,
+    color,
+    trim,
+  );
   return (
     (hat.behind ? onHead(hat.behind(hatColor, trim)) : "") +
-    feet() +
-    body(build, coat, character.pattern(coat, build)) +
-    character.outfit(build, build.top + 54, color, trim) +
+    dressed +
     wing(build, coat, -1, false) +
-    onFace(blush(74) + character.eyes()) +
-    (glasses && clipped(bodyPath(build), onFace(glasses))) +
+    onFace(blush(75)) +
+    clipped(bodyPath(build), onFace(character.glasses(character.eyes(), color))) +
     onFace(character.bill()) +
     onHead(hat.before(hatColor, trim)) +
-    (held ? moved(held(color, trim), 64 + build.belly + 12, 82, {scale: 1.08}) : "") +
+    (held ? moved(held(color, trim), 64 + build.belly + 5, 82, {scale: 1.08}) : "") +
     wing(build, coat, 1, Boolean(held))
   );
 }
 
-const FLOOR = 114;
-
 /** As large as a round frame allows; with something in its wing it steps aside to make room. */
 export function tobblePicture(character: Character): string {
-  const {held, build, setting} = character;
-  const scale = held ? Math.min(0.97, 39 / build.belly) : 1.04;
-  const middle = held ? 72 : 64;
+  const {hat, held, build, setting} = character;
+  const height = FLOOR + 4 - build.top + hat.rise * hatScale(build);
+  const width = 2 * build.belly + (held ? 36 : 26);
+  const scale = Math.min(1.2, 117 / height, 122 / width);
+  const middle = held ? 70 : 64;
   const figure = pen.patch(ellipse(64, FLOOR, 40, 6), INK, 0.22) + tobbleFigure(character);
   return picture(
     TOBBLE_SIZE,
     TOBBLE_SIZE,
-    setting.draw() + moved(figure, TOBBLE_SIZE / 2 - middle * scale, 121 - FLOOR * scale, {scale}),
+    setting.draw() + moved(figure, TOBBLE_SIZE / 2 - middle * scale, 119 - FLOOR * scale, {scale}),
   );
 }
