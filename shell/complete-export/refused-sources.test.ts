@@ -3,10 +3,12 @@ import {
   chownSync,
   cpSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import {join} from "node:path";
@@ -98,6 +100,17 @@ const layouts: Case[] = [
     },
     "UNSUPPORTED_SPLIT_INDEX",
     "This checkout uses a split Git index. Run git update-index --no-split-index, then try again.",
+  ],
+  [
+    "a linked checkout whose repository is gone",
+    ({path}) => {
+      const gone = `${path}-gone`;
+      renameSync(path, gone);
+      lab.at(gone).git("worktree", "add", "--quiet", path);
+      rmSync(gone, {recursive: true});
+    },
+    "REPOSITORY_DAMAGED",
+    DAMAGED,
   ],
   [
     "a bare repository",
@@ -277,6 +290,17 @@ const history: Case[] = [
       DAMAGED,
     ],
   ),
+  [
+    "a truncated pack",
+    ({path, git}) => {
+      git("repack", "-adq");
+      const packs = join(path, ".git/objects/pack");
+      for (const name of readdirSync(packs).filter(file => file.endsWith(".pack")))
+        truncateSync(join(packs, name), 100);
+    },
+    "REPOSITORY_DAMAGED",
+    DAMAGED,
+  ],
   [
     "a truncated index",
     repository => {

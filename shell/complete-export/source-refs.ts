@@ -101,6 +101,8 @@ export function headState(
   }
   checkRefName(ref, true);
   const branch = carried.find(({name}) => name === ref);
+  // Git knows the branch but cannot read its commit.
+  if (branch !== undefined && commit === null) refuse("REPOSITORY_DAMAGED");
   if (branch?.oid !== (commit ?? undefined)) refuse("SOURCE_CHANGED");
   return commit === null ? {kind: "unborn", ref, commit} : {kind: "branch", ref, commit};
 }

@@ -2,8 +2,8 @@ import {lstat} from "node:fs/promises";
 import {dirname, relative, sep} from "node:path";
 import {validAbsolute, within} from "../../shared/files/plain-files.ts";
 import {gitMarker} from "../git/git-marker.ts";
-import {canonicalDirectory} from "../git/metadata-reads.ts";
-import {layoutFor, readConfig} from "../git/repository-layout.ts";
+import {canonicalDirectory, isMissing} from "../git/metadata-reads.ts";
+import {layoutFor, type RepositoryLayout, readConfig} from "../git/repository-layout.ts";
 import {decodeUtf8, refuse} from "./export-errors.ts";
 import {GitFailure, metadataGit} from "./export-git.ts";
 import type {ExportSession, ExportSource, GitSource} from "./export-records.ts";
@@ -26,10 +26,8 @@ export async function resolveSource(session: ExportSession, checkoutPath: string
   if (unsafeRoot(toplevel, session.home)) refuse("UNSAFE_ROOT");
   if (within(toplevel, session.probe)) refuse("INVALID_REQUEST");
   await assertOwned([commonDir, toplevel]);
-  const layout = await layoutFor(toplevel);
+  const layout = await readLayout(session, toplevel);
   if (layout.gitDir !== gitDir || layout.commonDir !== commonDir) refuse("REPOSITORY_DAMAGED");
-  const {format} = await readConfig(layout, session.probe, session.signal);
-  if (format !== "sha1") refuse("UNSUPPORTED_OBJECT_FORMAT");
   const subdirectory = relative(toplevel, checkout).split(sep).join("/");
   return {kind: "git", checkout, ...folders, objects: layout.objects, layout, subdirectory};
 }
@@ -69,12 +67,22 @@ async function resolveWithoutGit(session: ExportSession, checkout: string): Prom
     return {kind: "folder", checkout, toplevel: checkout, subdirectory: ""};
   }
   await assertOwned([marker.path]);
-  if (marker.root !== undefined) {
-    const layout = await layoutFor(marker.root);
-    const {format} = await readConfig(layout, session.probe, session.signal);
-    if (format !== "sha1") refuse("UNSUPPORTED_OBJECT_FORMAT");
-  }
+  if (marker.root !== undefined) await readLayout(session, marker.root);
   refuse("REPOSITORY_DAMAGED");
+}
+
+/** Where a checkout's Git data lies. A repository that cannot be copied faithfully is refused by its reason. */
+async function readLayout({probe, signal}: ExportSession, root: string): Promise<RepositoryLayout> {
+  try {
+    const layout = await layoutFor(root);
+    const {format} = await readConfig(layout, probe, signal);
+    if (format !== "sha1") refuse("UNSUPPORTED_OBJECT_FORMAT");
+    return layout;
+  } catch (error) {
+    // Part of the repository is gone, or all of it: a linked checkout outlives the one it was made from.
+    if (isMissing(error)) refuse("REPOSITORY_DAMAGED");
+    throw error;
+  }
 }
 
 /** Whether a folder is a whole disk, holds people's home folders, or is or contains this user's home. */
