@@ -1,8 +1,9 @@
 import {createHash} from "node:crypto";
-import {copyFile, glob, mkdir, readFile, rename, rm, stat, writeFile} from "node:fs/promises";
+import {copyFile, glob, readFile, stat, writeFile} from "node:fs/promises";
 import {basename, join} from "node:path";
 import {build, type InlineConfig} from "vite";
 import {drawArtwork} from "./draw-artwork.ts";
+import {replaceFolder} from "./replace-folder.ts";
 
 const root = join(import.meta.dirname, "..");
 const output = join(root, "dist");
@@ -34,25 +35,8 @@ export function shellFile(
   };
 }
 
-/** Builds beside the folder and puts it in place at the end, so that a running program never meets a half. */
-async function replaceFolder(name: string, fill: (folder: string) => Promise<unknown>): Promise<void> {
-  const folder = join(output, name);
-  const next = join(output, `.next-${name}-${process.pid}`);
-  const previous = join(output, `.previous-${name}-${process.pid}`);
-  try {
-    await mkdir(next, {recursive: true});
-    await fill(next);
-    await rename(folder, previous).catch(error => {
-      if (error.code !== "ENOENT") throw error;
-    });
-    await rename(next, folder);
-  } finally {
-    await Promise.all([next, previous].map(path => rm(path, {recursive: true, force: true})));
-  }
-}
-
 const buildShell = () =>
-  replaceFolder("shell", async folder => {
+  replaceFolder(join(output, "shell"), async folder => {
     // Threads run programs of their own, which the shell starts from beside its file.
     const threadPrograms = await Array.fromAsync(glob("shell/**/*-thread-program.ts", {cwd: root}));
     await Promise.all([
@@ -67,7 +51,7 @@ const buildShell = () =>
   });
 
 const buildInterface = () =>
-  replaceFolder("interface", async folder => {
+  replaceFolder(join(output, "interface"), async folder => {
     await drawArtwork();
     await build({root, logLevel: "warn", build: {outDir: folder}});
   });
