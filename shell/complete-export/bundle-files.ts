@@ -1,14 +1,12 @@
-import {createHash} from "node:crypto";
-import {open, stat} from "node:fs/promises";
+import {open} from "node:fs/promises";
 import {join} from "node:path";
 import {FULL_PROJECT_PART_FILES, type FullProjectPartName} from "../../shared/complete-copy/copy-names.ts";
-import {check, refuse} from "./export-errors.ts";
 import type {FullProjectExportPart} from "./export-records.ts";
+import {digestFile} from "./file-digests.ts";
 import type {WorkGit} from "./object-writes.ts";
 
-const READ_CHUNK_BYTES = 1024 * 1024;
 const DAMAGE =
-  /bad (?:\w+ )?object|missing|corrupt|unable to read|not a valid (?:\w+ )?object|could not read/i;
+  /(?:bad|invalid|not a valid) (?:\w+ )?object|missing|corrupt|unable to (?:read|parse)|could not read/i;
 const WRITING = /Writing objects:\s+\d+% \((\d+)\/(\d+)\)/;
 
 /** What a bundle offers, and the commits that its receiver must have already. */
@@ -66,18 +64,8 @@ export async function describePart(
   name: FullProjectPartName,
 ): Promise<FullProjectExportPart> {
   const path = join(output, FULL_PROJECT_PART_FILES[name]);
-  await using file = await open(path, "r");
-  const sha256 = createHash("sha256");
-  const buffer = Buffer.allocUnsafe(READ_CHUNK_BYTES);
-  let bytes = 0;
-  while (true) {
-    check(signal);
-    const {bytesRead} = await file.read(buffer, 0, buffer.length, bytes);
-    if (bytesRead === 0) break;
-    sha256.update(buffer.subarray(0, bytesRead));
-    bytes += bytesRead;
-  }
-  const {size, mtimeMs} = await stat(path);
-  if (size !== bytes) refuse("INTERNAL");
-  return Object.freeze({name, file: path, bytes, sha256: sha256.digest("hex"), mtimeMs});
+  await using file = await open(path);
+  const {size, mtimeMs} = await file.stat();
+  const sha256 = await digestFile(signal, file, "sha256", size);
+  return Object.freeze({name, file: path, bytes: size, sha256: sha256.toString("hex"), mtimeMs});
 }

@@ -35,6 +35,7 @@ import type {
   SourceView,
 } from "./export-records.ts";
 import {classify} from "./file-classification.ts";
+import {assertPacksIntact} from "./file-digests.ts";
 import {finishRecords, markAddedSinceHead} from "./final-records.ts";
 import {DEFAULT_FOLDER_EXCLUDES, listFoldersNotCopied, prepareFolderScan} from "./folder-listing.ts";
 import {carriedDiskUsage, countObjects, countStash, missingOids} from "./history-size.ts";
@@ -74,6 +75,7 @@ export async function exportAttempt(
   await checkSpace(session, output, history, sizeOf(missing));
   const working = await buildWorkingCommit(session, source, view, work, files, missing);
   const commitCount = await countCommits(work.git, view);
+  if (source.kind === "git") await assertPacksIntact(session.signal, source.objects);
   await writeBundles(session, view, work.git, output, working, readBytes);
 
   const withheld = await withheldInHead(view, gathered.withheld);

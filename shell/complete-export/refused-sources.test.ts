@@ -1,9 +1,10 @@
 import {execFileSync} from "node:child_process";
 import {
+  chmodSync,
   chownSync,
   cpSync,
+  globSync,
   mkdirSync,
-  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -41,6 +42,14 @@ const clone = (name: string, ...options: string[]) => {
   SOURCE.git("config", "uploadpack.allowFilter", "true");
   SOURCE.git("clone", "--quiet", ...options, join(lab.folder, name));
   return join(lab.folder, name);
+};
+
+/** Packs all objects and answers the file, which may be written to. */
+const packOf = ({path, git}: TestRepository) => {
+  git("repack", "-adq");
+  const [pack = ""] = globSync(join(path, ".git/objects/pack/*.pack"));
+  chmodSync(pack, 0o644);
+  return pack;
 };
 
 const layouts: Case[] = [
@@ -292,11 +301,22 @@ const history: Case[] = [
   ),
   [
     "a truncated pack",
-    ({path, git}) => {
-      git("repack", "-adq");
-      const packs = join(path, ".git/objects/pack");
-      for (const name of readdirSync(packs).filter(file => file.endsWith(".pack")))
-        truncateSync(join(packs, name), 100);
+    repository => {
+      truncateSync(packOf(repository), 100);
+    },
+    "REPOSITORY_DAMAGED",
+    DAMAGED,
+  ],
+  [
+    "a pack with a flipped bit in an old file, which Git copies as it is",
+    repository => {
+      repository.commit("Before", {"a.txt": "old ".repeat(99)});
+      repository.commit("After", {"a.txt": null});
+      const pack = packOf(repository);
+      const bytes = readFileSync(pack);
+      const lastContent = bytes.length - 30;
+      bytes.writeUInt8(bytes.readUInt8(lastContent) ^ 1, lastContent);
+      writeFileSync(pack, bytes);
     },
     "REPOSITORY_DAMAGED",
     DAMAGED,
