@@ -1,0 +1,77 @@
+/**
+ * Measures what the emblems of a long project list ask of the page, beside the same list without them: at rest, and
+ * while it is scrolled from end to end.
+ *
+ *   npm run build && node scripts/benchmarks/emblems.ts [--projects 60]
+ */
+import {join} from "node:path";
+import {parseArgs} from "node:util";
+import {chromium} from "playwright-core";
+import {rooms} from "../../standins/service/rooms.ts";
+import {createService} from "../../standins/service/service.ts";
+import {findChromium} from "../chromium.ts";
+
+const {values} = parseArgs({options: {projects: {type: "string", default: "60"}}});
+
+const service = createService({interfaceFolder: join(import.meta.dirname, "../../dist/interface")});
+await service.start();
+const {token, user} = service.signIn("ada@lumora.test", "Ada");
+for (let index = 1; index <= Number(values.projects); index++)
+  rooms(service.core).create(user, `Project ${index}`);
+
+const chrome = await chromium.launch({
+  executablePath: findChromium(),
+  args: [`--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`],
+});
+
+/** Run in the page: scrolls by a notch in every frame, down and up again, and answers its tasks of 50 ms or more. */
+const SCROLL = `(async () => {
+  const list = document.querySelector(".lobby");
+  const observer = new PerformanceObserver(() => {});
+  observer.observe({type: "longtask"});
+  for (const notch of [60, -60])
+    for (let before = -1; list.scrollTop !== before; ) {
+      before = list.scrollTop;
+      list.scrollTop += notch;
+      await new Promise(requestAnimationFrame);
+    }
+  return observer.takeRecords().map(({duration}) => duration);
+})()`;
+
+async function measure(name: string, style: string): Promise<void> {
+  const origin = service.address();
+  const localStorage = [{name: "lumora:v2:account-token", value: token}];
+  const browser = await chrome.newContext({storageState: {cookies: [], origins: [{origin, localStorage}]}});
+  const page = await browser.newPage();
+  await page.goto(origin);
+  await page.locator(".project-row").last().waitFor();
+  if (style) await page.addStyleTag({content: style});
+  await page.waitForLoadState("networkidle");
+  const session = await browser.newCDPSession(page);
+  await session.send("Performance.enable");
+  const busy = async () => {
+    const {metrics} = await session.send("Performance.getMetrics");
+    return 1000 * (metrics.find(metric => metric.name === "TaskDuration")?.value ?? 0);
+  };
+  const start = await busy();
+  await page.waitForTimeout(3000);
+  const rested = await busy();
+  const long = await page.evaluate<number[]>(SCROLL);
+  const scrolled = await busy();
+  console.log(
+    `${name.padEnd(18)} at rest ${((rested - start) / 3).toFixed(1)} ms a second; scrolling ${(scrolled - rested).toFixed(0)} ms, ` +
+      (long.length ? `tasks of ${long.join(", ")} ms` : "no task above 50 ms"),
+  );
+  await browser.close();
+}
+
+try {
+  await measure("with emblems", "");
+  await measure(
+    "without emblems",
+    ".cube-view {visibility: hidden; animation: none} .cube-view > * {display: none}",
+  );
+} finally {
+  await chrome.close();
+  await service.stop();
+}
