@@ -27,15 +27,17 @@ const chrome = await chromium.launch({
 /** Run in the page: scrolls by a notch in every frame, down and up again, and answers its tasks of 50 ms or more. */
 const SCROLL = `(async () => {
   const list = document.querySelector(".lobby");
-  const observer = new PerformanceObserver(() => {});
-  observer.observe({type: "longtask"});
+  const long = [];
+  new PerformanceObserver(list => long.push(...list.getEntries())).observe({type: "longtask"});
   for (const notch of [60, -60])
     for (let before = -1; list.scrollTop !== before; ) {
       before = list.scrollTop;
       list.scrollTop += notch;
       await new Promise(requestAnimationFrame);
     }
-  return observer.takeRecords().map(({duration}) => duration);
+  // The page hears of a task only after it.
+  await new Promise(resolve => setTimeout(resolve, 100));
+  return long.map(({duration}) => duration);
 })()`;
 
 async function measure(name: string, style: string): Promise<void> {
