@@ -33,9 +33,10 @@ export async function createBundle(
   ];
   await file.writeFile(`${lines.join("\n")}\n\n`);
   const wanted = [...new Set(heads.map(({oid}) => oid)), ...prerequisites.map(oid => `^${oid}`)];
-  // Without its progress, Git would write a large bundle in silence and be taken for hanging.
-  const command = ["pack-objects", "--stdout", "--revs", "--thin", "--delta-base-offset", "--all-progress"];
-  await work(command, {
+  // Without its progress, Git would write a large bundle in silence and be taken for hanging. With a damaged
+  // bitmap of the source's, it would leave objects out.
+  const options = ["--revs", "--thin", "--delta-base-offset", "--all-progress", "--no-use-bitmap-index"];
+  await work(["pack-objects", "--stdout", ...options], {
     input: `${wanted.join("\n")}\n`,
     outputFile: file.fd,
     streamed: true,
