@@ -229,13 +229,17 @@ test("a malformed request is refused before anything is made", async () => {
 test("a folder that took the output's place is left alone", async () => {
   const {path} = lab.repository("displaced", {a: "1"});
   const outputDirectory = join(lab.folder, "displaced-copy");
-  const beforeFinalCheck = () => {
+  let reads = 0;
+  const beforeReadFile = () => {
+    if (reads++ > 0) return;
     renameSync(outputDirectory, `${outputDirectory}-moved`);
     mkdirSync(outputDirectory);
     writeFileSync(join(outputDirectory, "precious"), "");
+    // The file that is gone asks for another attempt.
+    rmSync(join(path, "a"));
   };
   await expect(
-    createFullProjectExport(path, {outputDirectory, testHooks: {beforeFinalCheck}}),
+    createFullProjectExport(path, {outputDirectory, testHooks: {beforeReadFile}}),
   ).rejects.toMatchObject({code: "INTERNAL"});
   expect(readdirSync(outputDirectory)).toEqual(["precious"]);
 });

@@ -62,7 +62,7 @@ export async function createFullProjectExport(
         } catch (error) {
           const refusal = normalize(error, session.userSignal);
           if (refusal.code !== "SOURCE_CHANGED" || attempt >= attempts) throw refusal;
-          await emptyFolder(output.path);
+          await output.empty();
           await sleep(ATTEMPT_RETRY_MS, session.signal);
         }
       }
@@ -113,7 +113,9 @@ async function inSession<Result>(
 
 interface OutputFolder {
   readonly path: string;
-  /** Removes the folder, unless something else has taken its place. */
+  /** Refuses when something else has taken the folder's place. */
+  empty(): Promise<void>;
+  /** Leaves alone what has taken the folder's place. */
   remove(): Promise<void>;
 }
 
@@ -127,17 +129,19 @@ async function createOutput(source: ExportSource, requested: string): Promise<Ou
   await mkdir(path, {mode: 0o700}).catch(() => refuse("INVALID_REQUEST"));
   await chmod(path, 0o700);
   const created = await lstat(path);
+  const isOurs = async () => {
+    const now = await lstat(path).catch(() => undefined);
+    return now?.dev === created.dev && now.ino === created.ino;
+  };
   return {
     path,
+    async empty() {
+      if (!(await isOurs())) refuse("INTERNAL");
+      for (const name of await readdir(path)) await rm(join(path, name), {recursive: true, force: true});
+    },
     async remove() {
       // The refusal on its way to the caller matters more than what cannot be removed.
-      const now = await lstat(path).catch(() => undefined);
-      if (now?.dev === created.dev && now.ino === created.ino)
-        await rm(path, {recursive: true, force: true}).catch(() => {});
+      if (await isOurs()) await rm(path, {recursive: true, force: true}).catch(() => {});
     },
   };
-}
-
-async function emptyFolder(folder: string): Promise<void> {
-  for (const name of await readdir(folder)) await rm(join(folder, name), {recursive: true, force: true});
 }
