@@ -72,7 +72,7 @@ export async function classify(
     if (entry?.tag === SKIP_WORKTREE) return {carried: fromIndex(entry)};
 
     const place = await walk(path);
-    if (place === "blocked" || status === undefined || (place === "ok" && isFolder(status))) {
+    if (status === undefined || (place === "ok" && isFolder(status))) {
       // A tracked file that is gone was deleted; an untracked one was there a moment ago.
       if (entry === undefined) refuse("SOURCE_CHANGED", {path});
       return {};
@@ -97,11 +97,12 @@ export async function classify(
   for (let start = 0; start < paths.length; start += LOOK_AT_ONCE) {
     const group = paths.slice(start, start + LOOK_AT_ONCE);
     const onDisk = group.filter(path => isFullProjectPath(path) && tracked.get(path)?.tag !== SKIP_WORKTREE);
-    const absolute = onDisk.map(path => join(source.toplevel, path));
-    const found = await disk.call("lookAt", absolute);
-    const statuses = new Map(onDisk.map((path, index) => [path, found[index]]));
     // The folders on the way are read side by side; each is remembered.
-    await Promise.all(onDisk.map(walk));
+    const places = await Promise.all(onDisk.map(walk));
+    const reachable = onDisk.filter((_, index) => places[index] !== "blocked");
+    const absolute = reachable.map(path => join(source.toplevel, path));
+    const found = await disk.call("lookAt", absolute);
+    const statuses = new Map(reachable.map((path, index) => [path, found[index]]));
     for (const path of group) {
       const decision = await decide(path, statuses.get(path));
       if (decision.withheld !== undefined) withheld.push(decision.withheld);
