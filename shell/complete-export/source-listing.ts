@@ -133,9 +133,13 @@ async function lookAtRepository(
 
 async function listRefs(git: SourceGit): Promise<SourceView["refs"]> {
   const format = "--format=%(objectname)%00%(refname)%00%(symref)";
-  const {stdout, stderr} = await git(["for-each-ref", format], {streamed: true});
+  let warnings = "";
+  const onStderr = (text: string) => {
+    warnings += text;
+  };
+  const {stdout} = await git(["for-each-ref", format], {streamed: true, onStderr});
   // Git skips a damaged ref file with a warning and succeeds; the copy would lack that branch, or all history.
   // "ignoring ref with broken name" is no loss: file synchronisation leaves duplicates such as "main 2".
-  if (/^warning: ignoring broken ref /m.test(stderr)) refuse("REPOSITORY_DAMAGED");
+  if (/^warning: ignoring broken ref /m.test(warnings)) refuse("REPOSITORY_DAMAGED");
   return classifyRefs(stdout);
 }
