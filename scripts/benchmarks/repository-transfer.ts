@@ -1,14 +1,14 @@
 /**
- * Times the validation of a transfer archive beside a plain checksum of the same files, and shows for how long it held
+ * Times the validation of transfer archives beside a plain checksum of the same files, and shows for how long it held
  * the event loop at most.
  *
  *   node scripts/benchmarks/repository-transfer.ts [--files 100000] [--folder /tmp/x]
  *
- * The files are small and tracked, so that the archive holds each of them as a file, as a Git object and in the index.
- * `--folder` keeps the archive there for the next run.
+ * The files are small. One archive holds them alone; in the other they are tracked, so that each stands there as a file,
+ * as a Git object and in the index. `--folder` keeps the archives for the next run.
  */
 import {execFileSync} from "node:child_process";
-import {existsSync, mkdtempSync, rmSync, statSync} from "node:fs";
+import {existsSync, mkdirSync, mkdtempSync, rmSync, statSync} from "node:fs";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {monitorEventLoopDelay} from "node:perf_hooks";
@@ -40,8 +40,16 @@ interface Subtree {
   readonly cached: Buffer;
 }
 
-/** A folder with `files` files in it or below, and everything that Git keeps of them. */
-function addFolder(archive: TestArchive, entries: TestIndexEntry[], path: string, files: number): Subtree {
+interface Target {
+  readonly working: TestArchive;
+  /** Where everything goes that Git keeps of the files. */
+  readonly history: TestArchive;
+  readonly entries: TestIndexEntry[];
+}
+
+/** A folder with `files` files in it or below. */
+function addFolder(target: Target, path: string, files: number): Subtree {
+  const {working, history, entries} = target;
   const inside: [mode: string, name: string, oid: string][] = [];
   const subtrees: Buffer[] = [];
   const isLeaf = files <= FILES_IN_FOLDER;
@@ -51,30 +59,34 @@ function addFolder(archive: TestArchive, entries: TestIndexEntry[], path: string
     const below = path === "" ? name : `${path}/${name}`;
     if (isLeaf) {
       const text = `export const name = ${JSON.stringify(below)};\n`.repeat(1 + (done % 9));
-      const oid = archive.object("blob", text);
-      archive.file(below, text);
+      const oid = history.object("blob", text);
+      working.file(below, text);
       entries.push({path: below, oid});
       inside.push(["100644", name, oid]);
     } else {
-      const subtree = addFolder(archive, entries, below, Math.min(share, files - done));
+      const subtree = addFolder(target, below, Math.min(share, files - done));
       subtrees.push(Buffer.from(name), subtree.cached);
       inside.push(["40000", name, subtree.oid]);
     }
   }
-  const oid = archive.tree(inside);
+  const oid = history.tree(inside);
   const counts = Buffer.from(`\0${files} ${isLeaf ? 0 : inside.length}\n`);
   return {oid, files, cached: Buffer.concat([counts, Buffer.from(oid, "hex"), ...subtrees])};
 }
 
-function buildArchive(folder: string, files: number): void {
-  const archive = createTestArchive();
+function buildArchives(folder: string, files: number): void {
+  const history = createTestArchive();
+  const alone = createTestArchive();
+  addFolder({working: alone, history, entries: []}, "", files);
+  alone.write(join(folder, "alone"));
+
   const entries: TestIndexEntry[] = [];
-  const top = addFolder(archive, entries, "", files);
-  const commit = archive.commit(top.oid);
-  archive.ref("refs/heads/main", commit);
-  archive.head = {kind: "symbolic", ref: "refs/heads/main", oid: commit};
-  archive.index = indexFile(entries, [["TREE", top.cached]]);
-  archive.write(folder);
+  const top = addFolder({working: history, history, entries}, "", files);
+  const commit = history.commit(top.oid);
+  history.ref("refs/heads/main", commit);
+  history.head = {kind: "symbolic", ref: "refs/heads/main", oid: commit};
+  history.index = indexFile(entries, [["TREE", top.cached]]);
+  history.write(join(folder, "tracked"));
 }
 
 async function time(name: string, work: () => unknown): Promise<void> {
@@ -83,31 +95,43 @@ async function time(name: string, work: () => unknown): Promise<void> {
   console.log(`  ${name.padEnd(38)} ${((performance.now() - start) / 1000).toFixed(2).padStart(7)} s`);
 }
 
-async function measure(folder: string): Promise<void> {
-  const archive = join(folder, `archive-${values.files}`);
-  if (!existsSync(archive)) {
-    console.log("Building the archive…");
-    const script = fileURLToPath(import.meta.url);
-    execFileSync(process.execPath, [script, "--files", values.files, "--build", archive]);
-  }
-  const size = statSync(join(archive, "manifest.json")).size;
-  console.log(`${values.files} files, a manifest of ${(size / 1e6).toFixed(1)} MB`);
+async function measure(archive: string): Promise<void> {
   const checksums = "find objects files -type f -print0 | xargs -0 sha256sum > /dev/null";
   await time("sha256sum of every payload", () => execFileSync("sh", ["-c", checksums], {cwd: archive}));
   const delay = monitorEventLoopDelay({resolution: 1});
   delay.enable();
-  await time("validation", () => validateRepositoryTransferV2(archive));
+  await time("validation", async () => {
+    const {fileCount, objectCount} = await validateRepositoryTransferV2(archive);
+    console.log(`  ${fileCount} files, ${objectCount} objects`);
+  });
   delay.disable();
-  const memory = process.resourceUsage().maxRSS / 1024;
   console.log(`  event loop held at most                ${(delay.max / 1e6).toFixed(0).padStart(7)} ms`);
-  console.log(`  memory                                 ${memory.toFixed(0).padStart(7)} MB`);
 }
 
-if (values.build !== undefined) buildArchive(values.build, Number(values.files));
+async function measureAll(folder: string): Promise<void> {
+  const archives = join(folder, `archives-${values.files}`);
+  if (!existsSync(archives)) {
+    console.log("Building the archives…");
+    mkdirSync(archives);
+    const script = fileURLToPath(import.meta.url);
+    execFileSync(process.execPath, [script, "--files", values.files, "--build", archives]);
+  }
+  for (const name of ["alone", "tracked"]) {
+    console.log(
+      `${name}, with a manifest of ${megabytes(statSync(join(archives, name, "manifest.json")).size)} MB`,
+    );
+    await measure(join(archives, name));
+  }
+  console.log(`memory ${megabytes(process.resourceUsage().maxRSS * 1024)} MB`);
+}
+
+const megabytes = (bytes: number) => (bytes / 1e6).toFixed(0);
+
+if (values.build !== undefined) buildArchives(values.build, Number(values.files));
 else {
   const folder = values.folder ?? mkdtempSync(join(tmpdir(), "lumora-benchmark-"));
   try {
-    await measure(folder);
+    await measureAll(folder);
   } finally {
     if (values.folder === undefined) rmSync(folder, {recursive: true, force: true});
   }

@@ -1,4 +1,4 @@
-import {createHash} from "node:crypto";
+import {createHash, hash} from "node:crypto";
 import {
   type BigIntStats,
   closeSync,
@@ -22,8 +22,6 @@ const PIECE_BYTES = 1024 * 1024;
 const LISTED_AT_ONCE = 1000;
 /** The platform's asynchronous calls take many times as long as a small read itself; a large one is worth waiting for. */
 const SMALL_BYTES = 64 * 1024;
-/** Contents up to this size always come with the read: a link's target or a pointer to other content fits in. */
-export const KEPT_BYTES = 4096;
 
 const readAside = promisify(read);
 
@@ -31,7 +29,7 @@ export interface ArchiveEntryRead {
   readonly size: number;
   /** The SHA-256 of the contents, or their Git id when they were read as an object. */
   readonly digest: string;
-  /** All contents, if they were asked for or are at most `KEPT_BYTES` long. */
+  /** All contents of a small file, and of any for which they were asked. */
   readonly bytes: Buffer | undefined;
 }
 
@@ -53,7 +51,6 @@ export interface ArchiveEntries {
 /** `check` is asked before and after every piece of work, and ends it by throwing. */
 export function archiveEntries(root: string, turns: Turns, check: () => void): ArchiveEntries {
   const signatures = new Map<string, string>();
-  const piece = Buffer.allocUnsafe(PIECE_BYTES);
   const statusOf = (path: string) => lstatSync(join(root, path), {bigint: true});
 
   const open = (path: string): number => {
@@ -64,33 +61,24 @@ export function archiveEntries(root: string, turns: Turns, check: () => void): A
     }
   };
 
-  const readContents = async (
-    file: number,
-    size: number,
-    options: ReadOptions,
-  ): Promise<ArchiveEntryRead> => {
-    const {maximum, collect = false, object} = options;
-    const hash =
+  const readLarge = async (file: number, size: number, options: ReadOptions): Promise<ArchiveEntryRead> => {
+    const {collect = false, object} = options;
+    const hasher =
       object === undefined ? createHash("sha256") : gitObjectHasher(object.type, size, object.format);
-    // One byte more than expected shows that the file grew.
-    const contents = collect || size <= KEPT_BYTES ? Buffer.allocUnsafe(size + 1) : undefined;
+    const contents = collect ? Buffer.allocUnsafe(size + 1) : undefined;
+    const piece = contents ?? Buffer.allocUnsafe(PIECE_BYTES);
     let length = 0;
     while (length <= size) {
-      const wanted = Math.min(PIECE_BYTES, size + 1 - length);
-      const target = contents?.subarray(length, length + wanted) ?? piece.subarray(0, wanted);
-      const bytesRead =
-        size <= SMALL_BYTES
-          ? readSync(file, target)
-          : (await readAside(file, target, 0, wanted, null)).bytesRead;
-      hash.update(target.subarray(0, bytesRead));
+      const start = contents === undefined ? 0 : length;
+      const target = piece.subarray(start, start + Math.min(PIECE_BYTES, size + 1 - length));
+      const {bytesRead} = await readAside(file, target, 0, target.length, null);
+      if (bytesRead === 0) break;
+      hasher.update(target.subarray(0, bytesRead));
       length += bytesRead;
       if (turns.isOver()) await turns.next();
       check();
-      // Where the file should end, a read that was cut short found its end.
-      if (bytesRead === 0 || (bytesRead < wanted && length === size)) break;
     }
-    if (length > maximum) refuse("LIMIT_EXCEEDED", "An archive file grew beyond the transfer limit.");
-    return {size: length, digest: hash.digest("hex"), bytes: contents?.subarray(0, length)};
+    return {size: length, digest: hasher.digest("hex"), bytes: contents?.subarray(0, length)};
   };
 
   return {
@@ -120,10 +108,14 @@ export function archiveEntries(root: string, turns: Turns, check: () => void): A
         if (!isIndependent(opened) || signature !== signatureOf(named))
           refuse("INVALID_ARCHIVE", "Archive payloads must be stable independent regular files.");
         const size = count(Number(opened.size), options.maximum, "Archive entry size");
-        const contents = await readContents(file, size, options);
+        const contents =
+          size > SMALL_BYTES ? await readLarge(file, size, options) : readSmall(file, size, options);
+        if (contents.size > options.maximum)
+          refuse("LIMIT_EXCEEDED", "An archive file grew beyond the transfer limit.");
         if (contents.size !== size || signatureOf(fstatSync(file, {bigint: true})) !== signature)
           refuse("INCOMPLETE_TRANSFER", "An archive entry changed during validation.");
         signatures.set(path, signature);
+        if (turns.isOver()) await turns.next();
         return contents;
       } finally {
         closeSync(file);
@@ -144,6 +136,20 @@ export function archiveEntries(root: string, turns: Turns, check: () => void): A
       }
     },
   };
+}
+
+/** Reads and hashes at one go, with room for one byte more, which shows that the file grew. */
+function readSmall(file: number, size: number, {object}: ReadOptions): ArchiveEntryRead {
+  const header = object === undefined ? "" : `${object.type} ${size}\0`;
+  const block = Buffer.allocUnsafe(header.length + size + 1);
+  let end = block.write(header, "latin1");
+  let bytesRead: number;
+  do {
+    bytesRead = readSync(file, block, {offset: end});
+    end += bytesRead;
+  } while (bytesRead > 0 && end !== header.length + size);
+  const digest = hash(object?.format ?? "sha256", block.subarray(0, end));
+  return {size: end - header.length, digest, bytes: block.subarray(header.length, end)};
 }
 
 function isIndependent(status: BigIntStats): boolean {

@@ -3,7 +3,7 @@ import type {ArchiveReading} from "./archive-reading.ts";
 import {keepContents} from "./kept-contents.ts";
 import {count, isSha256, objectKeys} from "./manifest-values.ts";
 import type {Steps} from "./steps.ts";
-import {type LinkTarget, MAX_LINK_BYTES, placeLink, validateLinkGraph} from "./symlink-graph.ts";
+import {type LinkTarget, linkText, MAX_LINK_BYTES, validateLinkGraph} from "./symlink-graph.ts";
 import {refuse} from "./transfer-errors.ts";
 import {type PathRegistry, pathRegistry} from "./transfer-paths.ts";
 import {isFileMode, type TransferFile} from "./transfer-records.ts";
@@ -57,7 +57,7 @@ export async function readFiles(
     }
     if (payload.size !== size) refuseContents();
     if (mode === "120000" && payload.link !== undefined)
-      links.set(path, placeLink(payload.link, path.split("/").length - 1));
+      links.set(path, linkText(payload.link, path.split("/").length - 1));
     if (!paths.hasFoldersOf(path))
       refuse("INCOMPLETE_TRANSFER", "The source directory inventory is incomplete.");
     files.push(Object.freeze({path, mode, size, sha256}));

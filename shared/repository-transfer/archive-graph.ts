@@ -4,7 +4,7 @@ import {refuseExpansion, TREE_ENTRIES_PER_OBJECT} from "./archive-objects.ts";
 import type {RefsByName} from "./archive-references.ts";
 import type {CacheTreeEntry} from "./index-extensions.ts";
 import type {Steps} from "./steps.ts";
-import {type LinkTarget, placeLink, validateLinkGraph} from "./symlink-graph.ts";
+import {type LinkTarget, linkText, validateLinkGraph} from "./symlink-graph.ts";
 import {refuse} from "./transfer-errors.ts";
 import {placeIn, TOP, type TreePlace} from "./transfer-paths.ts";
 
@@ -109,5 +109,5 @@ export function* checkIndexLinks(
 
 function textOf(link: LinkTarget | undefined, depth: number, kind: string): string {
   if (link === undefined) refuse("UNSAFE_SYMLINK", `${kind} symlink target is too large.`);
-  return placeLink(link, depth - 1);
+  return linkText(link, depth - 1);
 }

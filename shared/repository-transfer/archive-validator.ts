@@ -41,7 +41,7 @@ export async function validateRepositoryTransferV2(
   options: TransferValidationOptions = {},
 ): Promise<RepositoryTransferValidation> {
   try {
-    return await validateArchive(directory, options);
+    return await validateRepositoryTransferV2Internal(directory, options);
   } catch (error) {
     if (error instanceof RepositoryTransferError) throw error;
     checkAborted(options.signal);
@@ -55,7 +55,7 @@ function checkAborted(signal: AbortSignal | undefined): void {
 
 const ROOT_ENTRIES: ReadonlySet<string> = new Set(["manifest.json", "objects", "files", "index.bin"]);
 
-async function validateArchive(
+async function validateRepositoryTransferV2Internal(
   directory: string,
   options: TransferValidationOptions,
 ): Promise<RepositoryTransferValidation> {

@@ -1,8 +1,10 @@
 import {LFS_POINTER_VERSION} from "../lfs-pointer.ts";
-import {type ArchiveEntryRead, KEPT_BYTES} from "./archive-entries.ts";
+import type {ArchiveEntryRead} from "./archive-entries.ts";
 import {type LinkTarget, readLinkTarget} from "./symlink-graph.ts";
 import {refuse} from "./transfer-errors.ts";
 
+/** A link's target, and a pointer, are never longer. */
+const KEPT_BYTES = 4096;
 const POINTER_START = Buffer.from(LFS_POINTER_VERSION);
 
 /**

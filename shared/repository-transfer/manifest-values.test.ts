@@ -1,6 +1,8 @@
 import {expect, test} from "vitest";
 import {canonical, computeSnapshotSha256, DEFAULT_LIMITS, lowerLimits, validOid} from "./manifest-values.ts";
 
+const textOf = (value: unknown) => [...canonical(value)].join("");
+
 const nested = (depth: number): unknown => (depth === 0 ? 1 : [nested(depth - 1)]);
 
 test("a value has one canonical text, whatever its source looked like", () => {
@@ -15,11 +17,11 @@ test("a value has one canonical text, whatever its source looked like", () => {
     [[-0, 5.0, 1e20, 1e21, 0.000001, 1e-7, -1.5], "[0,5,100000000000000000000,1e+21,0.000001,1e-7,-1.5]"],
     [JSON.parse('{"__proto__":{"a":1},"length":2}'), '{"__proto__":{"a":1},"length":2}'],
   ];
-  for (const [value, text] of cases) expect(canonical(value)).toBe(text);
-  expect(canonical(nested(64))).toBe(`${"[".repeat(64)}1${"]".repeat(64)}`);
-  expect(() => canonical(nested(65))).toThrow("Manifest nesting exceeds the supported depth.");
+  for (const [value, text] of cases) expect(textOf(value)).toBe(text);
+  expect(textOf(nested(64))).toBe(`${"[".repeat(64)}1${"]".repeat(64)}`);
+  expect(() => textOf(nested(65))).toThrow("Manifest nesting exceeds the supported depth.");
   for (const value of [undefined, JSON.parse("[1e999]"), {a: Number.NaN}, [{a: undefined}]])
-    expect(() => canonical(value)).toThrow("Manifest values must be finite JSON data.");
+    expect(() => textOf(value)).toThrow("Manifest values must be finite JSON data.");
 });
 
 test("the snapshot digest covers everything but its own member at the top", () => {

@@ -42,76 +42,72 @@ export function refuseDepth(): never {
   refuse("INVALID_MANIFEST", "Manifest nesting exceeds the supported depth.");
 }
 
+const PIECE_LENGTH = 4096;
+
 /**
- * Writes the one text that a JSON value has whatever its source looked like: members in the order of their names' code
- * units, and no whitespace.
+ * The one text that a JSON value has whatever its source looked like, in pieces: members in the order of their names'
+ * code units, and no whitespace.
  */
-function* writeCanonical(value: unknown, write: (text: string) => void, depth: number): Steps {
-  if (depth > MAX_MANIFEST_DEPTH) refuseDepth();
-  if (Array.isArray(value)) {
-    write("[");
-    for (const [index, element] of value.entries()) {
-      if (index > 0) write(",");
-      yield* writeCanonical(element, write, depth + 1);
+export function* canonical(value: unknown, depth = 0): Generator<string, void, undefined> {
+  const flat = flatText(value, depth);
+  if (flat !== undefined) return yield flat;
+  const [start, end] = Array.isArray(value) ? ["[", "]"] : ["{", "}"];
+  let text = start;
+  for (const [prefix, member] of membersOf(value)) {
+    if (text !== start) text += ",";
+    text += prefix;
+    const memberText = flatText(member, depth + 1);
+    if (memberText !== undefined) text += memberText;
+    else {
+      yield text;
+      yield* canonical(member, depth + 1);
+      text = "";
     }
-    write("]");
-  } else if (isRecord(value)) {
-    const names = Object.keys(value).sort();
-    // Most records hold no others, and the platform writes them whole.
-    if (depth < MAX_MANIFEST_DEPTH && names.every(name => isScalar(value[name]))) {
-      write(JSON.stringify(value, names));
-    } else {
-      write("{");
-      for (const [index, name] of names.entries()) {
-        write(`${index > 0 ? "," : ""}${JSON.stringify(name)}:`);
-        yield* writeCanonical(value[name], write, depth + 1);
-      }
-      write("}");
+    if (text.length > PIECE_LENGTH) {
+      yield text;
+      text = "";
     }
-  } else {
-    if (!isScalar(value)) refuse("INVALID_MANIFEST", "Manifest values must be finite JSON data.");
-    write(JSON.stringify(value));
   }
-  yield;
+  yield text + end;
 }
 
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
+/** The text of a value that holds no others, or of a record of such values: of nearly everything in a manifest. */
+function flatText(value: unknown, depth: number): string | undefined {
+  if (depth > MAX_MANIFEST_DEPTH) refuseDepth();
+  if (isScalar(value)) return JSON.stringify(value);
+  if (!isContainer(value)) refuse("INVALID_MANIFEST", "Manifest values must be finite JSON data.");
+  if (Array.isArray(value) || depth === MAX_MANIFEST_DEPTH || !Object.values(value).every(isScalar))
+    return undefined;
+  return JSON.stringify(value, Object.keys(value).sort());
+}
+
+function* membersOf(value: unknown): Generator<[prefix: string, member: unknown], void, undefined> {
+  if (Array.isArray(value)) for (const element of value) yield ["", element];
+  else if (isRecord(value))
+    for (const name of Object.keys(value).sort()) yield [`${JSON.stringify(name)}:`, value[name]];
 }
 
 function isScalar(value: unknown): boolean {
   return typeof value === "string" || typeof value === "boolean" || value === null || Number.isFinite(value);
 }
 
-export function canonical(value: unknown): string {
-  let text = "";
-  finishAtOnce(
-    writeCanonical(
-      value,
-      piece => {
-        text += piece;
-      },
-      0,
-    ),
-  );
-  return text;
+function isContainer(value: unknown): value is object {
+  return typeof value === "object" && value !== null;
 }
 
-const HASHED_PIECE_LENGTH = 64 * 1024;
+function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
+  return isContainer(value) && !Array.isArray(value);
+}
 
 export function* snapshotDigest(manifest: unknown): Steps<string> {
   if (!isRecord(manifest)) refuse("INVALID_MANIFEST", "A manifest object is required.");
   const sealed = Object.fromEntries(Object.entries(manifest).filter(([name]) => name !== "source"));
   const hash = createHash("sha256");
-  let text = "";
-  const write = (piece: string) => {
-    text += piece;
-    if (text.length < HASHED_PIECE_LENGTH) return;
-    hash.update(text);
-    text = "";
-  };
-  yield* writeCanonical(sealed, write, 0);
-  return hash.update(text).digest("hex");
+  for (const piece of canonical(sealed)) {
+    hash.update(piece);
+    yield;
+  }
+  return hash.digest("hex");
 }
 
 /** The digest that seals a manifest: of its canonical text without the member that holds the digest. */

@@ -10,7 +10,10 @@ export function finishAtOnce<Result>(steps: Steps<Result>): Result {
   }
 }
 
-/** Does the work in turns. `check` is asked at every step and ends the work by throwing. */
+/** Steps are short: looking at the clock after each would take longer than many of them. */
+const STEPS_AT_ONCE = 16;
+
+/** Does the work in turns. `check` is asked again and again, and ends the work by throwing. */
 export async function finishInTurns<Result>(
   steps: Steps<Result>,
   turns: Turns,
@@ -18,8 +21,10 @@ export async function finishInTurns<Result>(
 ): Promise<Result> {
   for (;;) {
     check();
-    const step = steps.next();
-    if (step.done) return step.value;
+    for (let count = 0; count < STEPS_AT_ONCE; count++) {
+      const step = steps.next();
+      if (step.done) return step.value;
+    }
     if (turns.isOver()) await turns.next();
   }
 }

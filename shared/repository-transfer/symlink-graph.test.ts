@@ -1,6 +1,9 @@
 import {expect, test} from "vitest";
 import {finishAtOnce} from "./steps.ts";
-import {linkText, validateLinkGraph} from "./symlink-graph.ts";
+import {linkText, readLinkTarget, validateLinkGraph} from "./symlink-graph.ts";
+
+const textAt = (name: string, target: string | Buffer) =>
+  linkText(readLinkTarget(Buffer.from(target)), name.split("/").length - 1);
 
 const ESCAPES = "A symlink escapes the project root.";
 const NOT_INTERNAL = "Symlinks must have internal relative targets.";
@@ -13,7 +16,7 @@ test("a link's target stays inside the project and names only safe paths", () =>
     ["a", "missing"],
     ["a", "x".repeat(255)],
   ] as const)
-    expect(linkText(Buffer.from(target), name)).toBe(target);
+    expect(textAt(name, target)).toBe(target);
   const refused: [name: string, target: string | Buffer, message: string, code?: string][] = [
     ["up", "..", ESCAPES],
     ["a/b", "../x/../..", ESCAPES],
@@ -30,9 +33,7 @@ test("a link's target stays inside the project and names only safe paths", () =>
     ["a", "./".repeat(2049), "A symlink target exceeds the supported path size."],
   ];
   for (const [name, target, message, code = "UNSAFE_SYMLINK"] of refused)
-    expect(() => linkText(Buffer.from(target), name), `${name} ${target}`).toThrow(
-      expect.objectContaining({code, message}),
-    );
+    expect(() => textAt(name, target), `${name} ${target}`).toThrow(expect.objectContaining({code, message}));
 });
 
 test("links are followed through each other as a file system would", () => {

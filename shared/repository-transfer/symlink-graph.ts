@@ -45,14 +45,10 @@ export function readLinkTarget(bytes: Uint8Array): LinkTarget {
 }
 
 /** The text of a link that has `depth` folders above it, if it leads no higher than the project's root. */
-export function placeLink({text, climb, flaw}: LinkTarget, depth: number): string {
+export function linkText({text, climb, flaw}: LinkTarget, depth: number): string {
   if (climb > depth) refuse("UNSAFE_SYMLINK", "A symlink escapes the project root.");
   if (flaw !== undefined) refuse(flaw.code, flaw.message);
   return text;
-}
-
-export function linkText(bytes: Uint8Array, name: string): string {
-  return placeLink(readLinkTarget(bytes), name.split("/").length - 1);
 }
 
 /** A folder or file: `beyond` parts below a place, where no link's path runs. */
