@@ -87,6 +87,22 @@ export function validateFullProjectPath(path: unknown): string {
   throw new FullProjectError("PATH_UNSUPPORTED", "A file path in this project is not supported.", details);
 }
 
+/**
+ * Finds files, sorted by their paths, that would lie inside another one, and answers each with that other before it.
+ * "a.b" sorts between "a" and "a/b", so the neighbour alone does not tell: `outer` keeps the earlier files whose paths
+ * the current one begins with.
+ */
+export function* filesInFiles<File extends {readonly path: string}>(
+  files: Iterable<File>,
+): Generator<readonly [outer: File, inner: File]> {
+  const outer: File[] = [];
+  for (const file of files) {
+    while (outer.length > 0 && !file.path.startsWith(outer.at(-1)?.path ?? "")) outer.pop();
+    for (const other of outer) if (file.path[other.path.length] === "/") yield [other, file];
+    outer.push(file);
+  }
+}
+
 /** Whether a name can be a carried ref below one of the prefixes, by Git's own rules and the copy's length. */
 export function validRefName(name: unknown, prefixes = ALLOWED_REF_PREFIXES): name is string {
   return (

@@ -3,6 +3,7 @@ import {
   FullProjectError,
   type FullProjectErrorCode,
   type FullProjectErrorDetails,
+  filesInFiles,
   isFullProjectPath,
   isObjectId,
   isPlainText,
@@ -203,27 +204,12 @@ export function checkFiles(
     if (!isCount(total)) fail("The project size is not valid.");
     files.push(Object.freeze({path, mode, bytes, oid, sha256}));
   }
-  const inside = pathInsideFile(files);
-  if (inside !== undefined) fail("A project path is both a file and a folder.", {path: inside});
+  for (const [, {path}] of filesInFiles(files)) fail("A project path is both a file and a folder.", {path});
   return {files: Object.freeze(files), bytes: total};
 }
 
 const isSha256 = (value: unknown): value is string =>
   typeof value === "string" && /^[0-9a-f]{64}$/.test(value);
-
-/**
- * The first path below another listed path. "a.b" sorts between "a" and "a/b", so the neighbour alone does not
- * tell: `outer` keeps the earlier paths that the current one begins with.
- */
-function pathInsideFile(files: readonly ManifestFile[]): string | undefined {
-  const outer: string[] = [];
-  for (const {path} of files) {
-    while (outer.length > 0 && !path.startsWith(outer.at(-1) ?? "")) outer.pop();
-    if (outer.some(file => path[file.length] === "/")) return path;
-    outer.push(path);
-  }
-  return undefined;
-}
 
 export function checkTotals(
   value: unknown,

@@ -1,4 +1,5 @@
 import {compareUtf8} from "../../shared/bytes/strict-text.ts";
+import {filesInFiles} from "../../shared/complete-copy/copy-names.ts";
 import {baseName, credentialByContent} from "./content-checks.ts";
 import {refuse, shown} from "./export-errors.ts";
 import type {
@@ -77,7 +78,7 @@ export function finishRecords(collected: {
   }
   const byPath = (a: {readonly path: string}, b: {readonly path: string}) => compareUtf8(a.path, b.path);
   return {
-    records: withoutClashes(kept).sort(byPath),
+    records: withoutClashes(kept.sort(byPath)),
     withheld: withheld.sort(byPath),
     contentWithheld: contentWithheld.sort(compareUtf8),
   };
@@ -89,18 +90,13 @@ const isNew = (record: ReadDiskRecord) => !record.tracked || record.addedSinceHe
  * Drops index entries that clash with the disk, where a file may now stand at a folder's place or the other way
  * round: Git holds only one of them.
  */
-function withoutClashes(kept: readonly FileRecord[]): FileRecord[] {
-  const remaining = new Map<string, FileRecord>();
-  for (const record of kept) remaining.set(record.path, record);
-  for (const record of kept) {
-    const {path} = record;
-    for (let end = path.indexOf("/"); end >= 0 && remaining.has(path); end = path.indexOf("/", end + 1)) {
-      const outer = remaining.get(path.slice(0, end));
-      if (outer === undefined) continue;
-      if (outer.source === "index") remaining.delete(outer.path);
-      else if (record.source === "index") remaining.delete(path);
-      else refuse("SOURCE_CHANGED", {path: outer.path});
-    }
+function withoutClashes(sorted: readonly FileRecord[]): readonly FileRecord[] {
+  const dropped = new Set<FileRecord>();
+  for (const [outer, inner] of filesInFiles(sorted)) {
+    if (dropped.has(outer) || dropped.has(inner)) continue;
+    if (outer.source === "index") dropped.add(outer);
+    else if (inner.source === "index") dropped.add(inner);
+    else refuse("SOURCE_CHANGED", {path: outer.path});
   }
-  return [...remaining.values()];
+  return dropped.size === 0 ? sorted : sorted.filter(record => !dropped.has(record));
 }
