@@ -81,8 +81,7 @@ export async function exportAttempt(
   const withheld = await withheldInHead(view, gathered.withheld);
   const historyHoldsWithheld = await withheldInHistory(session.signal, view, withheld, contentWithheld);
   const manifest = describeCopy(session, source, view, {files, withheld, working, commitCount});
-  const text = Buffer.from(canonicalManifestJSON(manifest));
-  await writeFile(join(output, FULL_PROJECT_PART_FILES.manifest), text, {flag: "wx", mode: 0o600});
+  const manifestSha256 = await writeManifest(output, manifest);
 
   await session.hooks.beforeFinalCheck?.(attempt);
   check(session.signal);
@@ -98,7 +97,7 @@ export async function exportAttempt(
   const summary = summaryFromManifest(manifest);
   return {
     manifest,
-    manifestSha256: sha256Hex(text),
+    manifestSha256,
     parts,
     summary,
     receipt: {
@@ -305,4 +304,11 @@ function describeCopy(
       );
     throw error;
   }
+}
+
+/** Writes the manifest's file and answers its digest. The text is long and must not stay in memory. */
+async function writeManifest(output: string, manifest: FullProjectManifest): Promise<string> {
+  const text = Buffer.from(canonicalManifestJSON(manifest));
+  await writeFile(join(output, FULL_PROJECT_PART_FILES.manifest), text, {flag: "wx", mode: 0o600});
+  return sha256Hex(text);
 }
