@@ -188,14 +188,14 @@ test("large files are copied, and links never lead to another file's content", a
   expect(copy.files["dir/up"]).toBe("..");
 });
 
-test("a path is followed only through real folders and names as they are written", async () => {
+test("a path is followed only through real folders and names as they are written", () => {
   const folders: Record<string, string[]> = {
     "/r": ["Docs", "link", "cafe\u0301"],
     "/r/Docs": ["ReadMe"],
   };
   const walk = directoryWalker("/r", {
-    isFolder: async folder => folder in folders,
-    names: async folder => folders[folder] ?? [],
+    isFolder: folder => folder in folders,
+    names: folder => folders[folder] ?? [],
   });
   for (const [path, answer] of [
     ["Docs/ReadMe", "ok"],
@@ -205,7 +205,7 @@ test("a path is followed only through real folders and names as they are written
     ["link/x", "blocked"],
     ["link/x/y", "blocked"],
   ] as const)
-    expect(await walk(path), path).toBe(answer);
+    expect(walk(path), path).toBe(answer);
 });
 
 test("roots that hold more than a project are told apart", () => {

@@ -22,7 +22,6 @@ import {
 import {formatBytes} from "../../shared/text/byte-sizes.ts";
 import {describePart} from "./bundle-files.ts";
 import {readDisk} from "./disk-reads.ts";
-import {startDiskThread} from "./disk-thread.ts";
 import {check, count, refuse, tooLarge, tooManyFiles} from "./export-errors.ts";
 import type {
   ExportSession,
@@ -149,13 +148,11 @@ async function gatherFiles(
   const history = await measureHistory(session, view);
   await assertWorktreeHeadsCarried(view);
 
-  // Leaving this step ends the thread, and with it whatever it still reads after a failure.
-  await using disk = startDiskThread();
-  const classified = await classify(session, source, listing, disk);
+  const classified = await classify(session, source, listing);
   const foldersNotCopied =
     source.kind === "folder" ? await listFoldersNotCopied(session, source, control, template) : [];
   checkKnownFiles(session, classified);
-  const {records: read, totalBytes} = await readDisk(session, source.toplevel, classified.disk, disk);
+  const {records: read, totalBytes} = await readDisk(session, source.toplevel, classified.disk);
   const carried = await readCarried(view, classified.carried);
   await markAddedSinceHead(view, view.head.commit, read);
   const finished = finishRecords({withheld: classified.withheld, disk: read, carried});
