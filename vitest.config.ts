@@ -3,6 +3,9 @@ import {playwright} from "@vitest/browser-playwright";
 import {defineConfig} from "vitest/config";
 import {findChromium} from "./scripts/chromium.ts";
 
+/** What waits for something to happen waits long enough for a machine that is busy. */
+const patience = {poll: {timeout: 15_000}};
+
 /** Three kinds of tests: rules in Node, screens in a real browser, journeys through the built program. */
 export default defineConfig({
   test: {
@@ -12,6 +15,7 @@ export default defineConfig({
           name: "node",
           include: ["{shell,shared,src,standins,scripts,tobble,native,assets}/**/*.test.ts"],
           testTimeout: 20_000,
+          expect: patience,
         },
       },
       {
@@ -32,6 +36,7 @@ export default defineConfig({
         test: {
           name: "page",
           include: ["src/**/*.test.tsx"],
+          expect: patience,
           browser: {
             enabled: true,
             headless: true,
@@ -47,7 +52,7 @@ export default defineConfig({
           include: ["e2e/**/*.test.ts"],
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          expect: {poll: {timeout: 15_000}},
+          expect: patience,
           maxWorkers: 4,
         },
       },
