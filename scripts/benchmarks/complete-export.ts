@@ -158,7 +158,7 @@ function watchGitMemory(parent: number): {stop(): number} {
 
 /** The export as it is shipped: bundled, in a process of its own. */
 async function buildExport(folder: string): Promise<string> {
-  const program = "disk-thread-program";
+  const program = "export-thread-program";
   await build(shellFile("scripts/benchmarks/complete-export-run.ts", folder, "run.js", "es"));
   await build(shellFile(`shell/complete-export/${program}.ts`, folder, `${program}.js`, "es"));
   writeFileSync(join(folder, "package.json"), '{"type": "module"}');

@@ -68,5 +68,5 @@ export async function describePart(
   await using file = await open(path);
   const {size, mtimeMs} = await file.stat();
   const sha256 = await digestFile(signal, file, "sha256", size);
-  return Object.freeze({name, file: path, bytes: size, sha256: sha256.toString("hex"), mtimeMs});
+  return {name, file: path, bytes: size, sha256: sha256.toString("hex"), mtimeMs};
 }

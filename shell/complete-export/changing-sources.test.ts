@@ -12,12 +12,9 @@ import {
 } from "node:fs";
 import {join} from "node:path";
 import {afterAll, afterEach, expect, test, vi} from "vitest";
-import {
-  createFullProjectExport,
-  type FullExportOptions,
-  type FullExportProgress,
-  sourceFingerprint,
-} from "./complete-export.ts";
+import {createFullProjectExport, type FullExportProgress, sourceFingerprint} from "./complete-export.ts";
+import type {ProjectExportOptions} from "./export-session.ts";
+import {exportProject} from "./project-export.ts";
 import {createCopyLab, folderState, verifyCopy} from "./test-copies.ts";
 
 const lab = createCopyLab();
@@ -134,7 +131,7 @@ test("cancelling at any point ends the export and removes its traces", async () 
   const {path, write} = lab.repository("cancelled", {a: "1"});
   write({b: "2"});
   const before = folderState(path);
-  const points: ((abort: () => void) => Partial<FullExportOptions>)[] = [
+  const points: ((abort: () => void) => Partial<ProjectExportOptions>)[] = [
     abort => {
       abort();
       return {};
@@ -174,7 +171,7 @@ test("limits refuse a project as soon as they are known to be exceeded", async (
   const packed = parts.reduce((sum, part) => sum + part.bytes, 0);
   const reads: string[] = [];
   const testHooks = {beforeReadFile: (name: string) => reads.push(name)};
-  const message = async (options: Partial<FullExportOptions>) =>
+  const message = async (options: Partial<ProjectExportOptions>) =>
     (await lab.refusalOf(path, {...options, now, testHooks})).message;
 
   expect(await message({maxFiles: 2})).toBe("This project has 3 files; the most Lumora can store is 2.");
@@ -199,11 +196,6 @@ test("a malformed request is refused before anything is made", async () => {
     ["relative", {}],
     [`${path}\n`, {}],
     [path, {outputDirectory: "relative"}],
-    [path, {outputDirectory: join(lab.folder, "missing/copy")}],
-    [path, {outputDirectory: lab.home}],
-    [path, {outputDirectory: join(path, "copy")}],
-    [path, {outputDirectory: join(path, ".git/copy")}],
-    [path, {outputDirectory: join(path, "..")}],
     [path, {signal: {}}],
     [path, {homeDirectory: null}],
     [path, {globalExcludesFile: "relative"}],
@@ -214,15 +206,18 @@ test("a malformed request is refused before anything is made", async () => {
     [path, {attempts: 11}],
     [path, {attempts: 2.5}],
   ];
+  const refusal = {code: "INVALID_REQUEST", message: "Choose the project from the list and try again."};
   const before = readdirSync(lab.folder);
   for (const [checkout, options] of invalid)
     await expect(
       createFullProjectExport(checkout, {outputDirectory, ...options}),
       JSON.stringify([checkout, options]),
-    ).rejects.toMatchObject({
-      code: "INVALID_REQUEST",
-      message: "Choose the project from the list and try again.",
-    });
+    ).rejects.toMatchObject(refusal);
+  for (const output of ["missing/copy", "home", "requested/copy", "requested/.git/copy", "requested/.."])
+    await expect(
+      exportProject(path, {outputDirectory: `${lab.folder}/${output}`}),
+      output,
+    ).rejects.toMatchObject(refusal);
   expect(readdirSync(lab.folder)).toEqual(before);
 });
 
@@ -238,9 +233,9 @@ test("a folder that took the output's place is left alone", async () => {
     // The file that is gone asks for another attempt.
     rmSync(join(path, "a"));
   };
-  await expect(
-    createFullProjectExport(path, {outputDirectory, testHooks: {beforeReadFile}}),
-  ).rejects.toMatchObject({code: "INTERNAL"});
+  await expect(exportProject(path, {outputDirectory, testHooks: {beforeReadFile}})).rejects.toMatchObject({
+    code: "INTERNAL",
+  });
   expect(readdirSync(outputDirectory)).toEqual(["precious"]);
 });
 
@@ -250,12 +245,12 @@ test("what a killed export leaves does not stand in the way of the next", async 
   const scratch = join(lab.folder, "killed-scratch");
   mkdirSync(scratch);
   const program = `
-    import {createFullProjectExport} from ${JSON.stringify(join(import.meta.dirname, "complete-export.ts"))};
+    import {exportProject} from ${JSON.stringify(join(import.meta.dirname, "project-export.ts"))};
     const beforeFinalCheck = () => {
       console.log("ready");
       return new Promise(() => setTimeout(() => {}, 1e6));
     };
-    await createFullProjectExport(${JSON.stringify(path)}, {
+    await exportProject(${JSON.stringify(path)}, {
       outputDirectory: ${JSON.stringify(outputDirectory)},
       testHooks: {beforeFinalCheck},
     });`;
@@ -270,7 +265,7 @@ test("what a killed export leaves does not stand in the way of the next", async 
 
   rmSync(outputDirectory, {recursive: true});
   process.env.TMPDIR = scratch;
-  verifyCopy(await createFullProjectExport(path, {outputDirectory}), outputDirectory);
+  verifyCopy(await exportProject(path, {outputDirectory}), outputDirectory);
   process.env.TMPDIR = join(lab.folder, "scratch");
 });
 
@@ -287,9 +282,7 @@ test.runIf(canMount)("a disk that fills up while a copy is written is named, and
     uncommitted.write(Object.fromEntries(sixtyKilobytes));
     for (const {path} of [committed, uncommitted]) {
       const statfs = async () => ({bavail: 1e9, bsize: 4096});
-      await expect(
-        createFullProjectExport(path, {outputDirectory: join(disk, "copy"), statfs}),
-      ).rejects.toMatchObject({
+      await expect(exportProject(path, {outputDirectory: join(disk, "copy"), statfs})).rejects.toMatchObject({
         code: "NOT_ENOUGH_DISK",
         message: "Copying this project needs more free space than this Mac has.",
       });

@@ -1,9 +1,14 @@
-import {mkdirSync, readFileSync, writeFileSync} from "node:fs";
+import {existsSync, mkdirSync, readFileSync, rmSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {afterAll, expect, test} from "vitest";
 import {writeTestFiles} from "../git/test-repositories.ts";
-import {type FullExportProgress, sourceFingerprint} from "./complete-export.ts";
-import {createCopyLab, folderState} from "./test-copies.ts";
+import {
+  createFullProjectExport,
+  FullExportError,
+  type FullExportProgress,
+  sourceFingerprint,
+} from "./complete-export.ts";
+import {createCopyLab, folderState, verifyCopy} from "./test-copies.ts";
 
 const lab = createCopyLab();
 afterAll(() => lab.remove());
@@ -60,10 +65,7 @@ test("a repository arrives with every ref, its uncommitted work, and not a byte 
   const copy = await lab.copyOf(join(path, "new"), {
     now: () => 1_700_000_000_999,
     maxProjectBytes: 1e9,
-    onProgress: report => {
-      progress.push(report);
-      throw new Error("a broken progress bar");
-    },
+    onProgress: report => progress.push(report),
   });
   expect(folderState(path)).toEqual(before);
 
@@ -269,4 +271,39 @@ test("odd but sound repositories are copied", async () => {
     symbolicTarget: "refs/remotes/origin/gone",
   });
   expect(manifest.refsNotCarried).toContainEqual({name: "refs/heads/noted", reason: "dangling-symbolic"});
+});
+
+test("an export answers, reports, refuses and can be cancelled from its own thread", async () => {
+  const {path, write} = lab.repository("threaded", {a: "1"});
+  write({b: "2"});
+  const outputDirectory = join(lab.folder, "threaded-copy");
+  const progress: FullExportProgress[] = [];
+  const copy = await createFullProjectExport(path, {
+    outputDirectory,
+    onProgress: report => {
+      progress.push(report);
+      throw new Error("a broken progress bar");
+    },
+  });
+  expect([...verifyCopy(copy, outputDirectory).keys()]).toEqual(["a", "b"]);
+  expect(progress[0]).toEqual({
+    stage: "reading",
+    fraction: 0,
+    completedBytes: 0,
+    totalBytes: 2,
+    files: {done: 0, total: 2},
+  });
+
+  rmSync(outputDirectory, {recursive: true});
+  const controller = new AbortController();
+  const {signal} = controller;
+  const cancelled = {code: "CANCELLED", retryable: false};
+  const cancelling = {outputDirectory, signal, onProgress: () => controller.abort()};
+  await expect(createFullProjectExport(path, cancelling)).rejects.toMatchObject(cancelled);
+  await expect(createFullProjectExport(path, {outputDirectory, signal})).rejects.toMatchObject(cancelled);
+  write({"git~1": ""});
+  const refusal = await createFullProjectExport(path, {outputDirectory}).catch((error: unknown) => error);
+  expect(refusal).toBeInstanceOf(FullExportError);
+  expect(refusal).toMatchObject({code: "UNSUPPORTED_PATH", path: "git~1", retryable: false});
+  expect(existsSync(outputDirectory)).toBe(false);
 });

@@ -74,8 +74,12 @@ export async function exportAttempt(
   await checkSpace(session, output, history, sizeOf(missing));
   const working = await buildWorkingCommit(session, source, view, work, files, missing);
   const commitCount = await countCommits(work.git, view);
-  if (source.kind === "git") await assertPacksIntact(session.signal, source.objects);
-  await writeBundles(session, view, work.git, output, working, readBytes);
+  // Packs are checked while Git copies from them. Neither may outlive a failure of the other.
+  const packing = await Promise.allSettled([
+    writeBundles(session, view, work.git, output, working, readBytes),
+    source.kind === "git" ? assertPacksIntact(session.signal, source.objects) : undefined,
+  ]);
+  for (const outcome of packing) if (outcome.status === "rejected") throw outcome.reason;
 
   const withheld = await withheldInHead(view, gathered.withheld);
   const historyHoldsWithheld = await withheldInHistory(session.signal, view, withheld, contentWithheld);

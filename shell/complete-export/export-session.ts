@@ -2,7 +2,7 @@ import {realpath, statfs} from "node:fs/promises";
 import {devNull, homedir} from "node:os";
 import {resolve} from "node:path";
 import {makePrivateFolder, removePrivateFolder, validAbsolute} from "../../shared/files/plain-files.ts";
-import {refuse} from "./export-errors.ts";
+import {normalize, refuse} from "./export-errors.ts";
 import type {
   ExportHooks,
   ExportLimits,
@@ -24,6 +24,10 @@ export interface FullExportOptions extends ExportLimits {
   readonly homeDirectory?: string;
   /** How often a source that keeps changing is tried in all; 3 when absent. */
   readonly attempts?: number;
+}
+
+/** The outer world of an export, which tests replace. */
+export interface ProjectExportOptions extends FullExportOptions {
   readonly now?: () => number;
   readonly statfs?: FreeSpaceQuery;
   /** A version text to judge in place of the installed Git's. */
@@ -63,10 +67,24 @@ export function validFingerprintOptions(checkoutPath: string, options: Fingerpri
 
 const isOptionalFile = (file: unknown) => file === undefined || file === null || validAbsolute(file);
 
-/** Opens what one call works with: a signal of its own, a private scratch folder, and the progress reporter. */
-export async function openSession(
-  options: Omit<FullExportOptions, "outputDirectory">,
-): Promise<ExportSession> {
+/** Gives an action what one call works with, and takes it away afterwards. Every failure becomes a refusal. */
+export async function inSession<Result>(
+  options: Omit<ProjectExportOptions, "outputDirectory">,
+  action: (session: ExportSession) => Promise<Result>,
+): Promise<Result> {
+  let session: ExportSession | undefined;
+  try {
+    session = await openSession(options);
+    return await action(session);
+  } catch (error) {
+    throw normalize(error, options.signal);
+  } finally {
+    await session?.close();
+  }
+}
+
+/** Opens a session: a signal of its own, a private scratch folder, and the progress reporter. */
+async function openSession(options: Omit<ProjectExportOptions, "outputDirectory">): Promise<ExportSession> {
   const {signal: userSignal, maxProjectBytes, maxTreeBytes, maxFiles} = options;
   const homeDirectory = options.homeDirectory ?? homedir();
   const home = await realpath(homeDirectory).catch(() => resolve(homeDirectory));
@@ -101,13 +119,8 @@ export async function openSession(
 function progressReporter(onProgress: FullExportOptions["onProgress"]): ProgressReporter {
   let highest = 0;
   return (stage, fraction, completed, total, files) => {
-    if (typeof onProgress !== "function") return;
     highest = Math.max(highest, completed);
     const progress = {stage, fraction, completedBytes: highest, totalBytes: Math.max(total, highest)};
-    try {
-      onProgress(Object.freeze(files === undefined ? progress : {...progress, files}));
-    } catch {
-      // Whoever watches the export cannot disturb it.
-    }
+    onProgress?.(files === undefined ? progress : {...progress, files});
   };
 }

@@ -15,7 +15,7 @@ import {
 import {join} from "node:path";
 import {afterAll, expect, test} from "vitest";
 import type {TestRepository} from "../git/test-repositories.ts";
-import type {FullExportOptions} from "./complete-export.ts";
+import type {ProjectExportOptions} from "./export-session.ts";
 import {createCopyLab, folderState} from "./test-copies.ts";
 
 const lab = createCopyLab();
@@ -364,7 +364,7 @@ for (const [group, cases] of Object.entries({layouts, files, history}))
   });
 
 test("whole disks, home folders and other people's repositories are never copied", async () => {
-  const code = async (path: string, options?: Partial<FullExportOptions>) =>
+  const code = async (path: string, options?: Partial<ProjectExportOptions>) =>
     (await lab.refusalOf(path, options)).code;
   for (const path of ["/", lab.home, lab.folder]) expect(await code(path), path).toBe("UNSAFE_ROOT");
   const home = lab.repository("home-repository", {"project/a": ""});

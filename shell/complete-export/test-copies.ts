@@ -21,8 +21,10 @@ import {
   validateFullProjectManifest,
 } from "../../shared/complete-copy/project-manifest.ts";
 import {createGitWorkshop, type GitWorkshop} from "../git/test-repositories.ts";
-import {createFullProjectExport, FullExportError, type FullExportOptions} from "./complete-export.ts";
+import {FullExportError} from "./export-errors.ts";
 import type {FullProjectExport} from "./export-records.ts";
+import type {ProjectExportOptions} from "./export-session.ts";
+import {exportProject} from "./project-export.ts";
 
 const sha256 = (bytes: Uint8Array | string) => createHash("sha256").update(bytes).digest("hex");
 
@@ -30,10 +32,10 @@ export interface CopyLab extends GitWorkshop {
   /** Copies a folder, takes the copy as its receiver does, and answers it with the contents of its files. */
   copyOf(
     path: string,
-    options?: Partial<FullExportOptions>,
+    options?: Partial<ProjectExportOptions>,
   ): Promise<FullProjectExport & {readonly files: Readonly<Record<string, string>>}>;
   /** Tries to copy a folder that cannot be copied, answers the refusal, and proves that nothing stays behind. */
-  refusalOf(path: string, options?: Partial<FullExportOptions>): Promise<FullExportError>;
+  refusalOf(path: string, options?: Partial<ProjectExportOptions>): Promise<FullExportError>;
 }
 
 /** A place to build repositories and copy them, in which this process finds no Git settings of its user. */
@@ -49,7 +51,7 @@ export function createCopyLab(): CopyLab {
     ...workshop,
     async copyOf(path, options) {
       const outputDirectory = newOutput();
-      const copy = await createFullProjectExport(path, {outputDirectory, ...options});
+      const copy = await exportProject(path, {outputDirectory, ...options});
       const files = verifyCopy(copy, outputDirectory);
       rmSync(outputDirectory, {recursive: true});
       expect(readdirSync(scratch)).toEqual([]);
@@ -57,7 +59,7 @@ export function createCopyLab(): CopyLab {
     },
     async refusalOf(path, options) {
       const outputDirectory = newOutput();
-      const refusal = await createFullProjectExport(path, {outputDirectory, ...options}).then(
+      const refusal = await exportProject(path, {outputDirectory, ...options}).then(
         () => undefined,
         (error: unknown) => error,
       );

@@ -1,7 +1,7 @@
 import {once} from "node:events";
-import {parentPort, Worker} from "node:worker_threads";
+import {MessagePort, parentPort, Worker} from "node:worker_threads";
 
-/** Operations that run on a thread. What they take and answer is plain data. */
+/** Operations that run on a thread. What they take and answer is plain data; a port that they take is theirs. */
 type ThreadWork<Work> = {readonly [Name in keyof Work]: (...input: never[]) => unknown};
 
 /**
@@ -58,7 +58,10 @@ export function createWorkThread<Work extends ThreadWork<Work>, Failure>({
     const worker = running;
     worker.ref();
     try {
-      worker.postMessage({name, input});
+      worker.postMessage(
+        {name, input},
+        input.filter(item => item instanceof MessagePort),
+      );
       const [{answer, failure}] = await once(worker, "message");
       if (failure) throw errorOf(failure);
       return answer;

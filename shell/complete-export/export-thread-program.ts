@@ -1,0 +1,38 @@
+import type {MessagePort} from "node:worker_threads";
+import {serveWork} from "../threads/work-thread.ts";
+import {normalize} from "./export-errors.ts";
+import type {FullExportOptions} from "./export-session.ts";
+import {exportProject} from "./project-export.ts";
+
+/** What the caller keeps on its own side. */
+type Listeners = Pick<FullExportOptions, "signal" | "onProgress">;
+
+const work = {
+  /** `caller` is told of the progress, and says one word to cancel. */
+  async exportProject(
+    caller: MessagePort,
+    checkoutPath: string,
+    options: Omit<FullExportOptions, keyof Listeners>,
+  ) {
+    const controller = new AbortController();
+    caller.once("message", () => controller.abort());
+    const {signal} = controller;
+    return await exportProject(checkoutPath, {
+      ...options,
+      signal,
+      onProgress: progress => caller.postMessage(progress),
+    });
+  },
+};
+
+export type ExportWork = typeof work;
+
+export type ExportFailure = ReturnType<typeof failureOf>;
+
+/** Errors lose their kind between threads. */
+function failureOf(error: unknown) {
+  const {code, message, path} = normalize(error);
+  return {code, message, path};
+}
+
+serveWork(work, failureOf);
