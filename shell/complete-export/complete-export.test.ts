@@ -273,6 +273,46 @@ test("odd but sound repositories are copied", async () => {
   expect(manifest.refsNotCarried).toContainEqual({name: "refs/heads/noted", reason: "dangling-symbolic"});
 });
 
+test("nothing that a repository or the environment names is run or followed", async () => {
+  const repository = lab.repository("hostile", {a: "1", ".gitattributes": "* filter=x diff=x merge=x\n"});
+  const ran = join(lab.folder, "ran");
+  const program = join(lab.folder, "program");
+  const hooks = ["post-index-change", "reference-transaction", "fsmonitor-watchman", "pre-auto-gc"];
+  const executable = `#!/bin/sh\necho "$0 $*" >> ${ran}\n`;
+  writeTestFiles(lab.folder, {program: {executable}});
+  writeTestFiles(
+    join(repository.path, ".git/hooks"),
+    Object.fromEntries(hooks.map(hook => [hook, {executable}])),
+  );
+  const settings = {
+    core: ["fsmonitor", "sshCommand", "gitProxy", "pager", "editor", "askPass", "alternateRefsCommand"],
+    pager: ["ls-files", "rev-list", "config"],
+    diff: ["external"],
+    "diff.x": ["textconv", "command"],
+    "merge.x": ["driver"],
+    "filter.x": ["clean", "smudge", "process"],
+    gpg: ["program"],
+    credential: ["helper"],
+    uploadpack: ["packObjectsHook"],
+  };
+  for (const [section, keys] of Object.entries(settings))
+    for (const key of keys) repository.git("config", `${section}.${key}`, program);
+  repository.git("config", "core.hooksPath", join(repository.path, ".git/hooks"));
+  repository.git("config", "remote.origin.url", `ext::${program}`);
+  repository.git("config", "protocol.allow", "always");
+  rmSync(ran, {force: true});
+  repository.write({a: "2", b: "1"});
+
+  const misleading = {GIT_DIR: "/nowhere", GIT_EXTERNAL_DIFF: program, GIT_TRACE: ran, GIT_EXEC_PATH: "/"};
+  Object.assign(process.env, misleading);
+  try {
+    expect((await lab.copyOf(repository.path)).receipt.filteredNotCopied).toEqual(["a", "b"]);
+  } finally {
+    for (const name of Object.keys(misleading)) delete process.env[name];
+  }
+  expect(existsSync(ran)).toBe(false);
+});
+
 test("an export answers, reports, refuses and can be cancelled from its own thread", async () => {
   const {path, write} = lab.repository("threaded", {a: "1"});
   write({b: "2"});
