@@ -1,6 +1,6 @@
 import {CREDENTIAL_PROBE_BYTES, isPrivateKeyHead} from "../../shared/complete-copy/credential-rules.ts";
 import type {FileMode} from "../../shared/complete-copy/manifest-records.ts";
-import {LFS_POINTER_VERSION} from "../../shared/lfs-pointer.ts";
+import {isLfsPointer} from "../git/metadata-reads.ts";
 import type {HeadFindings} from "./export-records.ts";
 
 const POINTER_BYTES = 1024;
@@ -36,16 +36,8 @@ export function headFindings(path: string, mode: FileMode, size: number, head: B
   const attributes = baseName(path) === ".gitattributes" && size <= ATTRIBUTES_BYTES;
   const lfs =
     mode !== "120000" &&
-    ((size <= POINTER_BYTES && isPointer(head)) || (attributes && LFS_FILTER.test(head.toString("utf8"))));
+    ((size <= POINTER_BYTES && isLfsPointer(head)) || (attributes && LFS_FILTER.test(head.toString("utf8"))));
   return {privateKey: isPrivateKeyHead(head), lfs};
-}
-
-function isPointer(head: Buffer): boolean {
-  const end = head.toString("latin1", LFS_POINTER_VERSION.length, LFS_POINTER_VERSION.length + 2);
-  return (
-    head.toString("latin1", 0, LFS_POINTER_VERSION.length) === LFS_POINTER_VERSION &&
-    (end.startsWith("\n") || end === "\r\n")
-  );
 }
 
 type ContentCheckKind = "registry" | "service-account";

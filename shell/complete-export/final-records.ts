@@ -8,30 +8,26 @@ import type {
   FinishedRecords,
   ReadCarriedRecord,
   ReadDiskRecord,
+  SourceGit,
   SourceView,
   WithheldFile,
 } from "./export-records.ts";
+import {findObjects} from "./object-stream.ts";
 
 /** Names that Git takes for its list of submodules on some disk, and under which it stores no link. */
 const GITMODULES_NAME = /^(?:\.gitmodules[. ]*|(?:gitmod~|gi7eba~)[0-9]+)$/i;
 const BLOB_ANSWER = /^[0-9a-f]{40} blob$/;
 
-/**
- * Asks Git what stands at some paths of a commit's tree: one answer a path, "<id> <type>" or a text that says that
- * nothing is there.
- */
-export async function entriesInCommit(
-  git: NonNullable<SourceView["git"]>,
+/** What stands at some paths of a commit's tree, as `findObjects` answers it. */
+export function entriesInCommit(
+  git: SourceGit,
   commit: string,
-  paths: readonly string[],
+  files: readonly {readonly path: string}[],
 ): Promise<string[]> {
-  const {stdout} = await git(["cat-file", "--batch-check=%(objectname) %(objecttype)"], {
-    input: paths.map(path => `${commit}:${path}\n`).join(""),
-    streamed: true,
-  });
-  const lines = stdout.toString("latin1").split("\n");
-  if (lines.pop() !== "" || lines.length !== paths.length) refuse("REPOSITORY_DAMAGED");
-  return lines;
+  return findObjects(
+    git,
+    files.map(({path}) => `${commit}:${path}`),
+  );
 }
 
 /** Marks tracked credentials that the last commit does not hold: they were only staged, so nobody has them yet. */
@@ -41,15 +37,7 @@ export async function markAddedSinceHead(
   disk: readonly ReadDiskRecord[],
 ): Promise<void> {
   const asked = disk.filter(record => record.tracked && credentialByContent(record));
-  if (asked.length === 0) return;
-  const answers =
-    git === undefined || commit === null
-      ? []
-      : await entriesInCommit(
-          git,
-          commit,
-          asked.map(record => record.path),
-        );
+  const answers = git === undefined || commit === null ? [] : await entriesInCommit(git, commit, asked);
   for (const [index, record] of asked.entries())
     if (!BLOB_ANSWER.test(answers[index] ?? "")) record.addedSinceHead = true;
 }

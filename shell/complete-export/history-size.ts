@@ -1,6 +1,7 @@
 import {refuse} from "./export-errors.ts";
 import {GitFailure} from "./export-git.ts";
 import type {SourceGit} from "./export-records.ts";
+import {findObjects} from "./object-stream.ts";
 
 const KIB = 1024;
 
@@ -49,17 +50,11 @@ function wholeNumber(text: string): number {
 
 /** Those of the given blobs that the source's object store lacks. */
 export async function missingOids(git: SourceGit, oids: readonly string[]): Promise<Set<string>> {
+  const answers = await findObjects(git, oids);
   const missing = new Set<string>();
-  if (oids.length === 0) return missing;
-  const {stdout} = await git(["cat-file", "--batch-check=%(objectname) %(objecttype)"], {
-    input: `${oids.join("\n")}\n`,
-    streamed: true,
-  });
-  const lines = stdout.toString("latin1").split("\n");
-  if (lines.pop() !== "" || lines.length !== oids.length) refuse("REPOSITORY_DAMAGED");
   for (const [index, oid] of oids.entries()) {
-    if (lines[index] === `${oid} missing`) missing.add(oid);
-    else if (lines[index] !== `${oid} blob`) refuse("REPOSITORY_DAMAGED");
+    if (answers[index] === `${oid} missing`) missing.add(oid);
+    else if (answers[index] !== `${oid} blob`) refuse("REPOSITORY_DAMAGED");
   }
   return missing;
 }

@@ -1,10 +1,9 @@
 import {createHash} from "node:crypto";
 import {FILE_MODES} from "../../shared/complete-copy/manifest-records.ts";
-import {sharedIndexHash} from "../git/shared-index-hash.ts";
-import {count, decodeUtf8, refuse} from "./export-errors.ts";
+import {MAX_INDEX_ENTRIES, sharedIndexHash} from "../git/shared-index-hash.ts";
+import {decodeUtf8, refuse, tooManyFiles} from "./export-errors.ts";
 import type {TrackedEntry} from "./export-records.ts";
 
-const MAX_INDEX_ENTRIES = 500_000;
 const STAGED_ENTRY = /^([A-Za-z?]) (\d{6}) ([0-9a-f]{40}) ([0-3])\t(.+)$/s;
 
 /** The pieces of a text that end in NULs, one at a time: a large listing is never held twice. */
@@ -43,10 +42,7 @@ export function parseOthers(output: Uint8Array): string[] {
 export function assertStandardIndex(bytes: Buffer): void {
   if (bytes.length >= 12 && bytes.toString("latin1", 0, 4) === "DIRC") {
     const entries = bytes.readUInt32BE(8);
-    if (entries > MAX_INDEX_ENTRIES)
-      refuse("PROJECT_TOO_LARGE", {
-        message: `This project has ${count(entries)} files; the most Lumora can store is ${count(MAX_INDEX_ENTRIES)}.`,
-      });
+    if (entries > MAX_INDEX_ENTRIES) refuse("PROJECT_TOO_LARGE", tooManyFiles(entries, MAX_INDEX_ENTRIES));
   }
   let hash: string | null;
   try {

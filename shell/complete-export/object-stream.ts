@@ -7,6 +7,19 @@ const HEADER_BYTES = 1024;
 const HEADER = /^([0-9a-f]{40}) (blob|tree|commit|tag) (\d+)$/;
 const LINE_FEED = 0x0a;
 
+/** Asks Git what names lead to. One answer a name: "<id> <type>", or a text which says that nothing is there. */
+export async function findObjects(git: SourceGit, names: readonly string[]): Promise<string[]> {
+  if (names.length === 0) return [];
+  const {stdout} = await git(["cat-file", "--batch-check=%(objectname) %(objecttype)"], {
+    input: `${names.join("\n")}\n`,
+    streamed: true,
+    failure: "REPOSITORY_DAMAGED",
+  });
+  const lines = stdout.toString("latin1").split("\n");
+  if (lines.pop() !== "" || lines.length !== names.length) refuse("REPOSITORY_DAMAGED");
+  return lines;
+}
+
 /** Takes one object's content in pieces. */
 interface ObjectSink {
   update(bytes: Buffer): void;

@@ -14,13 +14,7 @@ export async function withheldInHead(
   withheld: FinishedRecords["withheld"],
 ): Promise<WithheldPath[]> {
   const answers =
-    git === undefined || head.commit === null || withheld.length === 0
-      ? []
-      : await entriesInCommit(
-          git,
-          head.commit,
-          withheld.map(({path}) => path),
-        );
+    git === undefined || head.commit === null ? [] : await entriesInCommit(git, head.commit, withheld);
   return withheld.map(({path, rule}, index) => ({
     path,
     rule,

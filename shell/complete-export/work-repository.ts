@@ -13,6 +13,7 @@ import {createBundle} from "./bundle-files.ts";
 import {refuse} from "./export-errors.ts";
 import {gitEnvironment, runGit} from "./export-git.ts";
 import type {ExportSession, ExportSource, ReadDiskRecord, SourceView} from "./export-records.ts";
+import {findObjects} from "./object-stream.ts";
 import {assertTree, treeListing, treeLists, type WorkGit, writeBlobs} from "./object-writes.ts";
 
 /**
@@ -116,23 +117,16 @@ export async function countCommits(
   {refs: {carried}, head}: Pick<SourceView, "refs" | "head">,
 ): Promise<number> {
   const failure = "REPOSITORY_DAMAGED";
-  const peeled: PeeledRef[] = [];
-  if (carried.length > 0) {
-    const {stdout} = await work(["cat-file", "--batch-check=%(objectname) %(objecttype)"], {
-      // "^{}" reaches the final object of a tag of a tag on every version of Git.
-      input: carried.map(({oid}) => `${oid}^{}\n`).join(""),
-      streamed: true,
-      failure,
-    });
-    const lines = stdout.toString("latin1").split("\n");
-    if (lines.pop() !== "" || lines.length !== carried.length) refuse(failure);
-    for (const [index, {name, oid}] of carried.entries()) {
-      const [found = "", peeledType = ""] = lines[index]?.split(" ") ?? [];
-      const lostBranch = name.startsWith("refs/heads/") && (found !== oid || peeledType !== "commit");
-      if (!isObjectId(found) || lostBranch) refuse(failure);
-      peeled.push({oid, peeled: found, peeledType});
-    }
-  }
+  // "^{}" reaches the final object of a tag of a tag on every version of Git.
+  const answers = await findObjects(
+    work,
+    carried.map(({oid}) => `${oid}^{}`),
+  );
+  const peeled = carried.map(({name, oid}, index): PeeledRef => {
+    const [found = "", peeledType = ""] = answers[index]?.split(" ") ?? [];
+    const lostBranch = name.startsWith("refs/heads/") && (found !== oid || peeledType !== "commit");
+    return isObjectId(found) && !lostBranch ? {oid, peeled: found, peeledType} : refuse(failure);
+  });
   let commits: string[];
   try {
     commits = commitCountInputs(peeled, head.commit);

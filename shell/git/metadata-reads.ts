@@ -67,6 +67,6 @@ export async function stableBytes(name: string, maximum: number, optional = fals
 /** Whether a file's contents are a pointer to content that Git LFS keeps elsewhere. */
 export function isLfsPointer(bytes: Uint8Array): boolean {
   if (bytes.length > LFS_POINTER_BYTES) return false;
-  const text = new TextDecoder().decode(bytes);
-  return text.startsWith(`${LFS_POINTER_VERSION}\n`) || text.startsWith(`${LFS_POINTER_VERSION}\r\n`);
+  const firstLine = Buffer.from(bytes.subarray(0, LFS_POINTER_VERSION.length + 2)).toString("latin1");
+  return firstLine === `${LFS_POINTER_VERSION}\r\n` || firstLine.startsWith(`${LFS_POINTER_VERSION}\n`);
 }

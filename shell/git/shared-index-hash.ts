@@ -7,7 +7,7 @@ const HEADER_BYTES = 12;
 const ENTRY_STATUS_BYTES = 40;
 const EXTENDED_FLAG = 0x4000;
 const PREFIX_LENGTH_BYTES = 10;
-const MAX_INDEX_ENTRIES = 500_000;
+export const MAX_INDEX_ENTRIES = 500_000;
 
 /**
  * The hash of the shared index that a split index builds upon, or null when the index stands alone. The walk
