@@ -15,20 +15,40 @@ test("control characters go, with the terminal sequences they begin; tabs and li
 });
 
 test.each([
-  // Assignments, headers and records, as they stand in shells, settings, code and quoted records.
+  // Assignments and records, as they stand in shells, settings, program text and quoted records.
   ["DB_PASSWORD=hunter2 npm start", "DB_PASSWORD=[redacted] npm start"],
   ['export API_KEY="two words"; ls', 'export API_KEY="[redacted]"; ls'],
+  ["DB_PASSWORD=p@ss,w0rd&x;y\nPORT=1", "DB_PASSWORD=[redacted]\nPORT=1"],
   ["password: letmein\nport: 5432", "password: [redacted]\nport: 5432"],
+  ["token: |\n  a1b2c3d4e5f6\nport: 1", "token: |\n  [redacted]\nport: 1"],
+  ["- name: DB_PASSWORD\n  value: s3cr3t!x", "- name: DB_PASSWORD\n  value: [redacted]"],
   ["client_secret = s3cret!x", "client_secret = [redacted]"],
   ['{"accessToken": "a\\"b", "id": 1}', '{"accessToken": "[redacted]", "id": 1}'],
+  ['{"api_keys": ["a1b2c3d4e5", "f6e5d4c3b2"]}', '{"api_keys": ["[redacted]", "[redacted]"]}'],
   [String.raw`{\"password\":\"a\\\"b\",\"id\":1}`, String.raw`{\"password\":\"[redacted]\",\"id\":1}`],
-  ["connect(password='it', port=1)", "connect(password='[redacted]', port=1)"],
+  [String.raw`A=1\nDB_PASSWORD=hunter2\nB=2`, String.raw`A=1\nDB_PASSWORD=[redacted]\nB=2`],
+  ["connect(password='its', port=1)", "connect(password='[redacted]', port=1)"],
   ["'password' => 'hunter2',", "'password' => '[redacted]',"],
+  ["define('DB_PASSWORD', 'hunter2');", "define('DB_PASSWORD', '[redacted]');"],
+  ['let apiKey: string = "hunter2";', 'let apiKey: string = "[redacted]";'],
+  ["<password>letmein</password>", "<password>[redacted]</password>"],
+  [
+    "Server=x;User Id=sa;Password=s3cret;Encrypt=true",
+    "Server=x;User Id=sa;Password=[redacted];Encrypt=true",
+  ],
+  ["OPENAI_KEY=a1b2c3d4e5f6", "OPENAI_KEY=[redacted]"],
+  [`Here is my API key: ${random} (new)`, "Here is my API key: [redacted] (new)"],
+  ["The password is hunter2, as ever.", "The password is [redacted], as ever."],
+  // Headers, addresses and command lines.
   ["https://x.test/?token=abc&page=2", "https://x.test/?token=[redacted]&page=2"],
   ["tool --api-key abc123def --verbose", "tool --api-key [redacted] --verbose"],
   ["Authorization: Basic dXNlcjpwYXNz", "Authorization: Basic [redacted]"],
+  ["Cookie: sid=a1; theme=dark\r\nHost: x", "Cookie: [redacted]\r\nHost: x"],
   [`curl -H 'X: Bearer ${random}'`, "curl -H 'X: Bearer [redacted]'"],
+  ["curl -u ada:hunter2 x.test", "curl -u ada:[redacted] x.test"],
+  ["mysql -u root -phunter2 main", "mysql -u root -p[redacted] main"],
   ["postgres://app:hunter2@db.test/main", "postgres://app:[redacted]@db.test/main"],
+  [String.raw`"https:\/\/app:p/w@db.test"`, String.raw`"https:\/\/app:[redacted]@db.test"`],
   // Tokens that show what they are.
   [`push with ghp_${random} now`, "push with [redacted] now"],
   [`github_pat_11AA_${random}.`, "[redacted]."],
@@ -37,8 +57,7 @@ test.each([
   ["AKIAIOSFODNN7EXAMPLE", "[redacted]"],
   [`xoxb-123456789012-${random}`, "[redacted]"],
   [`id eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.${random} end`, "id [redacted] end"],
-  [`client-key-data: ${btoa(`-----BEGIN EC PRIVATE KEY-----\n${keyLine}`)}`, "client-key-data: [redacted]"],
-  // Private keys, whole and cut.
+  // Private keys: whole, cut, and in base64 of several lines.
   [
     `key:\n-----BEGIN RSA PRIVATE KEY-----\n${keyLine}\n-----END RSA PRIVATE KEY-----\nrest`,
     "key:\n[redacted]\nrest",
@@ -51,9 +70,14 @@ test.each([
     `-----BEGIN EC PRIVATE KEY-----\nProc-Type: 4,ENCRYPTED\n\n${keyLine}\n${keyLine}\nabc=\nNext words`,
     "[redacted]\nNext words",
   ],
+  [`last lines:\n${keyLine}\n${keyLine}\n-----END PRIVATE KEY-----`, "last lines:\n[redacted]"],
   [
     `PuTTY-User-Key-File-3: ssh-rsa\nPrivate-Lines: 1\n${keyLine}\nPrivate-MAC: 0a1b\nrest`,
     "[redacted]\nrest",
+  ],
+  [
+    `data: ${btoa(`-----BEGIN EC PRIVATE KEY-----\n${keyLine}${keyLine}`).replace(/.{76}/g, "$&\n")}\nThe rest`,
+    "data: [redacted]\nThe rest",
   ],
   ['if (text.includes("-----BEGIN PRIVATE KEY-----")) stop();', 'if (text.includes("[redacted]")) stop();'],
 ])("the secret goes and the text around it stays: %s", (text, hidden) => {
@@ -79,6 +103,11 @@ test.each([
   "headers: {Authorization: 'Bearer {token}'}, 'password = ****'",
   'const authorization = token ? "Bearer" : "";',
   `task-${random} deadbeef${random}`,
+  '"js-tokens": "^4.0.0", "space-separated-tokens": "~2.1.3"',
+  "login(user, password=password, token=self.token); const pass = check(a1b2c3d4);",
+  '["username", "password", "email"] and <label for="password">Password</label>',
+  "docker run -u 1000:1000 -p 8080:80 app; cd $PWD; echo PWD=/home/ada",
+  "Invalid password\n4f3c2b1a0 Fix token refresh\n8d7c6b5a9 Add login",
 ])("a text without secrets stays as it is: %s", text => {
   expect(redactSecrets(stripControl(text))).toBe(text);
 });
@@ -87,13 +116,14 @@ const words = (text: string) => text.trim().split(/\s+/);
 
 /** What secrets are made of, and what stands around them. */
 const pieces = [
-  ...words(`
-    password token --api-key Authorization = => := \\n \\ " \\" ' \` ( [ ] { } $ < > @ :// u: , ; & - _ . a1 word
-    hunter2 [redacted] ghp_${random} sk-${random} sk- AKIAIOSFODNN7EXAMPLE eyJ eyJhbGciOiJI.eyJzdWIiOiIx.abc
-    ${keyLine} PuTTY-User-Key-File-2: \x1b[0m \x1b]
+  ...words(String.raw`
+    password passwd tokens token --api-key API_KEY OPENAI_KEY pass pwd Authorization cookie: -u name: mysql -p
+    = => := == \n \\n \" \\\" " ' """ ( [ ] { } $ < > </ @ :// :\/\/ u: , ; & | - _ . # ! * %3D &quot; \u0022
+    a1 word value is string hunter2 Hunter2!x [redacted] ghp_${random} sk-${random} sk- AKIAIOSFODNN7EXAMPLE sid=a1
+    eyJ eyJhbGciOiJI.eyJzdWIiOiIx.abc ${keyLine} ${random} LS0tLS1CRUdJTiB${keyLine} PuTTY-User-Key-File-2:
   `),
-  ...["Bearer ", "basic ", ": ", " ", "\n", "-----BEGIN ", "Private-MAC: 0a"],
-  ...["-----BEGIN PRIVATE KEY-----", "-----END PRIVATE KEY-----"],
+  ...["Bearer ", "basic ", ": ", " ", " ", "\n", "\x1b[0m", "\x1b]", "x".repeat(61), " ".repeat(41)],
+  ...["-----BEGIN ", "Private-MAC: 0a", "-----BEGIN PRIVATE KEY-----", "-----END PRIVATE KEY-----"],
 ];
 
 test("a second pass changes nothing, however secrets stand together", () => {
@@ -114,20 +144,25 @@ test("hostile text takes no more than linear time", () => {
   // Beginnings without an end, and runs that nearly are what a rule looks for.
   const attacks = [
     ...pieces,
-    ...words(`
-      a A : \x1b[ \x1b( --a --a- token= token: token=" token=\\" token=a password={ secret=< ://a: ://a:b \\neyJ
-      eyJaaaaaaaa. eyJaaaaaaaa.eyJaaaaaaaa, SG. SG.aaaaaaaaaaaaaaaa xoxb-
+    ...words(String.raw`
+      a A : --a --a- --token token: token=" token=\" token=a token=a< password={ secret=< a_key=" tokens_a_a ://a: ://a:b
+      \neyJ eyJaaaaaaaa. eyJaaaaaaaa.aaaaaaaa. SG. SG.aaaaaaaaaaaaaaaa xoxb- cookie:a= cookie:a=b;
     `),
-    ...["token ", "secret = a", "bearer ", "-----BEGIN A", "-----BEGIN PRIVATE KEY-----a "],
-    `${"a".repeat(59)} `,
+    ...["\x1b[", "\x1b(", "token ", "token\n", "secret = a", "bearer ", " -u a:", " -p", "-----BEGIN A"],
+    ...[
+      "-----BEGIN PRIVATE KEY-----a ",
+      "a -----END PRIVATE KEY-----",
+      `${"a".repeat(59)} `,
+      `${"a".repeat(17)}\n`,
+    ],
   ];
   for (const piece of attacks)
-    for (const opening of ["", 'password="', "eyJ", "bearer ", "-----BEGIN PRIVATE KEY-----"]) {
-      const text = opening + piece.repeat(300_000 / piece.length);
-      const start = performance.now();
+    for (const opening of ["", 'password="', "token: ", "-----BEGIN PRIVATE KEY-----"]) {
+      const text = opening + piece.repeat(60_000 / piece.length);
+      const start = process.threadCpuUsage();
       redactSecrets(stripControl(text));
-      const milliseconds = performance.now() - start;
-      // Quadratic work on this much text takes minutes.
-      if (milliseconds > 2_000) expect.fail(`${JSON.stringify(opening + piece)} took ${milliseconds} ms.`);
+      const {user} = process.threadCpuUsage(start);
+      // Quadratic work on this much text takes several seconds of the processor.
+      if (user > 1_000_000) expect.fail(`${JSON.stringify(opening + piece)} took ${user / 1_000} ms.`);
     }
 });

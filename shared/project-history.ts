@@ -1,5 +1,6 @@
-import {hideKnownCredentials} from "./secrets/known-credentials.ts";
+import {hideKnownTokens} from "./secrets/known-tokens.ts";
 import {namedSecretSpans} from "./secrets/named-secrets.ts";
+import {hidePlacedCredentials} from "./secrets/placed-credentials.ts";
 import {privateKeySpans} from "./secrets/private-keys.ts";
 import {hideSpans} from "./secrets/spans.ts";
 
@@ -30,20 +31,20 @@ export function stripControl(text: string): string {
   return CONTROL_CHARACTER.test(text) ? text.replace(CONTROL_TEXT, "") : text;
 }
 
-/** A name, a sign and a value, as in `token=a`. Most keys of records are shorter than that. */
-const SHORTEST_SECRET = 6;
+/** Nothing this short and plain is a secret. Most keys of records, and many of their values, are. */
+const PLAIN_WORD = /^[\w-]{0,19}$/;
 
 /**
- * The text with every secret in it replaced: private keys, the tokens of known providers, credentials in headers and
- * addresses, and the values of names such as password.
+ * The text with every secret in it replaced: private keys, the tokens of known providers, credentials in headers,
+ * addresses and command lines, and the values of names such as password.
  *
  * Copies of transcripts go on where they ended, at a position in this very text. So these rules and `stripControl`
- * are a format: a change of what they answer makes every copied session start over. They run on the loop that every
- * window waits for, and take time in proportion to the text, whatever it holds.
+ * are a format: a change of what they answer makes every copied session start over. They take time in proportion to
+ * the text, whatever it holds, and leave their own answers as they are.
  */
 export function redactSecrets(text: string): string {
-  if (text.length < SHORTEST_SECRET) return text;
+  if (PLAIN_WORD.test(text)) return text;
   const withoutKeys = hideSpans(text, privateKeySpans(text));
-  const withoutCredentials = hideKnownCredentials(withoutKeys);
+  const withoutCredentials = hidePlacedCredentials(hideKnownTokens(withoutKeys));
   return hideSpans(withoutCredentials, namedSecretSpans(withoutCredentials));
 }

@@ -3,8 +3,8 @@
  *
  *   node scripts/benchmarks/redaction.ts [--megabytes 64]
  *
- * Every text that leaves a transcript passes it on the loop that all windows wait for. So it also shows how long one
- * text of 1 MB that was made to be slow holds that loop.
+ * Every text that leaves a transcript passes it. So it also shows how long one text of 1 MB takes that was made to be
+ * slow.
  */
 import {readdirSync, readFileSync} from "node:fs";
 import {join} from "node:path";

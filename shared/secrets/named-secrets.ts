@@ -1,81 +1,151 @@
+import {isNoSecret, looksRandom, looksUnusual} from "./likely-secrets.ts";
 import type {Span} from "./spans.ts";
 
-const NAME =
-  "(?:passw(?:or)?d|passphrase|secret|token|authorization|[_-]pass|[;_-]pwd|" +
-  "(?:api|access|secret|private|signing|encryption)[_-]?key(?:[_-]?base)?)";
-
 /**
- * A secret's name up to its value: `name=`, `"name": `, `--name `, with quotes escaped at any depth. The sign after the
- * name comes first, because it is quick to find; the name is then read backwards from it.
+ * Secrets that show by the name before them. A value that is plainly given to such a name is one, whatever it is:
+ * `DB_PASSWORD=hunter2`. Where the two only stand near each other, as in `define("API_KEY", "…")`, or where the name
+ * often means something else, the value has to look like a secret too.
+ *
+ * Hidden values may not change what is found around them. So whatever looks at a limited stretch of text stops at a
+ * bracket, with which every hidden value begins.
  */
-const NAMED = new RegExp(
-  `--(?:[a-z]+-){0,3}${NAME}[ \\t]+|` +
-    `(?:=(?!=)>?|:=?(?!:))(?<=${NAME}(?<nameEnd>\\\\*["'\`])?(?<before>[ \\t]*)(?<sign>=>?|:=?))(?<after>[ \\t]*)`,
+
+const SECRET_KEY =
+  "(?:access|account|admin|api|app|auth|client|deploy|encryption|hmac|license|master|preshared|private|secret|" +
+  "service|shared|signing|storage|subscription)[ _.-]?key";
+/** Systems keep the path of the current folder under this name. */
+const PATH_FOLLOWS = String.raw`\\*["'\`]?[ \t]?[:=][ \t]?\\*["'\`]?(?:[~/$]|[a-z]:)`;
+
+/** The end of a name. Each alternative begins with letters that are rare in text, and so is quick to find. */
+const NAME = new RegExp(
+  [
+    String.raw`(?:k(?:en(?<=token)|ey(?<=${SECRET_KEY}|(?<otherKey>[a-z\d][ _.-]key)))|secret|identified by`,
+    String.raw`|p(?:(?:sk|wd?)(?<![a-z\d]p(?:sk|wd?))(?!${PATH_FOLLOWS})`,
+    String.raw`|ass(?:w(?:or)?[dt]|phrase|code|(?<![a-z\d]pass))))(?:[_-]?\d+)?(?![a-rt-z\d]|s[a-z\d])`,
+  ].join(""),
   "gi",
 );
 
-/** What may stand between a name and the secret itself: a quote, and words such as Bearer. */
-const OPENING =
-  /(?:[bfru]{1,2}(?=["']))?(?<quote>\\*["'`])?(?<scheme>(?:bearer|basic|token|digest)[ \t]+)?/iy;
+const BLANKS = String.raw`[^\S\r\n]{0,40}`;
 
-/** Stands for a secret that is kept elsewhere, or that the reader is to fill in. */
-const REFERENCE =
-  /(?:\$\w{1,100}|\$\{[^{}\n]{0,100}\}|\$?\{\{?[^{}"'`\n]{0,100}\}\}?|<[^<>"'`\n]{0,100}>|%\w|\[redacted\])(?=[\s"'`,;&@)\\]|$)/y;
+/** `=`, `: ` and the like, `=>` behind a quoted name, the `>` of an element, or the blank behind `--name`. */
+const SIGN = new RegExp(
+  [
+    String.raw`(?<nameQuote>\\*["'\`])?[*_]{0,2}(?<before>${BLANKS})`,
+    String.raw`(?:(?<sign>[?:+]?=(?![=~>])|:(?!:|//)|：)|(?<=["'\`]${BLANKS})=>`,
+    String.raw`|(?<element>(?<=\w)>(?=[^\s<>[][^<>[]{1,200}</))|(?<=--[\w-]{1,40}\s{1,40}))`,
+    `[*_]{0,2}(?<after>${BLANKS})`,
+  ].join(""),
+  "y",
+);
+
+/** What else may part a name from its value: the rest of the name, signs, escaped signs, and words that say nothing. */
+const DISTANCE = new RegExp(
+  [
+    "(?<rest>s|(?:[_-][a-z]{1,12}){1,2}(?<!key|pass|phrase|psk|pwd|secret|token|w(?:or)?[dt]))?",
+    String.raw`(?:\\+(?:u00[\da-f]{2}|[nrt"'\`])|%[\dA-F]{2}|&(?:quot|#\d+);|[^\w\s$]|[^\S\r\n]`,
+    String.raw`|[\r\n](?:(?<=[:=|>,"'\`[({\r\n-]\s{1,40})|(?=\s{0,40}\\*["']?value\b))`,
+    String.raw`|\b(?:is|was|string|str|Some|default|key|value)\b){1,40}`,
+  ].join(""),
+  "iy",
+);
+
+const OPENING = /(?:[bfru]{1,2}(?=["']))?(?<quote>\\*(?:"""|'''|["'`]))?/iy;
 
 /** After these a quote closes the text whose last word is the name, as in `ask("Password: ")`. */
 const AFTER_CLOSING_QUOTE = /[\s),;:\]}+>]|$/y;
 
-const BARE_VALUE = /[^\s"'`,;&|<>(){}[\]\\]+/y;
-const BARE_VALUE_START = /[^\s"'`,;&|<>(){}[\]\\]{1,60}/y;
-const LINE_END = /[ \t]*(?:[\r\n]|\\[nr]|$)/y;
-const TYPE_OR_SETTING =
-  /^(?:any|bool|boolean|bytes?|false|False|never|nil|none|None|null|number|object|optional|read|required|str|string|text|true|True|undefined|unknown|void|write)$/;
+/** Stands for a secret that is kept elsewhere, or that the reader is to fill in. */
+const REFERENCE =
+  /(?:\$\w{1,100}(?:->)?|\$\{[^{}\n]{0,100}\}|\$?\{\{?[^{}"'`\n]{0,100}\}\}?|<[^<>"'`\n]{0,100}>|%\w|\[redacted\])(?=[\s"'`,;&|<>(){}[\]\\@]|$|(?<=->))/y;
+
+const IN_WORD = String.raw`[^\s"'\`,;&|<>(){}[\]\\]|\[redacted\]`;
+const WORD = new RegExp(`(?:${IN_WORD})+`, "y");
+/** Names may stand in the value of another name without end, so only its beginning is looked at for each. */
+const WORD_START = new RegExp(`(?:${IN_WORD}){1,64}`, "y");
+/** Signs that part values belong to one where nothing follows that they could part. */
+const VALUE = new RegExp(
+  [
+    String.raw`(?:${IN_WORD}|\\(?![nrtu"'\`\\/])`,
+    String.raw`|[,;&|](?![\s"'\`,;&|[]|$|quot;|#|[\w.$-]{1,40}\\*["'\`]?[=:]))+`,
+  ].join(""),
+  "y",
+);
+const SHORTEST_VALUE = 3;
+const LINE_END = /[ \t]{0,40}(?:[\r\n]|\\[nr]|#|$)/y;
 
 /** The values that a text gives to names such as password, token or API key. */
 export function* namedSecretSpans(text: string): Generator<Span> {
-  NAMED.lastIndex = 0;
-  for (let named = NAMED.exec(text); named; named = NAMED.exec(text)) {
-    const {nameEnd, before, sign, after} = named.groups ?? {};
-    // An arrow gives a value to a quoted name; after a bare one it begins a function.
-    if (sign === "=>" && nameEnd === undefined) continue;
-    OPENING.lastIndex = NAMED.lastIndex;
-    const {quote, scheme} = OPENING.exec(text)?.groups ?? {};
-    const start = OPENING.lastIndex;
-    if (matchAt(REFERENCE, text, start) !== undefined) continue;
-    let end = start;
-    if (quote === undefined) {
-      const isAssigned = scheme !== undefined || (sign === "=" && before === "" && after === "");
-      if (isBareSecret(text, start, isAssigned)) end += matchAt(BARE_VALUE, text, start)?.length ?? 0;
-    } else if (nameEnd !== undefined || matchAt(AFTER_CLOSING_QUOTE, text, start) === undefined)
-      end = endOfQuotedValue(text, start, quote);
-    if (end === start) continue;
-    yield {start, end};
-    NAMED.lastIndex = end;
+  NAME.lastIndex = 0;
+  for (let name = NAME.exec(text); name; name = NAME.exec(text)) {
+    const nameEnd = NAME.lastIndex;
+    const isSure = name.groups?.otherKey === undefined;
+    let secret = givenValue(text, nameEnd, isSure);
+    if (secret === undefined && isSure) secret = distantValue(text, nameEnd);
+    while (secret) {
+      yield secret;
+      NAME.lastIndex = secret.end;
+      // Several secrets may share one name.
+      secret = distantValue(text, secret.end, {isNext: true});
+    }
   }
 }
 
-/**
- * Whether what follows a name without quotes is a secret and not a word of prose or program text. Only its beginning
- * is looked at: a name may stand in the value that another name was given.
- */
-function isBareSecret(text: string, start: number, isAssigned: boolean): boolean {
-  const value = matchAt(BARE_VALUE_START, text, start);
-  if (value === undefined || !/[A-Za-z\d]/.test(value) || TYPE_OR_SETTING.test(value)) return false;
-  const end = start + value.length;
-  const isCall = /[([{]/.test(text.charAt(end));
-  if (isCall) return false;
-  if (isAssigned) return true;
-  if (/^[a-z-]+$/.test(value)) return matchAt(LINE_END, text, end) !== undefined;
-  return value.length >= 6 && /[\d!#$%@^*+=~]/.test(value);
+/** The secret that a sign gives to the name; null when what it gives is none. */
+function givenValue(text: string, nameEnd: number, isSure: boolean): Span | null | undefined {
+  SIGN.lastIndex = nameEnd;
+  const given = SIGN.exec(text)?.groups;
+  if (given === undefined) return undefined;
+  OPENING.lastIndex = SIGN.lastIndex;
+  const quote = OPENING.exec(text)?.groups?.quote;
+  const start = OPENING.lastIndex;
+  if (matchAt(REFERENCE, text, start) !== undefined) return null;
+  const word = matchAt(WORD_START, text, start) ?? "";
+  if (!isSure && !looksRandom(word)) return undefined;
+
+  if (quote !== undefined) {
+    const isClosing =
+      given.nameQuote === undefined && matchAt(AFTER_CLOSING_QUOTE, text, start) !== undefined;
+    if (isClosing) return undefined;
+    const end = endOfQuotedValue(text, start, quote);
+    return end - start < SHORTEST_VALUE || isNoSecret(text.slice(start, end)) ? null : {start, end};
+  }
+
+  const isVariable = text.endsWith(word, nameEnd) || isCall(text, start, word);
+  if (word.length < SHORTEST_VALUE || isVariable || isNoSecret(word)) return undefined;
+  const {sign, before, after, element} = given;
+  const isTight = element !== undefined || (sign === "=" && before === "" && after === "");
+  const isLastInLine = /^[a-z-]+$/.test(word) && matchAt(LINE_END, text, start + word.length) !== undefined;
+  const isSecret =
+    looksRandom(word) || looksUnusual(word) || isLastInLine || (isTight && /[\p{L}\d]/u.test(word));
+  return isSecret ? {start, end: endOf(VALUE, text, start)} : undefined;
 }
+
+/** A word near the name that looks like a secret. In quotes, or behind "is", it need not look much like one. */
+function distantValue(text: string, from: number, {isNext = false} = {}): Span | undefined {
+  DISTANCE.lastIndex = from;
+  const distance = DISTANCE.exec(text);
+  const start = DISTANCE.lastIndex;
+  if (!distance || matchAt(REFERENCE, text, start) !== undefined) return undefined;
+  const word = matchAt(WORD_START, text, start) ?? "";
+  const isPair = /^[a-z][\w-]*[:=]/i.test(word);
+  if (isPair || isCall(text, start, word)) return undefined;
+  const isHinted = !isNext && distance.groups?.rest === undefined && /["'`]$|\bis\s$/.test(distance[0]);
+  const isSecret = looksRandom(word) || (isHinted && looksUnusual(word));
+  return isSecret ? {start, end: endOf(WORD, text, start)} : undefined;
+}
+
+const isCall = (text: string, start: number, word: string) =>
+  /^[\w$.]+$/.test(word) && /[([{]/.test(text.charAt(start + word.length));
 
 /**
  * Where the quote that opened a value closes it, or the line ends. Quoting a quoted text doubles its backslashes and
  * escapes its quotes, so a quote that opened behind n backslashes closes behind n more than a multiple of 2n + 2.
  */
 function endOfQuotedValue(text: string, start: number, quote: string): number {
-  const depth = quote.length - 1;
-  const ends = new RegExp(`[${quote.charAt(depth)}\\n]`, "g");
+  const depth = quote.search(/[^\\]/);
+  const sign = quote.charAt(depth);
+  const ends = new RegExp(`[${sign}\\n]`, "g");
   ends.lastIndex = start;
   for (let found = ends.exec(text); found; found = ends.exec(text)) {
     if (found[0] === "\n") return found.index;
@@ -83,7 +153,9 @@ function endOfQuotedValue(text: string, start: number, quote: string): number {
     while (value > start && text.charAt(value - 1) === "\\") value--;
     const backslashes = found.index - value;
     if (backslashes < depth) return value;
-    if (backslashes % (2 * depth + 2) === depth) return found.index - depth;
+    const isDoubled = depth === 0 && text.charAt(found.index + 1) === sign;
+    if (isDoubled) ends.lastIndex++;
+    else if (backslashes % (2 * depth + 2) === depth) return found.index - depth;
   }
   return text.length;
 }
@@ -92,3 +164,6 @@ function matchAt(pattern: RegExp, text: string, index: number): string | undefin
   pattern.lastIndex = index;
   return pattern.exec(text)?.[0];
 }
+
+const endOf = (pattern: RegExp, text: string, start: number) =>
+  start + (matchAt(pattern, text, start)?.length ?? 0);

@@ -19,13 +19,14 @@ const KEY_LINE_LENGTH = 60;
 const GAP_LENGTH = 400;
 const BASE64_RUN = /[A-Za-z0-9+/=]+/g;
 const LAST_LINE = /(?:\s|\\+[nrt])+[A-Za-z0-9+/=]+(?=[ \t]*(?:[\r\n\\"'`]|$))/y;
+const LINES_BEFORE = /(?<=(?<lines>(?:[A-Za-z0-9+/=]{16,}(?:\s|\\+[nrt])+)+))/y;
 
 /**
- * The private keys in a text, each from its opening line to its closing one, or, where the text was cut before
- * that, as far as it goes on like a key.
+ * The private keys in a text, each from its opening line to its closing one. Where the text was cut before or behind
+ * one of them, a key is what goes on like one.
  */
 export function* privateKeySpans(text: string): Generator<Span> {
-  if (!PRIVATE_KEY_TEXT.test(text)) return;
+  if (text.search(BOUNDARY) < 0) return;
   let opening: Span | undefined;
   for (const {0: boundary, index: start} of text.matchAll(BOUNDARY)) {
     const end = start + boundary.length;
@@ -33,6 +34,10 @@ export function* privateKeySpans(text: string): Generator<Span> {
     if (opening) {
       const isWhole = !isOpening && end - opening.start <= KEY_LENGTH;
       yield {start: opening.start, end: isWhole ? end : endOfCutKey(text, opening.end, start)};
+    } else if (!isOpening) {
+      LINES_BEFORE.lastIndex = start;
+      const lines = LINES_BEFORE.exec(text)?.groups?.lines;
+      if (lines) yield {start: start - lines.length, end};
     }
     opening = isOpening ? {start, end} : undefined;
   }
