@@ -66,18 +66,20 @@ test("a source that changes is copied again until it holds still, or refused", a
 
 test("a file that changes while it is read is read again, and named when it never rests", async () => {
   const {path, write} = lab.repository("busy", {});
-  write({"busy.log": Buffer.alloc(8 * 1024 * 1024), calm: "x"});
-  const writer = spawn("sh", ["-c", 'while :; do echo x >> "$0"; done', join(path, "busy.log")]);
-  // On a busy machine the writer may pause for as long as a read takes.
-  const refusal = await vi.waitFor(() => lab.refusalOf(path, {attempts: 1}), {timeout: 15_000});
-  writer.kill("SIGKILL");
-  await once(writer, "close");
+  write({"busy.log": "", calm: "x"});
+  truncateSync(join(path, "busy.log"), 40 * 1024 * 1024);
+  const refusal = await lab.refusalOf(path, {
+    attempts: 1,
+    // Large files are reported on while they are read.
+    onProgress: ({completedBytes}) => completedBytes > 0 && appendFileSync(join(path, "busy.log"), "x"),
+  });
   expect(refusal).toMatchObject({
     code: "SOURCE_CHANGED",
     path: "busy.log",
     message:
       "busy.log kept changing while it was copied. Stop whatever writes it, or add it to .gitignore, then try again.",
   });
+  write({"busy.log": null});
 
   let reads = 0;
   const swapped = await lab.refusalOf(path, {

@@ -1,8 +1,6 @@
-import {spawn} from "node:child_process";
-import {once} from "node:events";
-import {mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync} from "node:fs";
+import {appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
-import {afterAll, expect, test, vi} from "vitest";
+import {afterAll, expect, test} from "vitest";
 import {gitMarker, hasGitMarker} from "./git-marker.ts";
 import {isLfsPointer, stableBytes} from "./metadata-reads.ts";
 import {layoutFor, readConfig} from "./repository-layout.ts";
@@ -126,12 +124,15 @@ test("metadata is read whole, as an ordinary file within its bound", async () =>
   await expect(stableBytes(join(workshop.folder, "metadata-link"), 200_000)).rejects.toMatchObject({
     code: "UNSUPPORTED_METADATA",
   });
-  const writer = spawn("sh", ["-c", 'while :; do echo x >> "$0"; done', file]);
-  await vi.waitFor(() => expect(stableBytes(file, 2 ** 30)).rejects.toMatchObject({code: "SOURCE_CHANGED"}), {
-    timeout: 15_000,
+  let turn: NodeJS.Immediate;
+  const write = () => {
+    appendFileSync(file, "x");
+    turn = setImmediate(write);
+  };
+  write();
+  await expect(stableBytes(file, 2 ** 30).finally(() => clearImmediate(turn))).rejects.toMatchObject({
+    code: "SOURCE_CHANGED",
   });
-  writer.kill("SIGKILL");
-  await once(writer, "close");
 });
 
 test("a pointer to outside content is known by its first line", () => {
