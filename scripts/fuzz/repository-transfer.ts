@@ -12,7 +12,6 @@ import {
   RepositoryTransferError,
   validateRepositoryTransferV2,
 } from "../../shared/repository-transfer/repository-transfer.ts";
-import {finishAtOnce} from "../../shared/repository-transfer/steps.ts";
 import {validateLinkGraph} from "../../shared/repository-transfer/symlink-graph.ts";
 import {
   createTestArchive,
@@ -22,6 +21,7 @@ import {
   withChecksum,
 } from "../../shared/repository-transfer/test-archives.ts";
 import {type PathKind, pathRegistry} from "../../shared/repository-transfer/transfer-paths.ts";
+import {finishAtOnce} from "../../shared/turns.ts";
 import {createRandom, type Random} from "./random.ts";
 import {findContradiction, linksStayInside, pathsCollide} from "./transfer-models.ts";
 

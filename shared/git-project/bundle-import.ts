@@ -1,10 +1,10 @@
 import {createHash} from "node:crypto";
 import type {GitProjectFile} from "../bridge/local-projects.ts";
 import {gitObjectHasher} from "../bytes/digests.ts";
+import {createTurns, digestInTurns} from "../turns.ts";
 import {type InspectedFile, inspectBundle} from "./bundle-inspector.ts";
 import {type IsolatedGit, isolated, QUIET_BYTES} from "./isolated-git.ts";
 import {fail, type GitProjectOptions, type GitProjectSettings, settings} from "./transfer-settings.ts";
-import {createTurns, digestInTurns} from "./turns.ts";
 
 export interface ImportedFile extends GitProjectFile {
   readonly bytes: Buffer;

@@ -2,10 +2,10 @@ import {createHash} from "node:crypto";
 import type {GitProjectFile} from "../bridge/local-projects.ts";
 import {gitObjectHasher} from "../bytes/digests.ts";
 import {compareUtf8, decodeStrictUtf8} from "../bytes/strict-text.ts";
+import {createTurns, digestInTurns, type Turns} from "../turns.ts";
 import {BLOB, COMMIT, inflateObject, type ObjectHeader, readObjectHeader, TREE} from "./packed-objects.ts";
 import {conflict, nameKey, validateGitProjectPath} from "./project-paths.ts";
 import {canonicalCommit, fail, type GitProjectSettings, METADATA_BYTES} from "./transfer-settings.ts";
-import {createTurns, digestInTurns, type Turns} from "./turns.ts";
 
 export type InspectedFile = Omit<GitProjectFile, "sha256">;
 

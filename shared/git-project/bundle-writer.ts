@@ -4,6 +4,7 @@ import {join} from "node:path";
 import type {GitProjectFile} from "../bridge/local-projects.ts";
 import {gitObjectHasher} from "../bytes/digests.ts";
 import {compareUtf8} from "../bytes/strict-text.ts";
+import {createTurns, digestInTurns} from "../turns.ts";
 import {inspectBundle} from "./bundle-inspector.ts";
 import {isolated, QUIET_BYTES} from "./isolated-git.ts";
 import {pathRegistry} from "./project-paths.ts";
@@ -16,7 +17,6 @@ import {
   MESSAGE,
   settings,
 } from "./transfer-settings.ts";
-import {createTurns, digestInTurns} from "./turns.ts";
 
 export interface GitProjectEntry {
   readonly path: string;

@@ -13,8 +13,8 @@ import {
   writeSync,
 } from "node:fs";
 import {dirname, join} from "node:path";
+import {createTurns} from "../turns.ts";
 import {fail, GitProjectError} from "./transfer-settings.ts";
-import {createTurns} from "./turns.ts";
 
 type Identity = Pick<BigIntStats, "dev" | "ino">;
 

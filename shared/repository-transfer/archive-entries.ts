@@ -13,7 +13,7 @@ import {
 import {dirname, join} from "node:path";
 import {promisify} from "node:util";
 import {type GitObjectFormat, type GitObjectType, gitObjectHasher} from "../bytes/digests.ts";
-import type {Turns} from "../git-project/turns.ts";
+import type {Turns} from "../turns.ts";
 import {count} from "./manifest-values.ts";
 import {refuse} from "./transfer-errors.ts";
 

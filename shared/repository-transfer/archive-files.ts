@@ -1,8 +1,8 @@
+import type {Steps} from "../turns.ts";
 import type {ListedManifest} from "./archive-manifest.ts";
 import type {ArchiveReading} from "./archive-reading.ts";
 import {keepContents} from "./kept-contents.ts";
 import {count, isSha256, objectKeys} from "./manifest-values.ts";
-import type {Steps} from "./steps.ts";
 import {type LinkTarget, linkText, MAX_LINK_BYTES, validateLinkGraph} from "./symlink-graph.ts";
 import {refuse} from "./transfer-errors.ts";
 import {type PathRegistry, pathRegistry} from "./transfer-paths.ts";

@@ -1,9 +1,9 @@
 import type {GitObjectType} from "../bytes/digests.ts";
+import type {Steps} from "../turns.ts";
 import type {GraphObject, ObjectGraph} from "./archive-objects.ts";
 import {refuseExpansion, TREE_ENTRIES_PER_OBJECT} from "./archive-objects.ts";
 import type {RefsByName} from "./archive-references.ts";
 import type {CacheTreeEntry} from "./index-extensions.ts";
-import type {Steps} from "./steps.ts";
 import {type LinkTarget, linkText, validateLinkGraph} from "./symlink-graph.ts";
 import {refuse} from "./transfer-errors.ts";
 import {placeIn, TOP, type TreePlace} from "./transfer-paths.ts";

@@ -1,9 +1,9 @@
 import type {GitObjectFormat, GitObjectType} from "../bytes/digests.ts";
+import type {Steps} from "../turns.ts";
 import type {ArchiveReading} from "./archive-reading.ts";
 import {readReferences} from "./git-object-references.ts";
 import {keepContents} from "./kept-contents.ts";
 import {count, objectKeys, requireOid} from "./manifest-values.ts";
-import type {Steps} from "./steps.ts";
 import type {LinkTarget} from "./symlink-graph.ts";
 import {refuse} from "./transfer-errors.ts";
 import {isObjectType, type TransferObject} from "./transfer-records.ts";

@@ -1,6 +1,6 @@
+import type {Steps} from "../turns.ts";
 import type {ArchiveEntries} from "./archive-entries.ts";
 import type {TransferLimits} from "./manifest-values.ts";
-import type {Steps} from "./steps.ts";
 
 /** What all parts of one validation share. */
 export interface ArchiveReading {

@@ -1,6 +1,6 @@
 import type {GitObjectFormat} from "../bytes/digests.ts";
+import type {Steps} from "../turns.ts";
 import {objectKeys, requireOid} from "./manifest-values.ts";
-import type {Steps} from "./steps.ts";
 import {refuse} from "./transfer-errors.ts";
 import {pathRegistry, validRef} from "./transfer-paths.ts";
 import type {TransferHead, TransferRef} from "./transfer-records.ts";

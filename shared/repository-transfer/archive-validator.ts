@@ -1,6 +1,6 @@
 import {lstat, realpath} from "node:fs/promises";
 import {isAbsolute, resolve} from "node:path";
-import {createTurns} from "../git-project/turns.ts";
+import {createTurns, finishInTurns, type Steps} from "../turns.ts";
 import {archiveEntries} from "./archive-entries.ts";
 import {readFiles} from "./archive-files.ts";
 import {checkHistoryLinks, checkIndexLinks, checkReachability, type Root} from "./archive-graph.ts";
@@ -10,7 +10,6 @@ import {readObjects} from "./archive-objects.ts";
 import type {ArchiveReading} from "./archive-reading.ts";
 import {checkHead, checkRefs, type RefsByName} from "./archive-references.ts";
 import {isSameRecord, lowerLimits, type TransferLimits} from "./manifest-values.ts";
-import {finishInTurns, type Steps} from "./steps.ts";
 import {RepositoryTransferError, refuse} from "./transfer-errors.ts";
 import type {RepositoryTransferManifest, TransferHead} from "./transfer-records.ts";
 

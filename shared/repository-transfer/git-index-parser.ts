@@ -1,6 +1,7 @@
 import {createHash} from "node:crypto";
 import type {GitObjectFormat} from "../bytes/digests.ts";
 import {compareUtf8} from "../bytes/strict-text.ts";
+import {finishAtOnce, type Steps} from "../turns.ts";
 import {
   type CacheTreeEntry,
   type IndexData,
@@ -9,7 +10,6 @@ import {
   readResolveUndo,
 } from "./index-extensions.ts";
 import {decode, oidWidth, requireOid} from "./manifest-values.ts";
-import {finishAtOnce, type Steps} from "./steps.ts";
 import {refuse} from "./transfer-errors.ts";
 import {pathRegistry, validateTransferPath} from "./transfer-paths.ts";
 import {type GitIndexEntry, isFileMode} from "./transfer-records.ts";

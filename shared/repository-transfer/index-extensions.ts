@@ -1,6 +1,6 @@
 import type {GitObjectFormat} from "../bytes/digests.ts";
+import type {Steps} from "../turns.ts";
 import {DEFAULT_LIMITS, decode, requireOid} from "./manifest-values.ts";
-import type {Steps} from "./steps.ts";
 import {refuse} from "./transfer-errors.ts";
 import {fold, pathRegistry, placeIn, TOP, type TreePlace, validateTransferPath} from "./transfer-paths.ts";
 import {isFileMode, type TransferFileMode} from "./transfer-records.ts";

@@ -1,6 +1,6 @@
 import {expect, test} from "vitest";
+import {finishAtOnce} from "../turns.ts";
 import {readManifestText} from "./manifest-text.ts";
-import {finishAtOnce} from "./steps.ts";
 
 const read = (text: string | Uint8Array) => finishAtOnce(readManifestText(Buffer.from(text)));
 

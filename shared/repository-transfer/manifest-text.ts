@@ -1,6 +1,6 @@
 import {isUtf8} from "node:buffer";
+import type {Steps} from "../turns.ts";
 import {DEFAULT_LIMITS, MAX_MANIFEST_DEPTH, refuseDepth, refuseFields} from "./manifest-values.ts";
-import type {Steps} from "./steps.ts";
 import {refuse} from "./transfer-errors.ts";
 
 const QUOTE = 0x22;

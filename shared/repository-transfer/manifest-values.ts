@@ -1,7 +1,7 @@
 import {createHash} from "node:crypto";
 import type {GitObjectFormat} from "../bytes/digests.ts";
 import {decodeStrictUtf8} from "../bytes/strict-text.ts";
-import {finishAtOnce, type Steps} from "./steps.ts";
+import {finishAtOnce, type Steps} from "../turns.ts";
 import {type RepositoryTransferErrorCode, refuse} from "./transfer-errors.ts";
 
 export type TransferLimits = Readonly<Record<keyof typeof DEFAULT_LIMITS, number>>;

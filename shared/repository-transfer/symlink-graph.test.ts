@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {finishAtOnce} from "./steps.ts";
+import {finishAtOnce} from "../turns.ts";
 import {linkText, readLinkTarget, validateLinkGraph} from "./symlink-graph.ts";
 
 const textAt = (name: string, target: string | Buffer) =>

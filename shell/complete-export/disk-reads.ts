@@ -1,5 +1,5 @@
 import {join} from "node:path";
-import {createTurns} from "../../shared/git-project/turns.ts";
+import {createTurns} from "../../shared/turns.ts";
 import {check, refuse} from "./export-errors.ts";
 import {sleep} from "./export-git.ts";
 import type {DiskRecord, ExportSession, ReadDiskRecord} from "./export-records.ts";

@@ -4,7 +4,7 @@ import {compareUtf8} from "../../shared/bytes/strict-text.ts";
 import {isFullProjectPath} from "../../shared/complete-copy/copy-names.ts";
 import {credentialRuleByName} from "../../shared/complete-copy/credential-rules.ts";
 import type {FileMode} from "../../shared/complete-copy/manifest-records.ts";
-import {createTurns} from "../../shared/git-project/turns.ts";
+import {createTurns} from "../../shared/turns.ts";
 import {check, refuse} from "./export-errors.ts";
 import type {
   CarriedRecord,

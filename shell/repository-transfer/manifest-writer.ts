@@ -1,6 +1,6 @@
 import {snapshotDigest} from "../../shared/repository-transfer/manifest-values.ts";
-import type {Steps} from "../../shared/repository-transfer/steps.ts";
 import type {RepositoryTransferManifest} from "../../shared/repository-transfer/transfer-records.ts";
+import type {Steps} from "../../shared/turns.ts";
 
 const PIECE_LENGTH = 64 * 1024;
 

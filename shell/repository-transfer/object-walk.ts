@@ -1,14 +1,13 @@
 import {readFile} from "node:fs/promises";
 import {join} from "node:path";
 import type {GitObjectType} from "../../shared/bytes/digests.ts";
-import {createTurns} from "../../shared/git-project/turns.ts";
 import {
   parseGitObjectReferences,
   type TransferLimits,
 } from "../../shared/repository-transfer/repository-transfer.ts";
-import {finishInTurns, type Steps} from "../../shared/repository-transfer/steps.ts";
 import {refuse} from "../../shared/repository-transfer/transfer-errors.ts";
 import type {TransferObject} from "../../shared/repository-transfer/transfer-records.ts";
+import {createTurns, finishInTurns, type Steps} from "../../shared/turns.ts";
 import {checkNotAborted} from "../git/sealed-git.ts";
 import {ObjectReader} from "./object-reader.ts";
 import type {SourceMetadata} from "./source-metadata.ts";
