@@ -63,6 +63,7 @@ test("what is no JSON, repeats a name or is nested too deeply is refused", () =>
     ['{"a":1,"b":{"a":1},"a":2}', REPEATED],
     ['{"name":1,"n\\u0061me":1}', REPEATED],
     ['{"__proto__":1,"__proto__":2}', REPEATED],
+    [`{${Array.from({length: 12}, (_, index) => `"${index}":0`)}}`, "Unexpected or missing manifest fields."],
     // A text must be JSON before anything else about it counts.
     ['{"a":1,"a":2', NOT_JSON],
     [`${"[".repeat(65)}${"]".repeat(65)}`, TOO_DEEP],

@@ -126,9 +126,18 @@ const MAX_WEIGHT =
   (CONTAINER_WEIGHT + 6) * 4 * DEFAULT_LIMITS.maxFiles +
   100;
 
+/** The manifest itself has so many; no record in it has more. */
+const MAX_MEMBERS = 11;
+
+interface OpenContainer {
+  readonly value: unknown[] | Record<string, unknown>;
+  /** How many names a record has so far. */
+  names: number;
+}
+
 /** Puts values together. After the first refusal it keeps nothing more; text that is no JSON comes before it. */
 function createValueBuilder() {
-  const containers: (unknown[] | Record<string, unknown>)[] = [];
+  const containers: OpenContainer[] = [];
   let root: unknown;
   let name = "";
   let weight = 0;
@@ -137,7 +146,7 @@ function createValueBuilder() {
     weight += valueWeight;
     if (weight > MAX_WEIGHT) refusal ??= refuseFields;
     if (refusal !== undefined) return;
-    const container = containers.at(-1);
+    const container = containers.at(-1)?.value;
     if (container === undefined) root = value;
     else if (Array.isArray(container)) container.push(value);
     // Plain assignment would take this name for the record's prototype.
@@ -146,10 +155,10 @@ function createValueBuilder() {
   };
   return {
     add,
-    open(container: unknown[] | Record<string, unknown>) {
+    open(value: unknown[] | Record<string, unknown>) {
       if (containers.length === MAX_MANIFEST_DEPTH) refusal ??= refuseDepth;
-      add(container, CONTAINER_WEIGHT);
-      if (refusal === undefined) containers.push(container);
+      add(value, CONTAINER_WEIGHT);
+      if (refusal === undefined) containers.push({value, names: 0});
     },
     close() {
       if (refusal === undefined) containers.pop();
@@ -157,7 +166,9 @@ function createValueBuilder() {
     name(text: string) {
       name = text;
       const container = containers.at(-1);
-      if (container !== undefined && Object.hasOwn(container, text)) refusal ??= refuseRepeatedName;
+      if (refusal !== undefined || container === undefined) return;
+      if (Object.hasOwn(container.value, text)) refusal = refuseRepeatedName;
+      else if (++container.names > MAX_MEMBERS) refusal = refuseFields;
     },
     finish(): unknown {
       refusal?.();
