@@ -24,7 +24,7 @@ interface Payload {
 /** Proves that the working tree is complete, can be written anywhere and leads nowhere else. */
 export async function readFiles(
   listed: Pick<ListedManifest, "files" | "directories">,
-  {entries, limits, finish}: ArchiveReading,
+  {entries, limits, turns, finish}: ArchiveReading,
 ): Promise<ArchiveFiles> {
   const paths = pathRegistry();
   const directories = await finish(checkDirectories(listed.directories, paths));
@@ -33,6 +33,8 @@ export async function readFiles(
   const links = new Map<string, string>();
   let totalFileBytes = 0;
   for (const value of listed.files) {
+    // Files with contents that are known already read nothing that would wait.
+    if (turns.isOver()) await turns.next();
     const fields = objectKeys(value, ["path", "mode", "size", "sha256"]);
     const path = paths.add(fields.path, "file");
     const {mode, sha256} = fields;

@@ -76,7 +76,10 @@ async function validateRepositoryTransferV2Internal(
   entries.addFolder("files");
 
   const finish: ArchiveReading["finish"] = steps => finishInTurns(steps, turns, check);
-  const {validation, graph, payloads} = await readArchive({entries, limits, finish}, stored.has("index.bin"));
+  const {validation, graph, payloads} = await readArchive(
+    {entries, limits, turns, finish},
+    stored.has("index.bin"),
+  );
 
   const hasIndex = validation.manifest.index.present;
   const expected = [...ROOT_ENTRIES].filter(name => name !== "index.bin" || hasIndex);
