@@ -1,9 +1,12 @@
 import {spawn} from "node:child_process";
+import {existsSync} from "node:fs";
+import {glob} from "node:fs/promises";
 import {join} from "node:path";
+import {findChromium} from "./chromium.ts";
 
 /**
- * Everything that must hold: types, lint, the builds, then the tests and the journeys through the built
- * program. With arguments, only the tests whose path holds one of them.
+ * Everything that must hold: types, lint, the build, then the tests and the journeys through the built program.
+ * With arguments, only the tests whose path holds one of them.
  */
 
 const root = join(import.meta.dirname, "..");
@@ -30,6 +33,26 @@ function run(name: string, command: string, args: readonly string[], quiet = fal
 const build = () => run("Build", "node", ["scripts/build.ts"], true);
 const tests = (...args: string[]) => run("Tests", "vitest", ["run", ...args]);
 
+/** Screens and journeys are tested in a browser. Where nobody has to be asked for it, it is installed. */
+async function prepareBrowser(): Promise<boolean> {
+  try {
+    findChromium();
+    return true;
+  } catch (error) {
+    const install = "apt-get update && apt-get install --yes --no-install-recommends chromium";
+    if (process.getuid?.() === 0 && existsSync("/usr/bin/apt-get"))
+      return run("Installation of Chromium", "sh", ["-c", install], true);
+    console.error(error instanceof Error ? error.message : error);
+    return false;
+  }
+}
+
+async function checkSome(paths: readonly string[]): Promise<boolean> {
+  const journeys = await Array.fromAsync(glob("e2e/*.test.ts", {cwd: root}));
+  const needsProgram = journeys.some(file => paths.some(path => file.includes(path)));
+  return (!needsProgram || (await build())) && (await tests(...paths));
+}
+
 async function checkEverything(): Promise<boolean> {
   const steps = await Promise.all([
     run("Types of the shell", "tsc", ["-p", "tsconfig.json"], true),
@@ -45,5 +68,5 @@ async function checkEverything(): Promise<boolean> {
 }
 
 const paths = process.argv.slice(2);
-const isFine = paths.length > 0 ? (await build()) && (await tests(...paths)) : await checkEverything();
+const isFine = (await prepareBrowser()) && (await (paths.length > 0 ? checkSome(paths) : checkEverything()));
 process.exitCode = isFine ? 0 : 1;
