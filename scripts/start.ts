@@ -1,4 +1,4 @@
-import {spawn} from "node:child_process";
+import {spawn, spawnSync} from "node:child_process";
 import {rm} from "node:fs/promises";
 import {createRequire} from "node:module";
 import {join} from "node:path";
@@ -15,12 +15,14 @@ import {buildProgram} from "./build.ts";
 const root = join(import.meta.dirname, "..");
 const PORT = 3001;
 
-/** The desktop runtime's executable; its package fetches it the first time that it is asked. */
-function desktopExecutable(): string | undefined {
+/** The desktop runtime's executable, where it runs; its package fetches it the first time that it is asked. */
+function findRuntime(): string | undefined {
   const hasScreen = process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
   if (!hasScreen) return undefined;
   try {
-    return createRequire(import.meta.url)("electron");
+    const executable = createRequire(import.meta.url)("electron");
+    // The system may lack a library that it needs.
+    return spawnSync(executable, ["--version"]).status === 0 ? executable : undefined;
   } catch {
     return undefined;
   }
@@ -72,7 +74,7 @@ async function openDesktop(executable: string): Promise<void> {
 }
 
 await buildProgram();
-const executable = desktopExecutable();
+const executable = findRuntime();
 if (executable) await openDesktop(executable);
 else {
   console.log("The desktop runtime cannot run here, so Lumora opens in a browser.");
