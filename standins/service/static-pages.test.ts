@@ -18,7 +18,7 @@ test("links open the interface, its files are served, and nothing outside its fo
     return [response.status, response.headers.get("content-type")?.split(";")[0], await response.text()];
   };
   const page = [200, "text/html", "<h1>Lumora</h1>"];
-  expect(await get("/", "text/html")).toEqual(page);
+  expect(await get("/")).toEqual(page);
   expect(await get("/join/access_1.2", "text/html,*/*")).toEqual(page);
   expect(await get("/main.js")).toEqual([200, "text/javascript", "start()"]);
   expect((await get("/missing.js"))[0]).toBe(404);

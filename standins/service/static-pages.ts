@@ -36,7 +36,7 @@ export function createPageServer(folder: string | undefined, address: () => stri
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const path = pathOf(request.url ?? "/");
     const named = folder && path !== undefined ? await readableFile(join(folder, path)) : undefined;
-    const isNavigation = request.headers.accept?.includes("text/html");
+    const isNavigation = path === "/" || request.headers.accept?.includes("text/html");
     const found =
       named ?? (folder && isNavigation ? await readableFile(join(folder, "index.html")) : undefined);
     if (!found || (request.method !== "GET" && request.method !== "HEAD")) {
