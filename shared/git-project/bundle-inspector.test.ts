@@ -274,6 +274,13 @@ test.for<readonly [string, () => Uint8Array, string, string, Partial<GitProjectL
     {totalBytes: 9},
   ],
   [
+    "with more contents than files",
+    () => bundleOfTree(root, folder, text, script, blob("more")),
+    "size-limit",
+    "Expanded project files exceed their limit.",
+    {files: 2},
+  ],
+  [
     "with a file that nothing names",
     () => bundleOfTree(root, folder, text, script, blob("more")),
     "unreachable-object",

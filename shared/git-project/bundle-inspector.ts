@@ -97,8 +97,11 @@ async function readObjects(
     const oid = await digestInTurns(gitObjectHasher(type, content.length, "sha1"), content, turns);
     if (commits.has(oid) || trees.has(oid) || blobs.has(oid))
       fail("invalid-pack", "Duplicate objects are not supported in project bundles.");
-    if (type === "blob") blobs.set(oid, content.length);
-    else if (type === "commit") commits.set(oid, treeOf(content));
+    if (type === "blob") {
+      blobs.set(oid, content.length);
+      // Each would have to be a file's. Millions of tiny ones would take long to read first.
+      if (blobs.size > limits.entries) refuseFiles();
+    } else if (type === "commit") commits.set(oid, treeOf(content));
     else {
       for (const {name} of treeEntries(content)) {
         validateGitProjectPath(name);
@@ -111,6 +114,10 @@ async function readObjects(
   if (position !== end || commits.size !== 1 || tree === undefined)
     fail("invalid-pack", "The bundle must contain exactly one synthetic commit.");
   return {tree, trees, blobs};
+}
+
+function refuseFiles(): never {
+  fail("size-limit", "Expanded project files exceed their limit.");
 }
 
 /** Refuses an object by its declared size, alone or with those before it. */
@@ -192,8 +199,7 @@ async function listFiles(
       const size = blobs.get(oid);
       if (size === undefined) fail("invalid-tree", "A project file object is missing.");
       totalBytes += size;
-      if (files.length >= limits.entries || totalBytes > limits.totalBytes)
-        fail("size-limit", "Expanded project files exceed their limit.");
+      if (files.length >= limits.entries || totalBytes > limits.totalBytes) refuseFiles();
       reached.add(oid);
       files.push({path, mode, size, oid});
     }
