@@ -9,8 +9,9 @@ export const PAGE_ORIGINS: readonly string[] = ["kivoapp://app", "https://app.ki
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
 const CROSS_ORIGIN_HEADERS = {
   "Access-Control-Allow-Methods": "GET, POST, PUT, PATCH, DELETE",
-  "Access-Control-Allow-Headers": "Accept, Authorization, Content-Type, x-tobble-generation-capability",
-  "Access-Control-Expose-Headers": "Content-Disposition",
+  "Access-Control-Allow-Headers":
+    "Accept, Authorization, Content-Encoding, Content-Type, x-tobble-generation-capability",
+  "Access-Control-Expose-Headers": "Content-Disposition, Retry-After",
 };
 
 export interface HttpHandlerOptions {
@@ -43,8 +44,8 @@ export function createHttpHandler({routes, log, address, servePage}: HttpHandler
       const {handler, parts} = routes.find(method, pathname);
       const result = await handler(createCall(request, response, record, searchParams), ...parts);
       if (disturbance?.breakOff === "after") return void request.socket.destroy();
-      record.status = response.headersSent ? response.statusCode : result === undefined ? 204 : 200;
-      if (!response.headersSent) answer(response, record.status, result);
+      if (!response.headersSent) answer(response, result === undefined ? 204 : response.statusCode, result);
+      record.status = response.statusCode;
     } catch (error) {
       // The client went away: there is nobody to answer.
       if (request.socket.destroyed) return;

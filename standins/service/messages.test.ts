@@ -52,6 +52,7 @@ test("a message is taken only when it is sealed for exactly its request, and onl
   ])
     expect((await post(`${path}/messages`, token, message, changes)).status).toBe(400);
   expect((await post(`${path}/messages`, token, {...message, surprise: true})).status).toBe(400);
+  expect((await post(`${path}/messages`, token, {...message, harnessId: "codex"})).status).toBe(422);
 
   const first = await post(`${path}/messages`, token, message);
   expect(first).toMatchObject({status: 200, body: {role: "user", content: "Hello", authorName: "Ada"}});

@@ -86,15 +86,18 @@ export const messages = defineArea(core => {
   core.routes.get("/rooms/:room/threads/:thread/messages", (call, id, threadId) => {
     const {room} = projects.enter(call, id);
     const history = earlier.get(sessions.find(room, threadId).id) ?? [];
-    const limit = Math.min(Number(call.query.get("limit") ?? 50), PAGE_MAX);
-    const before = history.findIndex(message => message.id === call.query.get("before"));
-    const end = before < 0 ? history.length : before;
+    const limit = Number(call.query.get("limit") ?? 50);
+    const before = call.query.get("before");
+    const end = before === null ? history.length : history.findIndex(message => message.id === before);
+    if (end < 0 || !Number.isInteger(limit) || limit < 1 || limit > PAGE_MAX)
+      throw new Refusal(400, "There is no such page of this session.");
     const start = Math.max(0, end - limit);
     return {messages: history.slice(start, end), hasMore: start > 0};
   });
 
-  core.routes.get("/rooms/:room/threads/:thread/messages/:message/parts", (call, id, _thread, messageId) => {
-    const {content} = find(projects.enter(call, id).room, messageId);
+  core.routes.get("/rooms/:room/threads/:thread/messages/:message/parts", (call, id, thread, messageId) => {
+    const {threadId, content} = find(projects.enter(call, id).room, messageId);
+    if (threadId !== thread) throw new Refusal(404, "This message belongs to another session.");
     if (call.query.get("field") !== "content") throw new Refusal(400, "Only the content can be asked for.");
     return {text: content, chars: content.length};
   });

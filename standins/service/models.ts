@@ -118,6 +118,15 @@ export const models = defineArea(core => {
 
   return {
     revisionOf,
+    canAnswer(harnessId: string, modelId: string): boolean {
+      const supports = HARNESSES.find(({id}) => id === harnessId)?.supportedModels;
+      return MODELS.some(
+        ({id, capability}) =>
+          id === modelId &&
+          capability !== "unsupported" &&
+          (!supports || supports.some(supported => supported.id === id)),
+      );
+    },
     /** How a reply says what wrote it. */
     engine(harnessId: string) {
       const harness = HARNESSES.find(({id}) => id === harnessId);

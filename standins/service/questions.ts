@@ -17,17 +17,22 @@ export interface Question {
   readonly options: readonly {readonly id: string; readonly label: string; readonly description?: string}[];
 }
 
-const answerBody = z.strictObject({
-  answers: z
-    .array(
-      z.strictObject({
-        questionId: z.string(),
-        optionIds: z.array(z.string()),
-        text: z.string().max(8000).nullable(),
-      }),
-    )
-    .min(1),
-});
+const MAX_BYTES = 32_768;
+const LIFE_MS = 30 * 60 * 1000;
+
+const answerBody = z
+  .strictObject({
+    answers: z
+      .array(
+        z.strictObject({
+          questionId: z.string(),
+          optionIds: z.array(z.string()),
+          text: z.string().max(8000).nullable(),
+        }),
+      )
+      .min(1),
+  })
+  .refine(body => Buffer.byteLength(JSON.stringify(body)) <= MAX_BYTES);
 export type Answer = z.infer<typeof answerBody>["answers"][number];
 
 interface QuestionRequest {
@@ -43,8 +48,6 @@ interface Waiting {
   readonly request: QuestionRequest;
   readonly answered: PromiseWithResolvers<readonly Answer[]>;
 }
-
-const LIFE_MS = 30 * 60 * 1000;
 
 /** The questions that agents put to people, and the answers that let them go on. */
 export const questions = defineArea(core => {

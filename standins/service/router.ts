@@ -30,7 +30,10 @@ export interface Call {
   body<Schema extends z.ZodType>(schema: Schema): Promise<z.infer<Schema>>;
 }
 
-/** Gets the call and the path's variable parts in order. What it returns is sent as JSON; nothing is a 204. */
+/**
+ * Gets the call and the path's variable parts in order. What it returns is sent as JSON, with the response's status
+ * code where it set one; nothing is a 204.
+ */
 export type Handler = (call: Call, ...parts: string[]) => unknown;
 
 interface Route {

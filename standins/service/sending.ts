@@ -17,7 +17,7 @@ const messageBody = z.strictObject({
   content: z.string(),
   modelId: z.string(),
   askAgent: z.boolean(),
-  attachments: z.array(z.string()).min(1).optional(),
+  attachments: z.array(z.string()).min(1).max(8).optional(),
   harnessId: z.enum(["opencode", "pi", "claude-code", "codex"]).optional(),
   options: z
     .strictObject({kind: z.literal("effort"), effort: z.string(), capabilityRevision: z.string()})
@@ -86,8 +86,8 @@ export const sending = defineArea(core => {
     if (content.trim() === "" && !attachments) throw new Refusal(400, "Write a message first.");
     if (body.askAgent) {
       sessions.findOwn(room, thread.id, member.id);
-      if (!MODELS.some(model => model.id === modelId && model.capability !== "unsupported"))
-        throw new Refusal(422, "This model is not available. Choose another one.");
+      if (!offers.canAnswer(harnessId, modelId))
+        throw new Refusal(422, "This model is not available here. Choose another one.");
       if (options && options.capabilityRevision !== offers.revisionOf(harnessId, modelId))
         throw new Refusal(409, "The effort options have changed. Choose the effort again.");
     }
