@@ -1,4 +1,6 @@
+import {browserHandoffs, type HandoffRequest} from "./browser-handoffs.ts";
 import {collaboration} from "./collaboration.ts";
+import {conflicts} from "./conflicts.ts";
 import type {Core} from "./core.ts";
 import type {ToolCall} from "./messages.ts";
 import {type Question, questions, textOfAnswer} from "./questions.ts";
@@ -20,16 +22,26 @@ const COLOR: Question = {
   ],
 };
 
+const SHOP: HandoffRequest = {
+  mode: "login",
+  url: "https://shop.example/sign-in",
+  reason: "The shop wants to know who we are.",
+  proposedDomains: [
+    {domain: "shop.example", idp: false},
+    {domain: "accounts.example", idp: true},
+  ],
+};
+
 /**
  * A scripted agent in place of a model. It always does the same for the same message: it looks at the project's
- * files, writes a file that the message names, and answers. Some words make it do more: "ask me" makes it ask a
- * question, "delegate" start a sub-agent, "long" write at length, and "fail" give up.
+ * files, writes a file that the message names, and answers. Some words make it do more; README.md lists them.
  */
 export function createAgent(core: Core): Agent {
   const projects = rooms(core);
   const documents = collaboration(core);
   const people = questions(core);
   const context = sessionMessages(core);
+  const browsers = browserHandoffs(core);
 
   return async function* answer(run: Run) {
     const request = run.prompt.content;
@@ -56,12 +68,20 @@ export function createAgent(core: Core): Agent {
       const answers = await people.ask(run, [COLOR]);
       yield* write(`\n\nYou chose **${textOfAnswer(COLOR, answers)}**; I will keep to it.`);
     }
+    if (wants("sign in")) {
+      yield {activity: "Waiting for you to sign in"};
+      const sites = await browsers.handOver(run, SHOP);
+      yield* write(sites ? "\n\nThank you, I am in." : "\n\nThen I will do without the shop.");
+    }
     if (wants("delegate")) yield* delegate(core, tools);
 
     const file = FILE_NAME.exec(request)?.[0];
     if (file) {
       yield* tools.use("write", `write: ${file}`, async () => {
-        await documents.writeFile(run.room, file, contentsFor(file, request));
+        const contents = contentsFor(file, request);
+        if (wants("conflict"))
+          await conflicts(core).report(run.room, run.prompt.authorName ?? "", file, contents);
+        else await documents.writeFile(run.room, file, contents);
         return `Wrote ${file}`;
       });
       yield* write(`\n\nI wrote \`${file}\`; everyone in the project can edit it now.`);

@@ -1,6 +1,8 @@
 import {accounts} from "./accounts.ts";
 import {attachments} from "./attachments.ts";
+import {browserHandoffs} from "./browser-handoffs.ts";
 import {collaboration} from "./collaboration.ts";
+import {conflicts} from "./conflicts.ts";
 import type {Area} from "./core.ts";
 import {files} from "./files.ts";
 import {invitations} from "./invitations.ts";
@@ -30,12 +32,14 @@ export const areas: readonly Area[] = [
   roomSocket,
   collaboration,
   files,
+  conflicts,
   models,
   threads,
   messages,
   requestEncryption,
   runs,
   questions,
+  browserHandoffs,
   sending,
   attachments,
   sessionMessages,

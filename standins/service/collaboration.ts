@@ -83,9 +83,11 @@ export const collaboration = defineArea(core => {
       answering = value;
     },
 
-    async writeFile(room: Room, path: string, content: string): Promise<void> {
-      const document = await documentOf(room);
-      document.getMap("files").set(path, new Y.Text(content));
+    /** Null deletes the file. */
+    async writeFile(room: Room, path: string, content: string | null): Promise<void> {
+      const files = (await documentOf(room)).getMap("files");
+      if (content === null) files.delete(path);
+      else files.set(path, new Y.Text(content));
     },
 
     /** Path → text of the project's shared files. */

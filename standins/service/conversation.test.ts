@@ -110,6 +110,58 @@ test("an imported session shows its end and gives the rest in pages", async () =
   expect([later.messages[0].id, later.messages.length, later.hasMore]).toEqual(["old-50", 50, true]);
   const first = await page("old-50");
   expect([first.messages[0].id, first.messages.length, first.hasMore]).toEqual(["old-0", 50, false]);
+  expect(await page("none")).toHaveProperty("error");
+});
+
+test("an agent's change to an edited file waits for somebody's choice", async () => {
+  const {service, request, post, ada, bo, room, path, current, draft, threadId} = await openShared();
+  const held = rooms(service.core).visit(ada.user, room.id).room;
+  const documents = collaboration(service.core);
+  await documents.writeFile(held, "plan.md", "mine");
+  const changeByAgent = async () => {
+    await post(`${path}/messages`, ada.token, draft(threadId, {askAgent: true, content: "conflict plan.md"}));
+    await expect.poll(async () => (await current()).conflicts).toHaveLength(1);
+    return (await current()).conflicts[0];
+  };
+  const choose = (id: string, resolution: string) =>
+    request("POST", `${path}/conflicts/${id}`, bo.token, {resolution});
+
+  const first = await changeByAgent();
+  expect(first).toMatchObject({path: "plan.md", authorName: "Ada", current: "mine"});
+  expect((await choose(first.id, "keep-current")).status).toBe(200);
+  expect(await documents.readFiles(held)).toEqual({"plan.md": "mine"});
+  expect((await choose(first.id, "use-incoming")).status).toBe(404);
+  const {id, incoming} = await changeByAgent();
+  await choose(id, "use-incoming");
+  expect(await documents.readFiles(held)).toEqual({"plan.md": incoming});
+});
+
+test("an agent's browser shows its page to the session's owner and does what they do there", async () => {
+  const {request, post, ada, bo, path, current, draft, threadId} = await openShared();
+  await post(`${path}/messages`, ada.token, draft(threadId, {askAgent: true, content: "Please sign in"}));
+  const list = `${path}/threads/${threadId}/browser-handoffs`;
+  const handoffs = async () => (await request("GET", list, ada.token)).body.handoffs;
+  await expect.poll(handoffs).toMatchObject([{status: "live", mode: "login", loginSite: "shop.example"}]);
+  expect((await request("GET", list, bo.token)).status).toBe(403);
+  const [{id}] = await handoffs();
+
+  const frame = async (after: number) =>
+    (await request("GET", `${list}/${id}/frame?after=${after}&waitMs=10000`, ada.token)).body;
+  const first = await frame(0);
+  expect(Buffer.from(first.jpeg, "base64").subarray(0, 2)).toEqual(Buffer.of(0xff, 0xd8));
+  const send = (...events: object[]) => request("POST", `${list}/${id}/inputs`, ada.token, {events});
+  expect((await send({type: "key", key: "F1"})).status).toBe(400);
+  const next = frame(first.seq);
+  await send({type: "navigate", url: "https://accounts.example/"}, {type: "type", text: "Ada"});
+  expect(await next).toMatchObject({seq: first.seq + 1, host: "accounts.example"});
+
+  const done = (domains: string[]) => request("POST", `${list}/${id}/done`, ada.token, {domains});
+  expect((await done(["elsewhere.example"])).status).toBe(422);
+  expect((await done(["shop.example"])).status).toBe(200);
+  expect((await done([])).status).toBe(409);
+  await expect
+    .poll(async () => (await current()).messages.at(-1))
+    .toMatchObject({status: "complete", content: expect.stringContaining("I am in")});
 });
 
 test("a disturbed request fails as a lost or failing service would, and the next one is carried out", async () => {
