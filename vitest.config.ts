@@ -53,7 +53,9 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           expect: patience,
+          // Each starts browsers of its own, so they come last and few at a time.
           maxWorkers: 4,
+          sequence: {groupOrder: 1},
         },
       },
     ],

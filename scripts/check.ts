@@ -31,7 +31,7 @@ function run(name: string, command: string, args: readonly string[], quiet = fal
 }
 
 const build = () => run("Build", "node", ["scripts/build.ts"], true);
-const tests = (...args: string[]) => run("Tests", "vitest", ["run", ...args]);
+const tests = (paths: readonly string[] = []) => run("Tests", "vitest", ["run", ...paths]);
 
 /** Screens and journeys are tested in a browser. Where nobody has to be asked for it, it is installed. */
 async function prepareBrowser(): Promise<boolean> {
@@ -50,7 +50,7 @@ async function prepareBrowser(): Promise<boolean> {
 async function checkSome(paths: readonly string[]): Promise<boolean> {
   const journeys = await Array.fromAsync(glob("e2e/*.test.ts", {cwd: root}));
   const needsProgram = journeys.some(file => paths.some(path => file.includes(path)));
-  return (!needsProgram || (await build())) && (await tests(...paths));
+  return (!needsProgram || (await build())) && (await tests(paths));
 }
 
 async function checkEverything(): Promise<boolean> {
@@ -60,11 +60,7 @@ async function checkEverything(): Promise<boolean> {
     run("Lint", "biome", ["check", "--error-on-warnings", "."], true),
     build(),
   ]);
-  return (
-    steps.every(Boolean) &&
-    (await tests("--project", "node", "--project", "page")) &&
-    (await run("Journeys", "vitest", ["run", "--project", "journeys"]))
-  );
+  return steps.every(Boolean) && (await tests());
 }
 
 const paths = process.argv.slice(2);
