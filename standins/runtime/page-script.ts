@@ -102,7 +102,7 @@ function beforePage(page: PageGlobal, options: PageOptions, copying: Copying, pr
     exposeInMainWorld: (name: string, api: unknown) => {
       if (name in page)
         throw new Error("Cannot bind an API on top of an existing property on the window object");
-      Object.defineProperty(page, name, {value: api, enumerable: true});
+      Object.defineProperty(page, name, {value: Object.freeze(api), enumerable: true});
     },
   };
 

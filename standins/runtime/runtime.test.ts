@@ -26,7 +26,7 @@ const ask = (page: Page, channel: string, value: string) =>
 test("pages come from the program's own scheme, under the policy that it sets", async () => {
   const page = await (await launchDesktop({program})).window();
   expect(await page.title()).toBe("Fixture");
-  expect(await page.evaluate("fixture.greeting")).toBe("--greeting=hello");
+  expect(await page.evaluate("fixture.greeting = 'changed'; fixture.greeting")).toBe("--greeting=hello");
   await page.waitForFunction("window.worker === 'worker' && window.module === 'module'");
   expect(await page.evaluate("document.documentElement.dataset.inline")).toBeUndefined();
   expect(await page.evaluate("[innerWidth, innerHeight, isSecureContext]")).toEqual([900, 600, true]);
