@@ -40,7 +40,7 @@ export async function classify(
   listing: SourceListing,
 ): Promise<FileClassification> {
   const {tracked, view} = listing;
-  const paths = [...new Set([...tracked.keys(), ...listing.untracked])].sort(compareUtf8);
+  const paths = [...tracked.keys(), ...listing.untracked].sort(compareUtf8);
   const {subdirectory} = source;
   if (subdirectory !== "" && !paths.some(path => path.startsWith(`${subdirectory}/`)))
     refuse("FOLDER_IGNORED");
