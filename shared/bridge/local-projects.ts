@@ -66,17 +66,21 @@ export interface RepositorySnapshot {
   readonly fingerprint: string;
 }
 
-export interface ProjectPreview {
+interface CheckoutPreview {
   readonly id: string;
   readonly checkoutId: string;
   readonly name: string;
   readonly path: string;
   readonly branch: string | null;
   readonly repository: RepositorySnapshot | null;
-  readonly files: readonly {readonly path: string; readonly bytes: number}[];
   readonly excluded: readonly ExclusionCount[];
   readonly complete: boolean;
+  /** Why the preview is not complete. */
   readonly notice: string | null;
+}
+
+export interface ProjectPreview extends CheckoutPreview {
+  readonly files: readonly {readonly path: string; readonly bytes: number}[];
   readonly limits: {readonly files: number; readonly fileBytes: number; readonly totalBytes: number};
 }
 
@@ -95,17 +99,8 @@ export interface GitSnapshotFile {
   readonly kind: "text" | "binary";
 }
 
-export interface GitSnapshotPreview {
-  readonly id: string;
-  readonly checkoutId: string;
-  readonly name: string;
-  readonly path: string;
-  readonly branch: string | null;
-  readonly repository: RepositorySnapshot | null;
+export interface GitSnapshotPreview extends CheckoutPreview {
   readonly files: readonly GitSnapshotFile[];
-  readonly excluded: readonly ExclusionCount[];
-  readonly complete: boolean;
-  readonly notice: string | null;
   readonly limits: Readonly<Record<string, number>>;
   readonly format: "git-bundle-v1";
 }
