@@ -40,7 +40,7 @@ export async function makePrivateFolder(prefix: string, parent = tmpdir()): Prom
   return folder;
 }
 
-/** Removes a private folder and all below it, even where a program left folders without write rights. */
+/** Removes a private folder with all below it, also while a program that just ended lets go of its files. */
 export async function removePrivateFolder(folder: string): Promise<void> {
   await rm(folder, {recursive: true, force: true, maxRetries: 3});
 }
