@@ -50,7 +50,7 @@ async function idOf(desktop: Desktop, project: string): Promise<number> {
 }
 
 const expectWindows = (desktop: Desktop, ...expected: string[]) =>
-  expect.poll(() => titles(desktop), {timeout: 10_000}).toEqual(expected);
+  expect.poll(() => titles(desktop)).toEqual(expected);
 
 test("each project has one window, whose page decides whether it may close", async () => {
   const desktop = await start();
@@ -144,7 +144,7 @@ test("a crashed page comes back onto its project, once", async () => {
   const documentAge = async () => (await pageOf(desktop, "notes")).evaluate("performance.timeOrigin");
   const before = await documentAge();
   await desktop.endPageProcess(id, "crashed");
-  await expect.poll(documentAge, {timeout: 10_000}).toBeGreaterThan(Number(before));
+  await expect.poll(documentAge).toBeGreaterThan(Number(before));
   const lobby = await pageOf(desktop, "Lobby");
   await expect.poll(() => lobby.evaluate("orbelle.openProjectWindow('notes')")).toBe("shown");
 

@@ -50,7 +50,7 @@ test("a project is created, opened and joined by those who may, and its windows 
   await expect.poll(() => events.at(-1)).toMatchObject(["presence", [{id: ada.user.id}]]);
 
   await service.restart();
-  await expect.poll(() => socket.connected, {timeout: 5000}).toBe(true);
+  await expect.poll(() => socket.connected).toBe(true);
 });
 
 test("only the program's own pages may use the service from another origin", async () => {
