@@ -58,8 +58,12 @@ const buildInterface = () =>
 
 /** Changes when a source was written since. */
 async function sourceDigest(): Promise<string> {
-  const sources = ["{shell,shared,src,assets}/**/*.*", "{index.html,vite.config.ts,package-lock.json}"];
-  const files = (await Array.fromAsync(glob(sources, {cwd: root}))).sort();
+  const sources = [
+    "{shell,shared,src,assets}/**/*.*",
+    "{index.html,vite.config.ts,package-lock.json,scripts/build.ts}",
+  ];
+  const exclude = ["**/*.test.{ts,tsx}"];
+  const files = (await Array.fromAsync(glob(sources, {cwd: root, exclude}))).sort();
   const digest = createHash("sha256");
   for (const file of files) {
     const {size, mtimeMs} = await stat(join(root, file));
