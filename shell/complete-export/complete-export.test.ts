@@ -273,6 +273,18 @@ test("odd but sound repositories are copied", async () => {
   expect(manifest.refsNotCarried).toContainEqual({name: "refs/heads/noted", reason: "dangling-symbolic"});
 });
 
+test("a checkout is copied wherever its Git data lies", async () => {
+  const {path, git} = lab.repository("elsewhere", {a: "1"});
+  const place = (name: string) => join(lab.folder, name);
+  git("clone", "--quiet", "--separate-git-dir", place("apart.git"), path, place("apart"));
+  git("clone", "--quiet", "--bare", path, place("bare.git"));
+  lab.at(place("bare.git")).git("worktree", "add", "--quiet", place("of-bare"), "main");
+  const parent = lab.repository("parent", {b: "2"});
+  parent.git("-c", "protocol.file.allow=always", "submodule", "--quiet", "add", path, "sub");
+  for (const name of ["apart", "of-bare", "parent/sub"])
+    expect((await lab.copyOf(place(name))).files, name).toEqual({a: "1"});
+});
+
 test("nothing that a repository or the environment names is run or followed", async () => {
   const repository = lab.repository("hostile", {a: "1", ".gitattributes": "* filter=x diff=x merge=x\n"});
   const ran = join(lab.folder, "ran");
