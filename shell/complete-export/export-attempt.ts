@@ -74,10 +74,10 @@ export async function exportAttempt(
   await checkSpace(session, output, history, sizeOf(missing));
   const working = await buildWorkingCommit(session, source, view, work, files, missing);
   const commitCount = await countCommits(work.git, view);
-  // Packs are checked while Git copies from them. Neither may outlive a failure of the other.
+  // Packs are checked while Git copies from them, and explain its failures. Neither may outlive the other's.
   const packing = await Promise.allSettled([
-    writeBundles(session, view, work.git, output, working, readBytes),
     source.kind === "git" ? assertPacksIntact(session.signal, source.objects) : undefined,
+    writeBundles(session, view, work.git, output, working, readBytes),
   ]);
   for (const outcome of packing) if (outcome.status === "rejected") throw outcome.reason;
 

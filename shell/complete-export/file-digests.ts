@@ -32,7 +32,7 @@ export async function digestFile(
 export async function assertPacksIntact(signal: AbortSignal, objects: string): Promise<void> {
   const folder = join(objects, "pack");
   for (const name of await readdir(folder).catch(() => [])) {
-    if (!/\.(?:pack|idx)$/.test(name)) continue;
+    if (!/(?:\.pack|\.idx|-index)$/.test(name)) continue;
     // Git has put another in its place.
     await using file = await open(join(folder, name)).catch(() => refuse("SOURCE_CHANGED"));
     const end = Math.max(0, (await file.stat()).size - CHECKSUM_BYTES);
