@@ -20,19 +20,8 @@ export default defineConfig({
       },
       {
         plugins: [react()],
-        // Found late, a package reloads the page in the middle of a test.
-        optimizeDeps: {
-          include: [
-            "react-dom/client",
-            "react/jsx-runtime",
-            "lucide-react",
-            "unified",
-            "remark-parse",
-            "remark-gfm",
-            "remark-rehype",
-            "hast-util-to-jsx-runtime",
-          ],
-        },
+        // The packages of every screen are found before the first test: found late, one reloads the page under it.
+        optimizeDeps: {entries: ["src/**/*.tsx"]},
         test: {
           name: "page",
           include: ["src/**/*.test.tsx"],
