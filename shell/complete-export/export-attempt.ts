@@ -74,7 +74,7 @@ export async function exportAttempt(
   await checkSpace(session, output, history, sizeOf(missing));
   const working = await buildWorkingCommit(session, source, view, work, files, missing);
   const commitCount = await countCommits(work.git, view);
-  // Packs are checked while Git copies from them, and explain its failures. Neither may outlive the other's.
+  // Packs are checked while Git copies from them, and explain its failures. Both have ended before one fails the try.
   const packing = await Promise.allSettled([
     source.kind === "git" ? assertPacksIntact(session.signal, source.objects) : undefined,
     writeBundles(session, view, work.git, output, working, readBytes),
