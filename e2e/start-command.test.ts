@@ -30,6 +30,7 @@ test.runIf(process.platform === "linux")(
     await page.goto(await printed(/^Open (https:\S+)/m));
     await page.getByLabel("Email address").fill("grace@lumora.test");
     await page.getByRole("button", {name: "Continue with email"}).click();
+    await page.getByRole("heading", {name: "Check your inbox."}).waitFor();
     await page.goto(await printed(/^Sign-in link for grace@lumora\.test:\n\s+(\S+)/m));
     await page.getByLabel("Your name").fill("Grace");
     await page.getByRole("button", {name: "Continue to projects"}).click();
