@@ -80,6 +80,7 @@ export function* checkHistoryLinks(
     // Both name one object first: a commit its tree, a tag its target.
     const first = type === "commit" || type === "tag" ? references[0]?.object : undefined;
     if (first?.type === "tree") atTop.add(first);
+    yield;
   }
   for (const tree of atTop) yield* walk({tree, folder: TOP});
 

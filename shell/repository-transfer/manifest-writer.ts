@@ -2,7 +2,7 @@ import {snapshotDigest} from "../../shared/repository-transfer/manifest-values.t
 import type {RepositoryTransferManifest} from "../../shared/repository-transfer/transfer-records.ts";
 import type {Steps} from "../../shared/turns.ts";
 
-const PIECE_LENGTH = 64 * 1024;
+const PIECE_LENGTH = 4 * 1024;
 
 /** Seals a manifest and answers the bytes of its file: JSON for people to read, made in steps. */
 export function* sealedManifest(manifest: Omit<RepositoryTransferManifest, "source">): Steps<Buffer> {

@@ -76,11 +76,9 @@ async function walk(
     totalObjectBytes += size;
     if (type === "blob") continue;
     const stored = body ?? (await readFile(join(output, "objects", oid)));
-    for (const reference of parseGitObjectReferences(type, stored, source.objectFormat)) {
-      if (queue.length === limits.maxObjects * QUEUED_PER_OBJECT)
+    for (const reference of parseGitObjectReferences(type, stored, source.objectFormat))
+      if (queue.push(reference) > limits.maxObjects * QUEUED_PER_OBJECT)
         refuse("LIMIT_EXCEEDED", "The Git reference graph exceeds the supported capacity.");
-      queue.push(reference);
-    }
   }
   const objects = await finishInTurns(sortedById(read.values()), createTurns(), () =>
     checkNotAborted(signal),
@@ -90,10 +88,14 @@ async function walk(
 
 /** Sorts by the ids' first digits, and then each group: all at once would hold up the event loop. */
 function* sortedById(objects: Iterable<TransferObject>): Steps<readonly TransferObject[]> {
-  const groups = Map.groupBy(objects, ({oid}) => oid.slice(0, 2));
+  const groups = Array.from({length: 256}, (): TransferObject[] => []);
+  for (const object of objects) {
+    groups[Number.parseInt(object.oid.slice(0, 2), 16)]?.push(object);
+    yield;
+  }
   const sorted: TransferObject[] = [];
-  for (const start of [...groups.keys()].sort()) {
-    sorted.push(...(groups.get(start) ?? []).sort((a, b) => (a.oid < b.oid ? -1 : 1)));
+  for (const group of groups) {
+    sorted.push(...group.sort((a, b) => (a.oid < b.oid ? -1 : 1)));
     yield;
   }
   return sorted;
