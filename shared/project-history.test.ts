@@ -45,10 +45,10 @@ test.each([
   ["Authorization: Basic dXNlcjpwYXNz", "Authorization: Basic [redacted]"],
   ["Cookie: sid=a1; theme=dark\r\nHost: x", "Cookie: [redacted]\r\nHost: x"],
   [`curl -H 'X: Bearer ${random}'`, "curl -H 'X: Bearer [redacted]'"],
-  ["curl -u ada:hunter2 x.test", "curl -u ada:[redacted] x.test"],
+  ["curl -u ada:hunter2 x.test", "curl -u [redacted] x.test"],
   ["mysql -u root -phunter2 main", "mysql -u root -p[redacted] main"],
-  ["postgres://app:hunter2@db.test/main", "postgres://app:[redacted]@db.test/main"],
-  [String.raw`"https:\/\/app:p/w@db.test"`, String.raw`"https:\/\/app:[redacted]@db.test"`],
+  ["postgres://app:hunter2@db.test/main", "postgres://[redacted]@db.test/main"],
+  [String.raw`"https:\/\/app:p/w@db.test"`, String.raw`"https:\/\/[redacted]@db.test"`],
   // Tokens that show what they are.
   [`push with ghp_${random} now`, "push with [redacted] now"],
   [`github_pat_11AA_${random}.`, "[redacted]."],

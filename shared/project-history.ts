@@ -1,7 +1,5 @@
-import {hideKnownTokens} from "./secrets/known-tokens.ts";
-import {namedSecretSpans} from "./secrets/named-secrets.ts";
-import {hidePlacedCredentials} from "./secrets/placed-credentials.ts";
 import {privateKeySpans} from "./secrets/private-keys.ts";
+import {secretSpans} from "./secrets/secret-search.ts";
 import {hideSpans} from "./secrets/spans.ts";
 
 /** What one read of a project's conversations may hold. */
@@ -32,7 +30,7 @@ export function stripControl(text: string): string {
 }
 
 /** Nothing this short and plain is a secret. Most keys of records, and many of their values, are. */
-const PLAIN_WORD = /^[\w-]{0,19}$/;
+const SHORT_WORD = /^[\w-]{0,19}$/;
 
 /**
  * The text with every secret in it replaced: private keys, the tokens of known providers, credentials in headers,
@@ -43,8 +41,7 @@ const PLAIN_WORD = /^[\w-]{0,19}$/;
  * the text, whatever it holds, and leave their own answers as they are.
  */
 export function redactSecrets(text: string): string {
-  if (PLAIN_WORD.test(text)) return text;
+  if (SHORT_WORD.test(text)) return text;
   const withoutKeys = hideSpans(text, privateKeySpans(text));
-  const withoutCredentials = hidePlacedCredentials(hideKnownTokens(withoutKeys));
-  return hideSpans(withoutCredentials, namedSecretSpans(withoutCredentials));
+  return hideSpans(withoutKeys, secretSpans(withoutKeys));
 }

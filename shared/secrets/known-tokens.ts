@@ -1,65 +1,42 @@
-import {hideSpans, REDACTED, replaceAny, type Span} from "./spans.ts";
+import {endOfMatch, type SecretRule, spanAt} from "./secret-rule.ts";
 
-/** Tokens that tell by their first characters what they are, and go on with letters and digits alone. */
-const PLAIN_PREFIXES = [
-  // Source hosting and package registries.
-  "gh[opsru]_|npm_|rubygems_",
-  // Model providers.
-  "sk-|hf_|gsk_|r8_",
-  // Clouds and hosting.
-  "do[opr]_v1_|sbp_|nfp_|pul-",
-  // Payments, shops, plans, messages, figures.
-  "[rs]k_(?:live|test)_|shp(?:at|ca|pa|ss)_|lin_(?:api|oauth)_|ntn_|secret_|key-|phx_",
-].join("|");
+/** A token begins a word. A letter before it may still be the end of an escape, such as `\n` or `%3D`. */
+const WORD_START = /(?<!(?<!\\|%[\dA-F]|\\u00[\da-f])[A-Za-z\d])/y;
 
-/** The same for tokens with other signs in them. */
-const MIXED_PREFIXES = [
-  "github_pat_|gl(?:pat|ptt|dt|rt|cbt|ft|soat|agent|imt)-|pypi-|dckr_(?:pat|oat)_",
-  "sk-(?:ant|proj|svcacct|admin|or|lf)-|xai-|pplx-|lsv2_(?:pt|sk)_",
-  String.raw`ya29\.|GOCSPX-|hv[sbr]\.|sb_secret_|pscale_(?:tkn|pw|oauth)_|fm[12]_|HRKU-`,
-  String.raw`dp\.(?:pt|st|ct|sa|scim|audit)\.|ops_|AGE-SECRET-KEY-`,
-  String.raw`xox[abeoprs]-|xapp-|SG\.|xkeysib-|whsec_|sq0(?:atp|csp)-`,
-  "figd_|sntry[su]_|gl(?:c|sa)_|PMAK-|NRAK-",
-].join("|");
-
-/** A prefix begins a word. A letter before it may still be the end of an escape, such as `\n` or `%3D`. */
-const WORD_START = String.raw`(?<!(?<!\\|%[\dA-F]|\\u00[\da-f])[A-Za-z\d])`;
-
-/** Looks for the one character in which every prefix ends: much faster than to try all of them at every place. */
-const PREFIXED_TOKEN = new RegExp(
-  [
-    String.raw`[_.-](?=[\w.+/=-]{20})`,
-    String.raw`(?:(?<=${WORD_START}(?<plain>${PLAIN_PREFIXES}))[A-Za-z\d]{20,}`,
-    String.raw`|(?<=${WORD_START}(?<mixed>${MIXED_PREFIXES}))[\w.+/=-]{19,}[\w+/=-])`,
-  ].join(""),
-  "g",
-);
+/** Tokens with these beginnings, which match `whole` from there on. */
+const tokens = (beginnings: string, whole: RegExp): SecretRule => ({
+  words: beginnings.trim().split(/\s+/),
+  find: (text, start) => spanAt(whole, text, endOfMatch(WORD_START, text, start)),
+});
 
 const BASE64_LINES = String.raw`[A-Za-z\d+/=]{40,}(?:(?:\s|\\[nr])+[A-Za-z\d+/=]{40,})*(?:(?:\s|\\[nr])+[A-Za-z\d+/=]+(?=[ \t]*(?:[\r\n\\"'\`]|$)))?`;
 
-const OTHER_TOKENS = new RegExp(
-  [
-    // Keys of clouds and trackers, and the parts of addresses that let anybody post into a chat.
-    String.raw`A(?:[KS]IA[A-Z\d]{16}[A-Za-z\d]*|Iza[\w-]{35,}|TATT3[\w=-]{40,})`,
-    String.raw`/T[A-Z\d]{8,}/B[A-Z\d]{8,}/[\w-]{20,}|/\d{17,20}/[\w-]{50,}|:AA[\w-]{33,}`,
-    // Signatures that open an address to everybody who has it.
-    String.raw`[?&](?:X-Amz-)?[Ss]ig(?:nature)?=[\w%]{30,}`,
-    // A private key in base64. Certificates begin alike and are public.
-    `LS0tLS1CRUdJTiB(?!DRVJU)${BASE64_LINES}`,
-    // Signed or encrypted web tokens. One that begins within a run of its own characters was tried with that run.
-    String.raw`eyJ(?<!(?<!\\|%[\dA-F])[\w-]eyJ)[\w-]{8,}\.[\w-]{8,}\.[\w-]*(?:\.[\w-]+)*`,
-  ].join("|"),
-  "g",
-);
-
-/** Hides tokens that show by their own form what they are, wherever they stand. */
-export const hideKnownTokens = (text: string): string =>
-  replaceAny(hideSpans(text, prefixedTokenSpans(text)), OTHER_TOKENS, REDACTED);
-
-function* prefixedTokenSpans(text: string): Generator<Span> {
-  PREFIXED_TOKEN.lastIndex = 0;
-  for (let found = PREFIXED_TOKEN.exec(text); found; found = PREFIXED_TOKEN.exec(text)) {
-    const prefix = found.groups?.plain ?? found.groups?.mixed ?? "";
-    yield {start: found.index + 1 - prefix.length, end: PREFIXED_TOKEN.lastIndex};
-  }
-}
+/** Tokens that tell by their own form what they are, wherever they stand. */
+export const KNOWN_TOKENS: readonly SecretRule[] = [
+  // Letters and digits alone follow.
+  tokens(
+    `ghp_ gho_ ghr_ ghs_ ghu_ npm_ rubygems_
+     sk- hf_ gsk_ r8_
+     doo_v1_ dop_v1_ dor_v1_ sbp_ nfp_ pul-
+     sk_live_ sk_test_ rk_live_ rk_test_ shpat_ shpca_ shppa_ shpss_
+     lin_api_ lin_oauth_ ntn_ secret_ key- phx_`,
+    /[\w-]{1,10}[_-][A-Za-z\d]{20,}/y,
+  ),
+  // Other signs follow as well.
+  tokens(
+    `github_pat_ glpat- glptt- gldt- glrt- glcbt- glft- glsoat- pypi- dckr_pat_ dckr_oat_
+     sk-ant- sk-proj- sk-svcacct- sk-admin- sk-or- sk-lf- xai- pplx- lsv2_pt_ lsv2_sk_
+     ya29. gocspx- hvb. hvr. hvs. sb_secret_ pscale_oauth_ pscale_pw_ pscale_tkn_ fm1_ fm2_ hrku- ops_
+     dp.ct. dp.pt. dp.sa. dp.st. age-secret-key-
+     xoxa- xoxb- xoxe- xoxo- xoxp- xoxr- xoxs- xapp- sg. xkeysib- whsec_ sq0atp- sq0csp-
+     figd_ sntrys_ sntryu_ glc_ glsa_ pmak- nrak-`,
+    /[\w.+/=-]{24,}[\w+/=-]/y,
+  ),
+  tokens("akia asia", /A[KS]IA[A-Z\d]{16}[A-Za-z\d]*/y),
+  tokens("aiza", /AIza[\w-]{35,}/y),
+  tokens("atatt3", /ATATT3[\w=-]{40,}/y),
+  // Signed or encrypted web tokens.
+  tokens("eyj", /eyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]*(?:\.[\w-]+)*/y),
+  // A private key in base64. Certificates begin alike and are public.
+  tokens("ls0tls1crudjtib", new RegExp(`LS0tLS1CRUdJTiB(?!DRVJU)${BASE64_LINES}`, "y")),
+];

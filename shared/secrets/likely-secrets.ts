@@ -7,7 +7,7 @@ const NO_SECRET = new RegExp(
   [
     "any|bool|boolean|bytes?|false|never|nil|none|null|number|object|optional|read|required|str|string|text|true",
     String.raw`undefined|unknown|void|write|\w*(?:int|float)\d+\w*`,
-    String.raw`\d{1,5}|0x[\da-f]+|[~^v]?\d+(?:[._][\w*-]+)+|#[\da-f]{3,8}|\w+://[^@]*`,
+    String.raw`\d{1,5}|0x[\da-f]+|[~^v]?\d+(?:\.[\dx*]+)+(?:[-+.]\w{1,12})*|\d+(?:_\d+)+|#[\da-f]{3,8}|[a-z][a-z\d+]{1,12}://.*`,
     String.raw`(?:args|config|env|opts|options|params|process|props|request|self|settings|this)\.[\w.]+`,
   ]
     .map(each => `^(?:${each})$`)
@@ -15,8 +15,14 @@ const NO_SECRET = new RegExp(
   "i",
 );
 
-/** Whether a value is one that programs and settings have in the place of a secret, whatever is hidden in it. */
-export const isNoSecret = (value: string): boolean => NO_SECRET.test(value.replaceAll(REDACTED, "x"));
+/** A value of which a part is hidden already is judged as if that part were a word. */
+const withoutMarks = (value: string) => value.replaceAll(REDACTED, "x");
+
+/** Whether a value is one that programs and settings have in the place of a secret. */
+export const isNoSecret = (value: string): boolean => NO_SECRET.test(withoutMarks(value));
+
+/** Whether a word names something in a program, as `createToken` does in `token = createToken(user)`. */
+export const isIdentifier = (word: string): boolean => /^[\w$.]+$/.test(withoutMarks(word));
 
 /** Whether a value is more than a word: it has a digit or a sign that names, paths and program text do not have. */
 export function looksUnusual(value: string): boolean {

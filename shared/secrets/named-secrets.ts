@@ -1,4 +1,5 @@
-import {isNoSecret, looksRandom, looksUnusual} from "./likely-secrets.ts";
+import {isIdentifier, isNoSecret, looksRandom, looksUnusual} from "./likely-secrets.ts";
+import {endOfMatch, type SecretRule} from "./secret-rule.ts";
 import type {Span} from "./spans.ts";
 
 /**
@@ -16,15 +17,7 @@ const SECRET_KEY =
 /** Systems keep the path of the current folder under this name. */
 const PATH_FOLLOWS = String.raw`\\*["'\`]?[ \t]?[:=][ \t]?\\*["'\`]?(?:[~/$]|[a-z]:)`;
 
-/** The end of a name. Each alternative begins with letters that are rare in text, and so is quick to find. */
-const NAME = new RegExp(
-  [
-    String.raw`(?:k(?:en(?<=token)|ey(?<=${SECRET_KEY}|(?<otherKey>[a-z\d][ _.-]key)))|secret|identified by`,
-    String.raw`|p(?:(?:sk|wd?)(?<![a-z\d]p(?:sk|wd?))(?!${PATH_FOLLOWS})`,
-    String.raw`|ass(?:w(?:or)?[dt]|phrase|code|(?<![a-z\d]pass))))(?:[_-]?\d+)?(?![a-rt-z\d]|s[a-z\d])`,
-  ].join(""),
-  "gi",
-);
+const NAME_END = /(?:[_-]?\d+)?(?![a-rt-z\d.;)]|s[a-z\d])/iy;
 
 const BLANKS = String.raw`[^\S\r\n]{0,40}`;
 
@@ -42,7 +35,7 @@ const SIGN = new RegExp(
 /** What else may part a name from its value: the rest of the name, signs, escaped signs, and words that say nothing. */
 const DISTANCE = new RegExp(
   [
-    "(?<rest>s|(?:[_-][a-z]{1,12}){1,2}(?<!key|pass|phrase|psk|pwd|secret|token|w(?:or)?[dt]))?",
+    "(?<rest>s|[_-](?:base|dev|hash|id|live|new|old|prod|production|staging|test|value))?",
     String.raw`(?:\\+(?:u00[\da-f]{2}|[nrt"'\`])|%[\dA-F]{2}|&(?:quot|#\d+);|[^\w\s$]|[^\S\r\n]`,
     String.raw`|[\r\n](?:(?<=[:=|>,"'\`[({\r\n-]\s{1,40})|(?=\s{0,40}\\*["']?value\b))`,
     String.raw`|\b(?:is|was|string|str|Some|default|key|value)\b){1,40}`,
@@ -57,7 +50,7 @@ const AFTER_CLOSING_QUOTE = /[\s),;:\]}+>]|$/y;
 
 /** Stands for a secret that is kept elsewhere, or that the reader is to fill in. */
 const REFERENCE =
-  /(?:\$\w{1,100}(?:->)?|\$\{[^{}\n]{0,100}\}|\$?\{\{?[^{}"'`\n]{0,100}\}\}?|<[^<>"'`\n]{0,100}>|%\w|\[redacted\])(?=[\s"'`,;&|<>(){}[\]\\@]|$|(?<=->))/y;
+  /\$\w{1,100}->|(?:\$\w{1,100}|\$\{[^{}\n]{0,100}\}|\$?\{\{?[^{}"'`\n]{0,100}\}\}?|<[^<>"'`\n]{0,100}>|%\w|\$?\[redacted\])(?=[\s"'`,;&|<>(){}[\]\\@]|$)/y;
 
 const IN_WORD = String.raw`[^\s"'\`,;&|<>(){}[\]\\]|\[redacted\]`;
 const WORD = new RegExp(`(?:${IN_WORD})+`, "y");
@@ -74,22 +67,32 @@ const VALUE = new RegExp(
 const SHORTEST_VALUE = 3;
 const LINE_END = /[ \t]{0,40}(?:[\r\n]|\\[nr]|#|$)/y;
 
-/** The values that a text gives to names such as password, token or API key. */
-export function* namedSecretSpans(text: string): Generator<Span> {
-  NAME.lastIndex = 0;
-  for (let name = NAME.exec(text); name; name = NAME.exec(text)) {
-    const nameEnd = NAME.lastIndex;
-    const isSure = name.groups?.otherKey === undefined;
+/** Words that are names where `isName` matches behind them. Where they are often no secret's, a value has to show it. */
+const names = (words: readonly string[], isName = /(?:)/y, isSure = true): SecretRule => ({
+  words,
+  find(text, _wordStart, wordEnd) {
+    const secrets: Span[] = [];
+    const nameEnd =
+      endOfMatch(isName, text, wordEnd) === undefined ? undefined : endOfMatch(NAME_END, text, wordEnd);
+    if (nameEnd === undefined) return secrets;
     let secret = givenValue(text, nameEnd, isSure);
     if (secret === undefined && isSure) secret = distantValue(text, nameEnd);
     while (secret) {
-      yield secret;
-      NAME.lastIndex = secret.end;
+      secrets.push(secret);
       // Several secrets may share one name.
       secret = distantValue(text, secret.end, {isNext: true});
     }
-  }
-}
+    return secrets;
+  },
+});
+
+/** The values that a text gives to names such as password, token or API key. */
+export const NAMED_SECRETS: readonly SecretRule[] = [
+  names(["token", "secret", "password", "passwort", "passwd", "passphrase", "passcode", "identified by"]),
+  names(["pass", "psk", "pw", "pwd"], new RegExp(`(?<![a-z\\d]p(?:ass|sk|wd?))(?!${PATH_FOLLOWS})`, "iy")),
+  names(["key"], new RegExp(`(?<=${SECRET_KEY})`, "iy")),
+  names(["key"], /(?<=[a-z\d][ _.-]key)/iy, false),
+];
 
 /** The secret that a sign gives to the name; null when what it gives is none. */
 function givenValue(text: string, nameEnd: number, isSure: boolean): Span | null | undefined {
@@ -99,13 +102,13 @@ function givenValue(text: string, nameEnd: number, isSure: boolean): Span | null
   OPENING.lastIndex = SIGN.lastIndex;
   const quote = OPENING.exec(text)?.groups?.quote;
   const start = OPENING.lastIndex;
-  if (matchAt(REFERENCE, text, start) !== undefined) return null;
-  const word = matchAt(WORD_START, text, start) ?? "";
+  if (endOfMatch(REFERENCE, text, start) !== undefined) return null;
+  const word = text.slice(start, endOfMatch(WORD_START, text, start) ?? start);
   if (!isSure && !looksRandom(word)) return undefined;
 
   if (quote !== undefined) {
     const isClosing =
-      given.nameQuote === undefined && matchAt(AFTER_CLOSING_QUOTE, text, start) !== undefined;
+      given.nameQuote === undefined && endOfMatch(AFTER_CLOSING_QUOTE, text, start) !== undefined;
     if (isClosing) return undefined;
     const end = endOfQuotedValue(text, start, quote);
     return end - start < SHORTEST_VALUE || isNoSecret(text.slice(start, end)) ? null : {start, end};
@@ -115,10 +118,11 @@ function givenValue(text: string, nameEnd: number, isSure: boolean): Span | null
   if (word.length < SHORTEST_VALUE || isVariable || isNoSecret(word)) return undefined;
   const {sign, before, after, element} = given;
   const isTight = element !== undefined || (sign === "=" && before === "" && after === "");
-  const isLastInLine = /^[a-z-]+$/.test(word) && matchAt(LINE_END, text, start + word.length) !== undefined;
+  const isLastInLine =
+    /^[a-z-]+$/.test(word) && endOfMatch(LINE_END, text, start + word.length) !== undefined;
   const isSecret =
     looksRandom(word) || looksUnusual(word) || isLastInLine || (isTight && /[\p{L}\d]/u.test(word));
-  return isSecret ? {start, end: endOf(VALUE, text, start)} : undefined;
+  return isSecret ? {start, end: endOfMatch(VALUE, text, start) ?? start} : undefined;
 }
 
 /** A word near the name that looks like a secret. In quotes, or behind "is", it need not look much like one. */
@@ -126,17 +130,18 @@ function distantValue(text: string, from: number, {isNext = false} = {}): Span |
   DISTANCE.lastIndex = from;
   const distance = DISTANCE.exec(text);
   const start = DISTANCE.lastIndex;
-  if (!distance || matchAt(REFERENCE, text, start) !== undefined) return undefined;
-  const word = matchAt(WORD_START, text, start) ?? "";
+  if (!distance || endOfMatch(REFERENCE, text, start) !== undefined) return undefined;
+  const word = text.slice(start, endOfMatch(WORD_START, text, start) ?? start);
   const isPair = /^[a-z][\w-]*[:=]/i.test(word);
-  if (isPair || isCall(text, start, word)) return undefined;
+  if (isPair || !/^[\w$\u0080-\uffff]/.test(word) || isCall(text, start, word)) return undefined;
   const isHinted = !isNext && distance.groups?.rest === undefined && /["'`]$|\bis\s$/.test(distance[0]);
   const isSecret = looksRandom(word) || (isHinted && looksUnusual(word));
-  return isSecret ? {start, end: endOf(WORD, text, start)} : undefined;
+  return isSecret ? {start, end: endOfMatch(WORD, text, start) ?? start} : undefined;
 }
 
+const OPENING_BRACKET = /(?!\[redacted\])[([{]/y;
 const isCall = (text: string, start: number, word: string) =>
-  /^[\w$.]+$/.test(word) && /[([{]/.test(text.charAt(start + word.length));
+  isIdentifier(word) && endOfMatch(OPENING_BRACKET, text, start + word.length) !== undefined;
 
 /**
  * Where the quote that opened a value closes it, or the line ends. Quoting a quoted text doubles its backslashes and
@@ -159,11 +164,3 @@ function endOfQuotedValue(text: string, start: number, quote: string): number {
   }
   return text.length;
 }
-
-function matchAt(pattern: RegExp, text: string, index: number): string | undefined {
-  pattern.lastIndex = index;
-  return pattern.exec(text)?.[0];
-}
-
-const endOf = (pattern: RegExp, text: string, start: number) =>
-  start + (matchAt(pattern, text, start)?.length ?? 0);

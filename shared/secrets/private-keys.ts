@@ -11,6 +11,9 @@ const BOUNDARY = new RegExp(
   "g",
 );
 
+/** A text without any of these holds no key. */
+const QUICK_SIGN = /-----(?:BEGIN|END) [A-Z0-9 ]*PRIVATE KEY|PuTTY-User-Key/;
+
 /** What lies further apart are two lines that somebody wrote about, such as constants of a program. */
 const KEY_LENGTH = 16_384;
 /** Shorter runs are words and paths; keys are written in lines of 64 characters and more. */
@@ -26,7 +29,7 @@ const LINES_BEFORE = /(?<=(?<lines>(?:[A-Za-z0-9+/=]{16,}(?:\s|\\+[nrt])+)+))/y;
  * one of them, a key is what goes on like one.
  */
 export function* privateKeySpans(text: string): Generator<Span> {
-  if (text.search(BOUNDARY) < 0) return;
+  if (!QUICK_SIGN.test(text)) return;
   let opening: Span | undefined;
   for (const {0: boundary, index: start} of text.matchAll(BOUNDARY)) {
     const end = start + boundary.length;

@@ -17,8 +17,3 @@ export function hideSpans(text: string, spans: Iterable<Span>): string {
   }
   return kept === 0 ? text : hidden + text.slice(kept);
 }
-
-/** `text.replace`, which takes several times as long as a search even where it finds nothing. */
-export function replaceAny(text: string, pattern: RegExp, replacement: string): string {
-  return text.search(pattern) < 0 ? text : text.replace(pattern, replacement);
-}

@@ -1,0 +1,30 @@
+import {KNOWN_TOKENS} from "./known-tokens.ts";
+import {NAMED_SECRETS} from "./named-secrets.ts";
+import {PLACED_CREDENTIALS} from "./placed-credentials.ts";
+import type {SecretRule} from "./secret-rule.ts";
+import type {Span} from "./spans.ts";
+import {createWordSearch} from "./word-search.ts";
+
+const RULES: readonly SecretRule[] = [...KNOWN_TOKENS, ...PLACED_CREDENTIALS, ...NAMED_SECRETS];
+const WORDS = [...new Set(RULES.flatMap(({words}) => words))].map(word => ({
+  length: word.length,
+  rules: RULES.filter(({words}) => words.includes(word)),
+  word,
+}));
+const search = createWordSearch(WORDS.map(({word}) => word));
+
+/** The secrets in a text. Every one belongs to a word: of the rest of the text only the letters are looked at. */
+export function* secretSpans(text: string): Generator<Span> {
+  const scan = search(text);
+  for (let hit = scan.next(); hit; hit = scan.next()) {
+    const {length = 0, rules = []} = WORDS[hit.word] ?? {};
+    for (const {find} of rules) {
+      const secrets = find(text, hit.end - length, hit.end);
+      yield* secrets;
+      const last = secrets.at(-1);
+      if (last === undefined) continue;
+      scan.skipTo(last.end);
+      break;
+    }
+  }
+}
