@@ -130,7 +130,8 @@ test("a Git that fails, floods or hangs ends the operation, with all that it sta
   const real = `esac; exec ${REAL_GIT} "$@"`;
   const run = (text: string, more: GitProjectOptions = {}) =>
     createGitProjectBundle(project, {...options, gitPath: program(text), ...more});
-  await expect(run("", {gitPath: "/absent/git"})).rejects.toMatchObject({code: "git-unavailable"});
+  for (const gitPath of ["/absent/git", "/dev/null/git"])
+    await expect(run("", {gitPath}), gitPath).rejects.toMatchObject({code: "git-unavailable"});
   await expect(run("exit 1")).rejects.toThrow("Git rejected the project transfer.");
   const flood = "head -c 70000 /dev/zero; sleep 60";
   await expect(run(flood)).rejects.toThrow("Git returned too much project data.");

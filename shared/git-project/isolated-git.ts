@@ -1,3 +1,4 @@
+import type {ChildProcess} from "node:child_process";
 import {mkdir} from "node:fs/promises";
 import {devNull} from "node:os";
 import {join} from "node:path";
@@ -114,13 +115,13 @@ async function runGit(
   {input = [], maxOutput = METADATA_BYTES, output}: GitRunOptions = {},
 ): Promise<Buffer> {
   check();
-  const child = startInGroup(gitPath, args, {cwd, env});
+  const child = start(gitPath, args, {cwd, env});
   let failure: unknown;
   const stop = (reason: unknown) => {
     if (failure !== undefined) return;
     failure = reason;
     signalGroup(child, "SIGKILL");
-    child.stdin.destroy();
+    child.stdin?.destroy();
   };
   const onAbort = () => stop(cancelled());
   signal?.addEventListener("abort", onAbort, {once: true});
@@ -128,7 +129,7 @@ async function runGit(
 
   const pieces: Buffer[] = [];
   let outputBytes = 0;
-  child.stdout.on("data", (piece: Buffer) => {
+  child.stdout?.on("data", (piece: Buffer) => {
     if (failure !== undefined) return;
     outputBytes += piece.length;
     if (outputBytes > maxOutput)
@@ -142,24 +143,24 @@ async function runGit(
       }
   });
   let diagnosticBytes = 0;
-  child.stderr.on("data", (piece: Buffer) => {
+  child.stderr?.on("data", (piece: Buffer) => {
     diagnosticBytes += piece.length;
     if (diagnosticBytes > DIAGNOSTICS_BYTES)
       stop(new GitProjectError("output-limit", "Git returned too much diagnostic data."));
   });
-  pipeline(readable(input, check), child.stdin).catch((error: unknown) =>
-    stop(
-      error instanceof GitProjectError
-        ? error
-        : new GitProjectError("git-failed", "Git could not process the project transfer."),
-    ),
-  );
+  if (child.stdin)
+    pipeline(readable(input, check), child.stdin).catch((error: unknown) =>
+      stop(
+        error instanceof GitProjectError
+          ? error
+          : new GitProjectError("git-failed", "Git could not process the project transfer."),
+      ),
+    );
 
   try {
     const exit = await new Promise((resolve, reject) => {
       child.on("error", () => {
-        if (child.pid === undefined)
-          reject(new GitProjectError("git-unavailable", "A supported local Git executable is required."));
+        if (child.pid === undefined) reject(unavailable());
       });
       child.on("close", resolve);
     });
@@ -170,6 +171,19 @@ async function runGit(
     clearTimeout(timer);
     signal?.removeEventListener("abort", onAbort);
   }
+}
+
+/** Some failures to start are thrown at once. Others are told later, by a child that may have no pipes. */
+function start(...command: Parameters<typeof startInGroup>): ChildProcess {
+  try {
+    return startInGroup(...command);
+  } catch {
+    throw unavailable();
+  }
+}
+
+function unavailable(): GitProjectError {
+  return new GitProjectError("git-unavailable", "A supported local Git executable is required.");
 }
 
 /** The input, with the one failure that a broken source has. */

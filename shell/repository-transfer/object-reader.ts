@@ -45,11 +45,11 @@ export class ObjectReader {
       stdio: ["pipe", "pipe", "ignore"],
       windowsHide: true,
     });
-    this.#output = this.#git.stdout[Symbol.asyncIterator]();
     this.#ended = new Promise(resolve => {
       // Git that cannot start gives no output, which whoever reads it learns.
       this.#git.once("close", resolve).once("error", resolve);
     });
+    this.#output = this.#git.stdout[Symbol.asyncIterator]();
     // The write itself answers with the failure.
     this.#git.stdin.on("error", () => {});
     this.#onAbort = () => this.#git.kill("SIGKILL");
