@@ -20,18 +20,18 @@ const SESSIONS: readonly {readonly title: string; readonly lines: readonly Line[
   {
     title: "Have a look around",
     lines: [
-      ["friend", 0, "Welcome! This project is yours to play with. What can we do here?"],
+      ["friend", 0, "Welcome! This project is yours to play with. Where do we begin?"],
       [
         "agent",
         1,
         [
-          "Quite a lot, and all of it together:",
+          "Have a look around first:",
           "",
-          "- **Talk to me here.** Everyone in the project sees the answer grow.",
-          "- **Edit files side by side.** Open *Browser* at the top right to see the page we are making.",
-          "- **Start another session** for another thought; each has an agent of its own.",
+          "- **Sessions** stand at the side, each a conversation with an agent of its own.",
+          "- **The people** in the project are listed with them.",
+          "- **Other projects** are one click away, beside this one's name.",
           "",
-          "Name a file in a message, such as `notes/plan.md`, and I will write it.",
+          "Open the project in a second window, and both stay in step.",
         ].join("\n"),
       ],
     ],
