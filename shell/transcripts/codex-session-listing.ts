@@ -1,9 +1,10 @@
 import {type Dirent, lstatSync, readdirSync, realpathSync} from "node:fs";
 import {join} from "node:path";
 import {PROJECT_HISTORY_LIMITS} from "../../shared/project-history.ts";
+import {textOf} from "../../shared/service/fields.ts";
 import {type HistoryCandidate, type HistoryReadContext, PROJECT_HISTORY_NOTICES} from "./history-context.ts";
 import {clean, ID_CHARS, oneLine, TITLE_CHARS} from "./history-text.ts";
-import {isOvergrown, isRow, type JsonRow, parseRow} from "./json-rows.ts";
+import {isRow, type JsonRow, objectsIn, parseRow} from "./json-rows.ts";
 import {lookAt, readHead, readWhole, streamLines} from "./session-file-reads.ts";
 import {UUID} from "./tool-folders.ts";
 import {LEDGER_FILE, SESSION_INDEX_FILE} from "./transcript-hints.ts";
@@ -20,13 +21,10 @@ export function readCodexLedger(codexHome: string, {notice}: HistoryReadContext)
   const copies = new Set<string>();
   if (lookAt(file) === undefined) return copies;
   try {
-    const ledger = readWhole(file, LEDGER_BYTES);
-    if (isOvergrown(Buffer.from(ledger))) throw new Error("The ledger cannot be unfolded.");
-    // Every value passes here, however deep the document has it.
-    JSON.parse(ledger, (key, value: unknown) => {
-      if (key === "imported_thread_id" && typeof value === "string") copies.add(value);
-      return value;
-    });
+    for (const record of objectsIn(readWhole(file, LEDGER_BYTES))) {
+      const id = textOf(record, "imported_thread_id");
+      if (id !== undefined) copies.add(id);
+    }
   } catch {
     notice(PROJECT_HISTORY_NOTICES.ledger);
   }

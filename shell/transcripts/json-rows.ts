@@ -39,3 +39,18 @@ export function isOvergrown(json: Uint8Array): boolean {
   }
   return false;
 }
+
+/**
+ * Every object of a JSON document, in the document's order. The call stack is not used for it: a document may be nested
+ * without end. One that must not be parsed fails.
+ */
+export function* objectsIn(json: string): Generator<object> {
+  if (isOvergrown(Buffer.from(json))) throw new Error("The document cannot be unfolded.");
+  const waiting: unknown[] = [JSON.parse(json)];
+  while (waiting.length > 0) {
+    const value = waiting.pop();
+    if (typeof value !== "object" || value === null) continue;
+    if (!Array.isArray(value)) yield value;
+    for (const inner of Object.values(value).reverse()) if (typeof inner === "object") waiting.push(inner);
+  }
+}

@@ -58,6 +58,10 @@ test("a ledger that is missing, odd or too long names no session", async () => {
   writeLedger(`${"[".repeat(nested)}{"imported_thread_id":"${id(1)}"}${"]".repeat(nested)}`);
   expect(await readCodexMirroredSessions({codexHome})).toMatchObject({mirrors: [{codexSessionId: id(1)}]});
 
+  // What would fill the memory is not unfolded.
+  writeLedger("[".repeat(1_000_000) + "]".repeat(1_000_000));
+  expect(await status()).toBe("unreadable");
+
   writeLedger(`{}${" ".repeat(8_388_606)}`);
   expect(await status()).toBe("read");
   writeLedger(`{}${" ".repeat(8_388_607)}`);

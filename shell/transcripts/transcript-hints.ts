@@ -6,6 +6,7 @@ import {openPlainFile, stamp} from "../../shared/files/plain-files.ts";
 import {textOf} from "../../shared/service/fields.ts";
 import {isMissing} from "../git/metadata-reads.ts";
 import {oneLine, TITLE_CHARS} from "./history-text.ts";
+import {objectsIn} from "./json-rows.ts";
 import {codexRoot, SESSION_ID, type ToolFolderOptions, UUID} from "./tool-folders.ts";
 
 export const LEDGER_FILE = "external_agent_session_imports.json";
@@ -52,7 +53,7 @@ export async function readCodexMirroredSessions({
   if (typeof ledger === "string") return {status: ledger, mirrors: []};
   const found = new Map<string, CodexMirror>();
   try {
-    for (const record of recordsIn(JSON.parse(strictUtf8.decode(ledger.bytes)))) {
+    for (const record of objectsIn(strictUtf8.decode(ledger.bytes))) {
       const id = textOf(record, "imported_thread_id");
       if (id === undefined || !UUID.test(id) || found.has(id)) continue;
       found.set(id, {codexSessionId: id, claudeSessionId: claudeSessionOf(textOf(record, "source_path"))});
@@ -99,17 +100,6 @@ function addTitle(titles: Map<string, string>, line: string): void {
   if (id === undefined || !SESSION_ID.test(id)) return;
   const title = oneLine(textOf(row, "thread_name"), TITLE_CHARS);
   if (title && (titles.has(id) || titles.size < MAX_TITLES)) titles.set(id, title);
-}
-
-/** Every object of a document in its order. The call stack is not used: a document may be nested without end. */
-function* recordsIn(document: unknown): Generator<object> {
-  const waiting = [document];
-  while (waiting.length > 0) {
-    const value = waiting.pop();
-    if (typeof value !== "object" || value === null) continue;
-    if (!Array.isArray(value)) yield value;
-    for (const inner of Object.values(value).reverse()) if (typeof inner === "object") waiting.push(inner);
-  }
 }
 
 function claudeSessionOf(source = ""): string | null {
