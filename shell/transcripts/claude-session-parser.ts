@@ -9,9 +9,9 @@ import {PROJECT_HISTORY_LIMITS} from "../../shared/project-history.ts";
 import {claudeSessions} from "./claude-session-listing.ts";
 import {withoutWrappers} from "./claude-wrappers.ts";
 import type {HistoryCandidate, HistoryReadContext} from "./history-context.ts";
-import {blockText, clean, isoTime, oneLine, TITLE_CHARS, thread} from "./history-text.ts";
+import {blockText, clean, isoTime, oneLine, TITLE_CHARS, thread, toolIds} from "./history-text.ts";
 import {isRow, type JsonRow, parseRow} from "./json-rows.ts";
-import {modelName, sessionToolIds, toolName, toolStep} from "./message-parts.ts";
+import {modelName, toolName, toolStep} from "./message-parts.ts";
 import {lookAt, streamLines} from "./session-file-reads.ts";
 import {isSessionFolderOf} from "./tool-folders.ts";
 
@@ -60,7 +60,7 @@ export function readClaudeSession(
   {checkout, now, expired, realpath}: HistoryReadContext,
 ): ProjectHistoryThread {
   const fallbackTime = isoTime(mtimeMs, new Date(now()).toISOString(), now());
-  const nextToolId = sessionToolIds();
+  const nextToolId = toolIds();
   const messages: (ProjectHistoryMessage | Reply)[] = [];
   const replies = new Map<unknown, Reply>();
   let customTitle = "";

@@ -2,9 +2,9 @@ import type {ProjectHistoryThread, ProjectHistoryToolStep} from "../../shared/br
 import {PROJECT_HISTORY_LIMITS} from "../../shared/project-history.ts";
 import {createRolloutMessages, type MessageSource, type ToolSource} from "./codex-turns.ts";
 import type {HistoryCandidate, HistoryReadContext} from "./history-context.ts";
-import {blockText, clean, isoTime, thread} from "./history-text.ts";
+import {blockText, clean, isoTime, thread, toolIds} from "./history-text.ts";
 import {isRow, type JsonRow, parseRow} from "./json-rows.ts";
-import {modelName, sessionToolIds, toolName, toolStep} from "./message-parts.ts";
+import {modelName, toolName, toolStep} from "./message-parts.ts";
 import {streamLines} from "./session-file-reads.ts";
 
 const {messageChars} = PROJECT_HISTORY_LIMITS;
@@ -26,7 +26,7 @@ export function readCodexRollout(
   {now, expired, sessionIndex}: HistoryReadContext,
 ): ProjectHistoryThread {
   const fallbackTime = isoTime(startedAt, isoTime(mtimeMs, new Date(now()).toISOString(), now()), now());
-  const nextToolId = sessionToolIds();
+  const nextToolId = toolIds();
   const rollout = createRolloutMessages();
   let model = "";
 

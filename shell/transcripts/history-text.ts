@@ -51,12 +51,24 @@ export function isoTime(value: unknown, fallback: string, nowMs: number): string
   return time >= MIN_TIME_MS && time <= nowMs + FUTURE_SLACK_MS ? new Date(time).toISOString() : fallback;
 }
 
-/** Gives the tool steps of one thread their ids: the recorded one, or a new one where it is missing or taken. */
+/** Many times the steps that one thread keeps. */
+const REMEMBERED_IDS = 250_000;
+
+/**
+ * Gives the tool steps of one thread their ids: the recorded one, or a new one where it is missing or taken. A session
+ * may have no end, so ids given so long ago that their steps are gone are forgotten.
+ */
 export function toolIds(): (candidate: unknown) => string {
-  const given = new Set<string>();
+  let given = new Set<string>();
+  let givenBefore = given;
   return candidate => {
     const recorded = typeof candidate === "string" && candidate.trim() ? clean(candidate, ID_CHARS) : "";
-    const id = recorded && !given.has(recorded) ? recorded : randomUUID();
+    const isFree = recorded !== "" && !given.has(recorded) && !givenBefore.has(recorded);
+    const id = isFree ? recorded : randomUUID();
+    if (given.size === REMEMBERED_IDS) {
+      givenBefore = given;
+      given = new Set();
+    }
     given.add(id);
     return id;
   };
