@@ -10,13 +10,13 @@ import {execFile, execFileSync} from "node:child_process";
 import {existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync} from "node:fs";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
-import {monitorEventLoopDelay} from "node:perf_hooks";
 import {parseArgs, promisify} from "node:util";
 import {inspectBundle} from "../../shared/git-project/bundle-inspector.ts";
 import {settings} from "../../shared/git-project/transfer-settings.ts";
 import {EXCLUDED_DIRECTORIES, privateName, validRelative} from "../../shell/local-projects/folder-rules.ts";
 import {captureRepositorySnapshot} from "../../shell/local-projects/review/repository-review.ts";
 import {createGitProjectExport} from "../../shell/local-projects/snapshot/git-project-export.ts";
+import {timed} from "./timed-work.ts";
 
 const {values} = parseArgs({
   options: {files: {type: "string", default: "100000"}, folder: {type: "string"}},
@@ -38,19 +38,6 @@ function buildCheckout(root: string): void {
   git("init", "--quiet", "--initial-branch=main");
   git("add", ".");
   git("-c", "user.name=Ada", "-c", "user.email=ada@lumora.invalid", "commit", "--quiet", "-m", "First");
-}
-
-async function timed<Answer>(what: string, action: () => Promise<Answer>): Promise<Answer> {
-  const delay = monitorEventLoopDelay({resolution: 1});
-  delay.enable();
-  const start = performance.now();
-  const answer = await action();
-  const seconds = (performance.now() - start) / 1000;
-  delay.disable();
-  console.log(
-    `  ${what.padEnd(44)} ${seconds.toFixed(2).padStart(6)} s   longest hold ${(delay.max / 1e6).toFixed(0).padStart(3)} ms`,
-  );
-  return answer;
 }
 
 const run = promisify(execFile);

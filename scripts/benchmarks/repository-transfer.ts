@@ -7,13 +7,12 @@
  * The files are small. One archive holds them alone; in the other they are tracked, so that each stands there as a file,
  * as a Git object and in the index. `--folder` keeps the archives for the next run.
  */
-import {execFileSync} from "node:child_process";
+import {execFile, execFileSync} from "node:child_process";
 import {existsSync, mkdirSync, mkdtempSync, rmSync, statSync} from "node:fs";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
-import {monitorEventLoopDelay} from "node:perf_hooks";
 import {fileURLToPath} from "node:url";
-import {parseArgs} from "node:util";
+import {parseArgs, promisify} from "node:util";
 import {validateRepositoryTransferV2} from "../../shared/repository-transfer/repository-transfer.ts";
 import {
   createTestArchive,
@@ -21,6 +20,7 @@ import {
   type TestArchive,
   type TestIndexEntry,
 } from "../../shared/repository-transfer/test-archives.ts";
+import {timed} from "./timed-work.ts";
 
 const {values} = parseArgs({
   options: {
@@ -30,6 +30,7 @@ const {values} = parseArgs({
     build: {type: "string"},
   },
 });
+const run = promisify(execFile);
 const FILES_IN_FOLDER = 20;
 const FOLDERS_IN_FOLDER = 20;
 
@@ -89,23 +90,11 @@ function buildArchives(folder: string, files: number): void {
   history.write(join(folder, "tracked"));
 }
 
-async function time(name: string, work: () => unknown): Promise<void> {
-  const start = performance.now();
-  await work();
-  console.log(`  ${name.padEnd(38)} ${((performance.now() - start) / 1000).toFixed(2).padStart(7)} s`);
-}
-
 async function measure(archive: string): Promise<void> {
   const checksums = "find objects files -type f -print0 | xargs -0 sha256sum > /dev/null";
-  await time("sha256sum of every payload", () => execFileSync("sh", ["-c", checksums], {cwd: archive}));
-  const delay = monitorEventLoopDelay({resolution: 1});
-  delay.enable();
-  await time("validation", async () => {
-    const {fileCount, objectCount} = await validateRepositoryTransferV2(archive);
-    console.log(`  ${fileCount} files, ${objectCount} objects`);
-  });
-  delay.disable();
-  console.log(`  event loop held at most                ${(delay.max / 1e6).toFixed(0).padStart(7)} ms`);
+  await timed("sha256sum of every payload", () => run("sh", ["-c", checksums], {cwd: archive}));
+  const {fileCount, objectCount} = await timed("validation", () => validateRepositoryTransferV2(archive));
+  console.log(`  ${fileCount} files, ${objectCount} objects`);
 }
 
 async function measureAll(folder: string): Promise<void> {
