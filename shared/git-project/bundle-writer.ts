@@ -38,8 +38,8 @@ export interface GitProjectBundle {
 }
 
 /**
- * Writes files as a snapshot without history. Equal files give the same commit, in whatever order they come. What an
- * importer would refuse never leaves here.
+ * Writes files as a snapshot without history. Equal files give the same commit, in whatever order they come. What the
+ * inspection of an import would refuse never leaves here.
  */
 export async function createGitProjectBundle(
   entries: GitProjectEntries,

@@ -177,12 +177,8 @@ export function count(value: unknown, max: number, label: string): number {
   return value;
 }
 
-export function isObjectFormat(value: unknown): value is GitObjectFormat {
-  return value === "sha1" || value === "sha256";
-}
-
 export function requireObjectFormat(value: unknown): GitObjectFormat {
-  if (!isObjectFormat(value)) refuse("INVALID_MANIFEST", "Unsupported Git object format.");
+  if (value !== "sha1" && value !== "sha256") refuse("INVALID_MANIFEST", "Unsupported Git object format.");
   return value;
 }
 

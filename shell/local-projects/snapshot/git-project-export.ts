@@ -23,7 +23,7 @@ const EXPIRED = "This Git snapshot review expired. Review the project again.";
 const BAD_SELECTION = "Select one or more different reviewed files for the Git snapshot.";
 const UNREVIEWED = "A selected file was not in the Git snapshot review.";
 /** How the sentences begin that are written for the user; the system's own may name absolute paths. */
-const SENTENCE = /^(?:This |Git returned |Split Git |File )/;
+const SENTENCE = /^(?:This |Git returned |Split Git )/;
 
 interface SnapshotReview extends SnapshotScan {
   readonly checkoutId: unknown;
