@@ -106,6 +106,7 @@ test.each([
   '"js-tokens": "^4.0.0", "space-separated-tokens": "~2.1.3"',
   "login(user, password=password, token=self.token); const pass = check(a1b2c3d4);",
   '["username", "password", "email"] and <label for="password">Password</label>',
+  "pod/token-service-7d9f8b6c5-x2x4z is on secret-rotation-a1b2c3; call_a1B2c3D4e5F6g7H8i9J0k1L2",
   "docker run -u 1000:1000 -p 8080:80 app; cd $PWD; echo PWD=/home/ada",
   "Invalid password\n4f3c2b1a0 Fix token refresh\n8d7c6b5a9 Add login",
 ])("a text without secrets stays as it is: %s", text => {

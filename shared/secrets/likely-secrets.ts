@@ -35,7 +35,7 @@ export function looksUnusual(value: string): boolean {
 /** Whether letters and digits keep changing places in a value, as they do in nearly nothing that people write. */
 export function looksRandom(value: string): boolean {
   if (value.length < 8 || value.includes(REDACTED) || isNoSecret(value)) return false;
-  const isPathOrPair = /^[/~.]|:\/\/|=[^=]|\.[a-z]{2,5}$/i.test(value);
+  const isPathOrPair = /^[/~.]|:\/\/|=[^=]|\.[a-z]{2,5}(?:#|$)/i.test(value);
   const changes = value.match(/[a-z](?=\d)|\d(?=[a-z])/gi)?.length ?? 0;
   return !isPathOrPair && (changes >= 3 || (changes > 0 && /[!#%^*]/.test(value)));
 }

@@ -17,7 +17,8 @@ const SECRET_KEY =
 /** Systems keep the path of the current folder under this name. */
 const PATH_FOLLOWS = String.raw`\\*["'\`]?[ \t]?[:=][ \t]?\\*["'\`]?(?:[~/$]|[a-z]:)`;
 
-const NAME_END = /(?:[_-]?\d+)?(?![a-rt-z\d.;)]|s[a-z\d])/iy;
+/** With a hyphen the name of something else goes on, such as `token-service-7d9f8b6c5`. */
+const NAME_END = /(?:[_-]?\d+)?(?![a-rt-z\d.;)-]|s[a-z\d-])/iy;
 
 const BLANKS = String.raw`[^\S\r\n]{0,40}`;
 
@@ -35,7 +36,7 @@ const SIGN = new RegExp(
 /** What else may part a name from its value: the rest of the name, signs, escaped signs, and words that say nothing. */
 const DISTANCE = new RegExp(
   [
-    "(?<rest>s|[_-](?:base|dev|hash|id|live|new|old|prod|production|staging|test|value))?",
+    "(?<rest>s|_(?:base|dev|hash|id|live|new|old|prod|production|staging|test|value))?",
     String.raw`(?:\\+(?:u00[\da-f]{2}|[nrt"'\`])|%[\dA-F]{2}|&(?:quot|#\d+);|[^\w\s$]|[^\S\r\n]`,
     String.raw`|[\r\n](?:(?<=[:=|>,"'\`[({\r\n-]\s{1,40})|(?=\s{0,40}\\*["']?value\b))`,
     String.raw`|\b(?:is|was|string|str|Some|default|key|value)\b){1,40}`,
@@ -50,7 +51,7 @@ const AFTER_CLOSING_QUOTE = /[\s),;:\]}+>]|$/y;
 
 /** Stands for a secret that is kept elsewhere, or that the reader is to fill in. */
 const REFERENCE =
-  /\$\w{1,100}->|(?:\$\w{1,100}|\$\{[^{}\n]{0,100}\}|\$?\{\{?[^{}"'`\n]{0,100}\}\}?|<[^<>"'`\n]{0,100}>|%\w|\$?\[redacted\])(?=[\s"'`,;&|<>(){}[\]\\@]|$)/y;
+  /\$(?:\w|\[redacted\]){1,100}->|(?:\$(?:\w|\[redacted\]){1,100}|\$\{[^{}\n]{0,100}\}|\$?\{\{?[^{}"'`\n]{0,100}\}\}?|<[^<>"'`\n]{0,100}>|%\w|\[redacted\])(?=[\s"'`,;&|<>(){}[\]\\@]|$)/y;
 
 const IN_WORD = String.raw`[^\s"'\`,;&|<>(){}[\]\\]|\[redacted\]`;
 const WORD = new RegExp(`(?:${IN_WORD})+`, "y");
