@@ -6,20 +6,7 @@ const PATIENCE_MS = 1_500;
 const LONG_PATIENCE_MS = 10_000;
 const REMEMBERED_MS = 30_000;
 const ASKED_AT_ONCE = 32;
-
-/** Whether the disks of all these folders answer in time, be the folders there or not. */
-export type AskDisks = (folders: readonly string[], patienceMs: number) => Promise<boolean>;
-
-const askDisks: AskDisks = async (folders, patienceMs) => {
-  // The dot makes the program look at the folder and not at a link to it.
-  const paths = folders.map(folder => `${folder}/.`);
-  try {
-    await runBriefly("ls", ["-d", ...paths], {timeoutMs: patienceMs, maxBytes: 4 * 1024 * 1024});
-    return true;
-  } catch (error) {
-    return !(error instanceof TookTooLong);
-  }
-};
+const LIST_BYTES = 4 * 1024 * 1024;
 
 export interface DiskCheck {
   /** The folders among these whose disks are silent. */
@@ -33,24 +20,34 @@ export interface DiskCheck {
  * for minutes, and a few of them block every file access of this process. So another program, one that can be left
  * behind, goes first.
  */
-export function createDiskCheck({ask = askDisks, now = Date.now, patienceMs = PATIENCE_MS} = {}): DiskCheck {
+export function createDiskCheck({run = runBriefly, now = Date.now} = {}): DiskCheck {
   const answeredAt = new Map<string, number>();
-  const answers = async (folders: readonly string[], waitMs: number) => {
-    const inTime = await ask(folders, waitMs);
+
+  /** Whether the disks of all these folders answer in time, be the folders there or not. */
+  const answers = async (folders: readonly string[], timeoutMs: number) => {
+    // The dot makes the program look at the folder and not at a link to it.
+    const looking = run("ls", ["-d", ...folders.map(folder => `${folder}/.`)], {
+      timeoutMs,
+      maxBytes: LIST_BYTES,
+    });
+    const isSilent = await looking.then(
+      () => false,
+      error => error instanceof TookTooLong,
+    );
     for (const folder of folders)
-      if (inTime) answeredAt.set(folder, now());
-      else answeredAt.delete(folder);
-    return inTime;
+      if (isSilent) answeredAt.delete(folder);
+      else answeredAt.set(folder, now());
+    return !isSilent;
   };
   return {
     async silentFolders(folders) {
       const silent = new Set<string>();
       // One question for all is enough nearly always.
-      if (folders.length === 0 || (await answers(folders, patienceMs))) return silent;
+      if (folders.length === 0 || (await answers(folders, PATIENCE_MS))) return silent;
       for (let index = 0; index < folders.length; index += ASKED_AT_ONCE)
         await Promise.all(
           folders.slice(index, index + ASKED_AT_ONCE).map(async folder => {
-            if (!(await answers([folder], patienceMs))) silent.add(folder);
+            if (!(await answers([folder], PATIENCE_MS))) silent.add(folder);
           }),
         );
       return silent;
