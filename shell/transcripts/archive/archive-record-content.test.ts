@@ -49,6 +49,19 @@ test("a record keeps everything but control text, secrets and what only its tool
   ]);
 });
 
+test("the settings of programs keep their names and lose their secrets", () => {
+  const settings = {
+    DB_PASSWORD: 'hunter"2',
+    client_secret: "a1b2c3d4e5",
+    PATH: "/bin",
+    token_type: "bearer",
+    KEYMAP: "us",
+  };
+  expect(sanitized({env: settings}, new Set())).toEqual({
+    env: {...settings, DB_PASSWORD: "[redacted]", client_secret: "[redacted]"},
+  });
+});
+
 test("a record has bounds", () => {
   const nested = (levels: number, innermost: unknown) => {
     let value = innermost;

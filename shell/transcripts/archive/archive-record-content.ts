@@ -79,6 +79,19 @@ function speakerOf(role: unknown): RecordClass["speaker"] {
 
 const SECRET_KEY =
   /^(api[_-]?key|authorization|password|secret|access[_-]?token|refresh[_-]?token|private[_-]?key|token)$/i;
+const MAY_NAME_SECRET = /pass|pwd|secret|token|key|credential|auth/i;
+const LONGEST_NAMED_SECRET = 4_096;
+
+/**
+ * Whether a member holds a secret, such as `DB_PASSWORD` among a program's settings. Many show only beside their name,
+ * so the two are read together, as they would be in a text.
+ */
+function holdsSecret(key: string, value: unknown): boolean {
+  if (SECRET_KEY.test(key)) return true;
+  if (typeof value !== "string" || value.length > LONGEST_NAMED_SECRET || !MAY_NAME_SECRET.test(key))
+    return false;
+  return redactSecrets(`${key}=${JSON.stringify(value)}`) === `${key}="[redacted]"`;
+}
 
 /**
  * A copy of a parsed row without control text and secrets, and without content that only its tool can read. What was
@@ -107,7 +120,7 @@ export function sanitized(row: unknown, notices: Set<string>): unknown {
       countNode();
       const name = cleanText(key);
       if (name in copy) refuse("RECORD_TOO_COMPLEX");
-      if (SECRET_KEY.test(key)) {
+      if (holdsSecret(key, value)) {
         notices.add("redacted-secret");
         copy[name] = "[redacted]";
       } else if (key === "encrypted_content" || key === "signature")
