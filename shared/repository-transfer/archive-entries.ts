@@ -10,7 +10,7 @@ import {
   read,
   readSync,
 } from "node:fs";
-import {dirname, join} from "node:path";
+import {dirname} from "node:path";
 import {promisify} from "node:util";
 import {type GitObjectFormat, type GitObjectType, gitObjectHasher} from "../bytes/digests.ts";
 import type {Turns} from "../turns.ts";
@@ -50,12 +50,12 @@ export interface ArchiveEntries {
 
 /** `check` is asked before and after every piece of work, and ends it by throwing. */
 export function archiveEntries(root: string, turns: Turns, check: () => void): ArchiveEntries {
-  const signatures = new Map<string, string>();
-  const statusOf = (path: string) => lstatSync(join(root, path), {bigint: true});
+  const signatures = new Map<string, Signature>();
+  const statusOf = (path: string) => lstatSync(`${root}/${path}`, {bigint: true});
 
   const open = (path: string): number => {
     try {
-      return openSync(join(root, path), READ_ONLY);
+      return openSync(`${root}/${path}`, READ_ONLY);
     } catch {
       refuse("INVALID_ARCHIVE", `An archive entry is unavailable or unsafe: ${path}`);
     }
@@ -96,7 +96,7 @@ export function archiveEntries(root: string, turns: Turns, check: () => void): A
     async read(path, options) {
       check();
       const folder = dirname(path);
-      if (folder !== "." && signatureOf(statusOf(folder)) !== signatures.get(folder))
+      if (folder !== "." && !isSame(statusOf(folder), signatures.get(folder)))
         refuse("INVALID_ARCHIVE", "An archive payload parent changed or is unsafe.");
       const named = statusOf(path);
       if (!isIndependent(named))
@@ -104,17 +104,16 @@ export function archiveEntries(root: string, turns: Turns, check: () => void): A
       const file = open(path);
       try {
         const opened = fstatSync(file, {bigint: true});
-        const signature = signatureOf(opened);
-        if (!isIndependent(opened) || signature !== signatureOf(named))
+        if (!isIndependent(opened) || !isSame(opened, named))
           refuse("INVALID_ARCHIVE", "Archive payloads must be stable independent regular files.");
         const size = count(Number(opened.size), options.maximum, "Archive entry size");
         const contents =
           size > SMALL_BYTES ? await readLarge(file, size, options) : readSmall(file, size, options);
         if (contents.size > options.maximum)
           refuse("LIMIT_EXCEEDED", "An archive file grew beyond the transfer limit.");
-        if (contents.size !== size || signatureOf(fstatSync(file, {bigint: true})) !== signature)
+        if (contents.size !== size || !isSame(fstatSync(file, {bigint: true}), opened))
           refuse("INCOMPLETE_TRANSFER", "An archive entry changed during validation.");
-        signatures.set(path, signature);
+        signatures.set(path, signatureOf(opened));
         if (turns.isOver()) await turns.next();
         return contents;
       } finally {
@@ -123,14 +122,14 @@ export function archiveEntries(root: string, turns: Turns, check: () => void): A
     },
 
     *names(folder) {
-      using directory = opendirSync(join(root, folder), {bufferSize: LISTED_AT_ONCE});
+      using directory = opendirSync(`${root}/${folder}`, {bufferSize: LISTED_AT_ONCE});
       for (let entry = directory.readSync(); entry !== null; entry = directory.readSync()) yield entry.name;
     },
 
     async checkUnchanged() {
       for (const [path, signature] of signatures) {
         check();
-        if (signatureOf(statusOf(path)) !== signature)
+        if (!isSame(statusOf(path), signature))
           refuse("INCOMPLETE_TRANSFER", "The archive changed while being validated.");
         if (turns.isOver()) await turns.next();
       }
@@ -157,6 +156,20 @@ function isIndependent(status: BigIntStats): boolean {
 }
 
 /** Equal for the same, unchanged entry; the mode tells files, folders and links apart. */
-function signatureOf({dev, ino, mode, size, mtimeNs, ctimeNs}: BigIntStats): string {
-  return [dev, ino, mode, size, mtimeNs, ctimeNs].join(":");
+type Signature = Pick<BigIntStats, "dev" | "ino" | "mode" | "size" | "mtimeNs" | "ctimeNs">;
+
+/** The rest of a status would take far more memory for as many entries as an archive has. */
+function signatureOf({dev, ino, mode, size, mtimeNs, ctimeNs}: BigIntStats): Signature {
+  return {dev, ino, mode, size, mtimeNs, ctimeNs};
+}
+
+function isSame(left: Signature, right: Signature | undefined): boolean {
+  return (
+    left.ino === right?.ino &&
+    left.dev === right.dev &&
+    left.mode === right.mode &&
+    left.size === right.size &&
+    left.mtimeNs === right.mtimeNs &&
+    left.ctimeNs === right.ctimeNs
+  );
 }
