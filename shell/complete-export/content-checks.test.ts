@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {credentialContent, headBytes, headFindings} from "./content-checks.ts";
+import {credentialContent, headFindings, keepBytes} from "./content-checks.ts";
 
 test("registry settings are credentials when they hold a secret themselves", () => {
   const cases: [string, boolean][] = [
@@ -33,7 +33,7 @@ test("registry settings are credentials when they hold a secret themselves", () 
 test("content that Git LFS keeps elsewhere is known by pointers and attributes", () => {
   const lfs = (path: string, text: string, mode: "100644" | "120000" = "100644") => {
     const bytes = Buffer.from(text);
-    return headFindings(path, mode, bytes.length, bytes.subarray(0, headBytes(path, bytes.length))).lfs;
+    return headFindings(path, mode, bytes.length, bytes.subarray(0, keepBytes(path, bytes.length))).lfs;
   };
   const pointer = "version https://git-lfs.github.com/spec/v1\n";
   expect(lfs("a", pointer.padEnd(1024))).toBe(true);

@@ -21,7 +21,7 @@ export const LFS_FILTER = /(?:^|\s)filter=lfs(?:\s|$)/m;
 export const baseName = (path: string) => path.slice(path.lastIndexOf("/") + 1);
 
 /** How many of a file's first bytes must be seen to judge it: all of a small one, of others those that show a key. */
-export function headBytes(path: string, size: number): number {
+export function keepBytes(path: string, size: number): number {
   const wholeUpTo =
     baseName(path) === ".gitattributes"
       ? ATTRIBUTES_BYTES
@@ -31,7 +31,7 @@ export function headBytes(path: string, size: number): number {
   return size <= wholeUpTo ? size : CREDENTIAL_PROBE_BYTES;
 }
 
-/** What a file's first bytes, as many as `headBytes` asks for, tell about it. */
+/** What a file's first bytes, as many as `keepBytes` asks for, tell about it. */
 export function headFindings(path: string, mode: FileMode, size: number, head: Buffer): HeadFindings {
   const attributes = baseName(path) === ".gitattributes" && size <= ATTRIBUTES_BYTES;
   const lfs =

@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import {gitObjectHasher, gitObjectId, sha256Hex} from "../../shared/bytes/digests.ts";
 import {stamp} from "../../shared/files/plain-files.ts";
-import {credentialContent, headBytes, headFindings} from "./content-checks.ts";
+import {credentialContent, headFindings, keepBytes} from "./content-checks.ts";
 import {systemCode} from "./export-errors.ts";
 import type {DiskRecord, HeadFindings} from "./export-records.ts";
 
@@ -149,6 +149,6 @@ async function readLarge(
 }
 
 function judge({path, mode}: DiskRecord, size: number, start: Buffer) {
-  const head = start.subarray(0, headBytes(path, size));
+  const head = start.subarray(0, keepBytes(path, size));
   return {...headFindings(path, mode, size, head), credentialContent: credentialContent(path, size, head)};
 }

@@ -69,7 +69,7 @@ function scan(
 }
 
 /** Looks at a plain folder as a source without history. */
-export async function lookAtFolder(
+export async function listFolder(
   session: ExportSession,
   source: FolderSource,
   control: string,

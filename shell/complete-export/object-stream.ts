@@ -1,5 +1,5 @@
 import {createHash} from "node:crypto";
-import {headBytes, headFindings} from "./content-checks.ts";
+import {headFindings, keepBytes} from "./content-checks.ts";
 import {refuse} from "./export-errors.ts";
 import type {CarriedRecord, ReadCarriedRecord, SourceGit, SourceView} from "./export-records.ts";
 
@@ -91,7 +91,7 @@ export async function readCarried(
   await catFileBatch(git, [...byOid.keys()], (oid, type, bytes) => {
     if (type !== "blob") refuse("REPOSITORY_DAMAGED");
     const sharing = byOid.get(oid) ?? [];
-    const held = sharing.reduce((most, {path}) => Math.max(most, headBytes(path, bytes)), 0);
+    const held = sharing.reduce((most, {path}) => Math.max(most, keepBytes(path, bytes)), 0);
     const head = Buffer.alloc(held);
     const sha256 = createHash("sha256");
     let position = 0;
@@ -105,7 +105,7 @@ export async function readCarried(
         const digest = sha256.digest("hex");
         for (const record of sharing) {
           const {path, mode} = record;
-          const findings = headFindings(path, mode, bytes, head.subarray(0, headBytes(path, bytes)));
+          const findings = headFindings(path, mode, bytes, head.subarray(0, keepBytes(path, bytes)));
           read.set(record, {...record, bytes, sha256: digest, ...findings});
         }
       },

@@ -13,7 +13,7 @@ import type {
   SourceListing,
   SourceView,
 } from "./export-records.ts";
-import {lookAtFolder} from "./folder-listing.ts";
+import {listFolder} from "./folder-listing.ts";
 import {assertStandardIndex, parseOthers, parseStaged} from "./listing-text.ts";
 import {classifyRefs, HEAD_FILE_BYTES, headState, otherWorktreeHeads} from "./source-refs.ts";
 
@@ -37,8 +37,8 @@ export function lookAtSource(
   copyName: string,
 ): Promise<SourceLook> {
   return source.kind === "git"
-    ? lookAtRepository(session, source, control, copyName)
-    : lookAtFolder(session, source, control);
+    ? listRepository(session, source, control, copyName)
+    : listFolder(session, source, control);
 }
 
 /** Lists what a copy of the source would have to hold. */
@@ -72,7 +72,7 @@ function sourceRunner(
     });
 }
 
-async function lookAtRepository(
+async function listRepository(
   session: ExportSession,
   source: GitSource,
   control: string,

@@ -82,7 +82,7 @@ function claudeAgentMeta(file: string): HistoryArchiveAgentLink {
 }
 
 /** What a workflow run noted of its agents, and how many bytes that took to read. Results are not looked at. */
-export function readWorkflowJournal(file: string): {
+export function workflowJournal(file: string): {
   readonly journal?: WorkflowJournal;
   readonly bytes: number;
 } {

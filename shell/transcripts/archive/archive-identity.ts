@@ -6,8 +6,8 @@ import {UUID} from "../tool-folders.ts";
 import {
   claudeAgentLink,
   codexAgentLink,
-  readWorkflowJournal,
   type WorkflowJournal,
+  workflowJournal,
 } from "./archive-agent-links.ts";
 import {HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuse} from "./archive-errors.ts";
 import {revisionOf, withFile} from "./archive-files.ts";
@@ -34,6 +34,7 @@ export interface IdentifiedSource {
   readonly id: string;
   readonly revision: string;
   readonly bytes: number;
+  /** The session that started this agent belongs to the checkout, so the agent may have worked below it. */
   readonly parentAdmitted?: true;
   readonly agent?: HistoryArchiveAgentLink;
 }
@@ -202,7 +203,7 @@ function workflowOf(parts: readonly string[]): string | undefined {
 
 function runJournal(file: string, memo: PageMemo): WorkflowJournal | undefined {
   if (!memo.journals.has(file)) {
-    const {journal, bytes} = readWorkflowJournal(file);
+    const {journal, bytes} = workflowJournal(file);
     memo.cost += bytes;
     memo.journals.set(file, journal);
   }

@@ -3,6 +3,7 @@ import type {AgentTool, HistoryArchiveErrorCode} from "../../../shared/bridge/tr
 import {sha256Hex} from "../../../shared/bytes/digests.ts";
 import {isRow, parseRow} from "../json-rows.ts";
 import {refuse} from "./archive-errors.ts";
+import type {IdentifiedSource} from "./archive-identity.ts";
 
 /** A folder that a listing still has to walk, or walks at the moment. */
 export interface HistoryArchiveListFrame {
@@ -35,17 +36,8 @@ export interface InheritedLines {
   readonly end: number;
 }
 
-export interface SourceReference extends Common {
+export interface SourceReference extends Common, Omit<IdentifiedSource, "agent"> {
   readonly kind: "source";
-  readonly tool: AgentTool;
-  readonly relative: string;
-  readonly sessionId: string;
-  readonly subagent: boolean;
-  readonly id: string;
-  readonly revision: string;
-  readonly bytes: number;
-  /** The session that started this agent belongs to the checkout, so the agent may have worked below it. */
-  readonly parentAdmitted?: true;
   readonly inherited?: InheritedLines;
 }
 
