@@ -2,7 +2,7 @@ import {mkdir} from "node:fs/promises";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import sharp from "sharp";
-import {EMBLEM_BACKGROUNDS} from "../src/lib/people/emblems/emblem-data.ts";
+import {EMBLEM_BACKGROUNDS} from "#src/lib/people/emblems/emblem-data.ts";
 import {SPRITES} from "./drawing/cubes/all.ts";
 import {characterOf, TOBBLE_COUNT, tobblePicture} from "./drawing/tobble/tobble.ts";
 

@@ -1,8 +1,8 @@
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
-import {accounts} from "../standins/service/accounts.ts";
-import {rooms} from "../standins/service/rooms.ts";
-import type {StandInService} from "../standins/service/service.ts";
+import {accounts} from "#standins/service/accounts/accounts.ts";
+import {rooms} from "#standins/service/projects/rooms.ts";
+import type {StandInService} from "#standins/service/service.ts";
 import {type Desktop, type DesktopOptions, launchDesktop} from "./support/desktop.ts";
 import {serviceEnvironment, startService} from "./support/service.ts";
 

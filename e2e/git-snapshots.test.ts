@@ -1,8 +1,8 @@
 import {writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, onTestFinished, test} from "vitest";
-import {importGitProjectBundle} from "../shared/git-project/git-project.ts";
-import {createGitWorkshop} from "../shell/git/test-repositories.ts";
+import {importGitProjectBundle} from "#shared/git-project/git-project.ts";
+import {createGitWorkshop} from "#shell/git/testing/repositories.ts";
 import {launchDesktop} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 

@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {rooms} from "../standins/service/rooms.ts";
+import {rooms} from "#standins/service/projects/rooms.ts";
 import {launchBrowsers, startWebService} from "./support/browser.ts";
 
 const RECONNECTING = "The shared editor is reconnecting.";

@@ -1,9 +1,9 @@
 import {gzipSync} from "node:zlib";
 import type {BrowserContext, Page} from "playwright-core";
 import {expect, test} from "vitest";
-import {accounts} from "../standins/service/accounts.ts";
-import {rooms} from "../standins/service/rooms.ts";
-import type {StandInService} from "../standins/service/service.ts";
+import {accounts} from "#standins/service/accounts/accounts.ts";
+import {rooms} from "#standins/service/projects/rooms.ts";
+import type {StandInService} from "#standins/service/service.ts";
 import {launchBrowsers, startWebService} from "./support/browser.ts";
 
 const ELSEWHERE = /This link was opened in a different browser or app/;

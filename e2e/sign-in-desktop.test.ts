@@ -1,6 +1,6 @@
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
-import type {StandInService} from "../standins/service/service.ts";
+import type {StandInService} from "#standins/service/service.ts";
 import {type Desktop, type DesktopOptions, launchDesktop} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 import {serviceEnvironment, startService} from "./support/service.ts";

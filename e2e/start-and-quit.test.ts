@@ -2,7 +2,7 @@ import {mkdirSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {pathToFileURL} from "node:url";
 import {expect, test} from "vitest";
-import {testFolder} from "../shell/app/test-folder.ts";
+import {testFolder} from "#shell/files/testing/temporary-folder.ts";
 import {launchDesktop} from "./support/desktop.ts";
 
 test("the program opens a window with the interface, and a quit ends all of it", async () => {

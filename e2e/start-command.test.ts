@@ -3,7 +3,7 @@ import {once} from "node:events";
 import {join} from "node:path";
 import {chromium} from "playwright-core";
 import {expect, onTestFinished, test} from "vitest";
-import {findChromium} from "../scripts/chromium.ts";
+import {findChromium} from "#scripts/chromium.ts";
 
 // Elsewhere there is always a screen, on which the command would open the desktop program.
 test.runIf(process.platform === "linux")(

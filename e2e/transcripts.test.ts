@@ -1,7 +1,7 @@
 import {writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, onTestFinished, test} from "vitest";
-import {makeAgentHome, uuid} from "../shell/transcripts/test-sessions.ts";
+import {makeAgentHome, uuid} from "#shell/transcripts/testing/sessions.ts";
 import {launchDesktop} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 

@@ -1,7 +1,7 @@
 import {once} from "node:events";
 import {expect, onTestFinished, test} from "vitest";
 import {WebSocketServer} from "ws";
-import {OTHER_WINDOW_EDITS} from "../shared/bridge/windows.ts";
+import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
 import {type Desktop, type DesktopOptions, launchDesktop} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 

@@ -2,7 +2,7 @@ import {spawn} from "node:child_process";
 import {glob, readFile, writeFile} from "node:fs/promises";
 import {availableParallelism} from "node:os";
 import {join} from "node:path";
-import {sha256Hex} from "../shared/bytes/digests.ts";
+import {sha256Hex} from "#shared/bytes/digests.ts";
 import {replaceFolder} from "./replace-folder.ts";
 
 const root = join(import.meta.dirname, "..");

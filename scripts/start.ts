@@ -3,8 +3,8 @@ import {rm} from "node:fs/promises";
 import {createRequire} from "node:module";
 import {join} from "node:path";
 import {createInterface} from "node:readline";
-import type {ServiceOptions} from "../standins/service/service.ts";
-import {startTerminalService} from "../standins/service/terminal.ts";
+import type {ServiceOptions} from "#standins/service/service.ts";
+import {startTerminalService} from "#standins/service/terminal.ts";
 import {buildProgram} from "./build.ts";
 
 /**

@@ -1,8 +1,8 @@
 import {join} from "node:path";
 import {type BrowserContext, chromium} from "playwright-core";
 import {onTestFinished} from "vitest";
-import {findChromium} from "../../scripts/chromium.ts";
-import type {ServiceOptions, StandInService} from "../../standins/service/service.ts";
+import {findChromium} from "#scripts/chromium.ts";
+import type {ServiceOptions, StandInService} from "#standins/service/service.ts";
 import {startService} from "./service.ts";
 
 /** A service that also serves the built interface, as a user of the browser meets it. */

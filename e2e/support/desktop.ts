@@ -5,14 +5,14 @@ import {createServer} from "node:net";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {onTestFinished} from "vitest";
-import {desktopExecutable} from "../../standins/runtime/executable.ts";
-import {type DesktopProcess, steerProcess, waitFor} from "../../standins/runtime/remote.ts";
+import {desktopExecutable} from "#standins/runtime/executable.ts";
+import {type DesktopProcess, steerProcess, waitFor} from "#standins/runtime/remote.ts";
 import {
   CERTIFICATE_VARIABLE,
   PROGRAM_VARIABLE,
   type RuntimeSettings,
   SETTINGS_VARIABLE,
-} from "../../standins/runtime/settings.ts";
+} from "#standins/runtime/settings.ts";
 
 const BUILT_PROGRAM = join(import.meta.dirname, "../../dist/shell/main.js");
 

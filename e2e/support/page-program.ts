@@ -1,7 +1,7 @@
 import {cp, mkdir, writeFile} from "node:fs/promises";
 import {join} from "node:path";
 import {onTestFinished} from "vitest";
-import {makePrivateFolder, removePrivateFolder} from "../../shared/files/plain-files.ts";
+import {makePrivateFolder, removePrivateFolder} from "#shared/files/plain-files.ts";
 
 /**
  * The built shell with one page of a test's own for its interface, so that nobody but the test answers the shell.

@@ -1,5 +1,5 @@
 import {onTestFinished} from "vitest";
-import {createService, type ServiceOptions, type StandInService} from "../../standins/service/service.ts";
+import {createService, type ServiceOptions, type StandInService} from "#standins/service/service.ts";
 
 /** A service of its own for one journey, on free ports, that ends with the test. */
 export async function startService(options: ServiceOptions = {}): Promise<StandInService> {

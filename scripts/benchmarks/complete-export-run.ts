@@ -3,7 +3,7 @@
  * shell is built, and runs it alone.
  */
 import {monitorEventLoopDelay} from "node:perf_hooks";
-import {createFullProjectExport} from "../../shell/complete-export/complete-export.ts";
+import {createFullProjectExport} from "#shell/complete-export/complete-export.ts";
 
 const [repository = "", outputDirectory = ""] = process.argv.slice(2);
 const megabytes = (bytes: number) => `${(bytes / 1e6).toFixed(0).padStart(7)} MB`;

@@ -7,8 +7,8 @@
 import {join} from "node:path";
 import {parseArgs} from "node:util";
 import {chromium} from "playwright-core";
-import {rooms} from "../../standins/service/rooms.ts";
-import {createService} from "../../standins/service/service.ts";
+import {rooms} from "#standins/service/projects/rooms.ts";
+import {createService} from "#standins/service/service.ts";
 import {findChromium} from "../chromium.ts";
 
 const {values} = parseArgs({options: {projects: {type: "string", default: "60"}}});

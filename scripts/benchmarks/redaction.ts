@@ -9,7 +9,7 @@
 import {readdirSync, readFileSync} from "node:fs";
 import {join} from "node:path";
 import {parseArgs} from "node:util";
-import {redactSecrets, stripControl} from "../../shared/project-history.ts";
+import {redactSecrets, stripControl} from "#shared/project-history.ts";
 
 const {values} = parseArgs({options: {megabytes: {type: "string", default: "64"}}});
 const BYTES = Number(values.megabytes) * 1_000_000;

@@ -11,11 +11,11 @@ import {existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync}
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {parseArgs, promisify} from "node:util";
-import {inspectBundle} from "../../shared/git-project/bundle-inspector.ts";
-import {settings} from "../../shared/git-project/transfer-settings.ts";
-import {EXCLUDED_DIRECTORIES, privateName, validRelative} from "../../shell/local-projects/folder-rules.ts";
-import {captureRepositorySnapshot} from "../../shell/local-projects/review/repository-review.ts";
-import {createGitProjectExport} from "../../shell/local-projects/snapshot/git-project-export.ts";
+import {inspectBundle} from "#shared/git-project/bundle-inspector.ts";
+import {settings} from "#shared/git-project/transfer-settings.ts";
+import {EXCLUDED_DIRECTORIES, privateName, validRelative} from "#shell/local-projects/folder-rules.ts";
+import {captureRepositorySnapshot} from "#shell/local-projects/review/repository-review.ts";
+import {createGitProjectExport} from "#shell/local-projects/snapshot/git-project-export.ts";
 import {timed} from "./timed-work.ts";
 
 const {values} = parseArgs({

@@ -13,13 +13,13 @@ import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {fileURLToPath} from "node:url";
 import {parseArgs, promisify} from "node:util";
-import {validateRepositoryTransferV2} from "../../shared/repository-transfer/repository-transfer.ts";
+import {validateRepositoryTransferV2} from "#shared/repository-transfer/repository-transfer.ts";
 import {
   createTestArchive,
   indexFile,
   type TestArchive,
   type TestIndexEntry,
-} from "../../shared/repository-transfer/test-archives.ts";
+} from "#shared/repository-transfer/testing/archives.ts";
 import {timed} from "./timed-work.ts";
 
 const {values} = parseArgs({

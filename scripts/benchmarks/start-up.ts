@@ -13,9 +13,9 @@ import {createServer, type Socket} from "node:net";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {parseArgs} from "node:util";
-import {desktopExecutable} from "../../standins/runtime/executable.ts";
-import {steerProcess, waitFor} from "../../standins/runtime/remote.ts";
-import {type RuntimeSettings, SETTINGS_VARIABLE} from "../../standins/runtime/settings.ts";
+import {desktopExecutable} from "#standins/runtime/executable.ts";
+import {steerProcess, waitFor} from "#standins/runtime/remote.ts";
+import {type RuntimeSettings, SETTINGS_VARIABLE} from "#standins/runtime/settings.ts";
 
 const {values} = parseArgs({options: {runs: {type: "string", default: "7"}}});
 

@@ -3,10 +3,10 @@ import {closeSync, openSync, readSync, writeSync} from "node:fs";
 import {glob, open} from "node:fs/promises";
 import {join} from "node:path";
 import {monitorEventLoopDelay} from "node:perf_hooks";
-import type {HistoryArchiveSource} from "../../shared/bridge/transcripts.ts";
-import {createProjectHistoryArchiveReader} from "../../shell/transcripts/archive/archive-reader.ts";
-import {onlyCheckout} from "../../shell/transcripts/test-sessions.ts";
-import {createTranscriptThread} from "../../shell/transcripts/transcript-thread.ts";
+import type {HistoryArchiveSource} from "#shared/bridge/transcripts.ts";
+import {createProjectHistoryArchiveReader} from "#shell/transcripts/archive/archive-reader.ts";
+import {onlyCheckout} from "#shell/transcripts/testing/sessions.ts";
+import {createTranscriptThread} from "#shell/transcripts/transcript-thread.ts";
 
 const HEAD_BYTES = 65_536;
 

@@ -12,7 +12,7 @@ import {closeSync, mkdirSync, openSync, readdirSync, readFileSync, writeFileSync
 import {dirname, join} from "node:path";
 import {parseArgs} from "node:util";
 import {build} from "vite";
-import {makePrivateFolder, removePrivateFolder} from "../../shared/files/plain-files.ts";
+import {makePrivateFolder, removePrivateFolder} from "#shared/files/plain-files.ts";
 import {shellFile} from "../build.ts";
 
 const {values} = parseArgs({

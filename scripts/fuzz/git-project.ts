@@ -10,7 +10,7 @@ import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {parseArgs} from "node:util";
 import {deflateSync} from "node:zlib";
-import {GitProjectError, importGitProjectBundle} from "../../shared/git-project/git-project.ts";
+import {GitProjectError, importGitProjectBundle} from "#shared/git-project/git-project.ts";
 import {
   blob,
   bundleOf,
@@ -20,7 +20,7 @@ import {
   sealed,
   type TestObject,
   tree,
-} from "../../shared/git-project/test-bundles.ts";
+} from "#shared/git-project/testing/bundles.ts";
 import {createRandom, type Random} from "./random.ts";
 
 const {values} = parseArgs({

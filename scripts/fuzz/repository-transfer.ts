@@ -11,17 +11,17 @@ import {isDeepStrictEqual, parseArgs} from "node:util";
 import {
   RepositoryTransferError,
   validateRepositoryTransferV2,
-} from "../../shared/repository-transfer/repository-transfer.ts";
-import {validateLinkGraph} from "../../shared/repository-transfer/symlink-graph.ts";
+} from "#shared/repository-transfer/repository-transfer.ts";
+import {validateLinkGraph} from "#shared/repository-transfer/symlink-graph.ts";
 import {
   createTestArchive,
   indexFile,
   type TestArchive,
   type TestIndexEntry,
   withChecksum,
-} from "../../shared/repository-transfer/test-archives.ts";
-import {type PathKind, pathRegistry} from "../../shared/repository-transfer/transfer-paths.ts";
-import {finishAtOnce} from "../../shared/turns.ts";
+} from "#shared/repository-transfer/testing/archives.ts";
+import {type PathKind, pathRegistry} from "#shared/repository-transfer/transfer-paths.ts";
+import {finishAtOnce} from "#shared/turns.ts";
 import {createRandom, type Random} from "./random.ts";
 import {findContradiction, linksStayInside, pathsCollide} from "./transfer-models.ts";
 

@@ -13,12 +13,12 @@ import {
   DEFAULT_LIMITS,
   RepositoryTransferError,
   validateRepositoryTransferV2,
-} from "../../shared/repository-transfer/repository-transfer.ts";
+} from "#shared/repository-transfer/repository-transfer.ts";
 import {
   createTestArchive,
   indexFile,
   type TestArchive,
-} from "../../shared/repository-transfer/test-archives.ts";
+} from "#shared/repository-transfer/testing/archives.ts";
 
 const HEAP_MEGABYTES = 2000;
 const TIMEOUT_MS = 300_000;

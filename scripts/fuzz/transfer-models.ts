@@ -5,10 +5,10 @@
 import {execFileSync} from "node:child_process";
 import {mkdirSync, readFileSync, symlinkSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
-import {sha256Hex} from "../../shared/bytes/digests.ts";
-import type {RepositoryTransferValidation} from "../../shared/repository-transfer/repository-transfer.ts";
-import {fold, type PathKind} from "../../shared/repository-transfer/transfer-paths.ts";
-import type {GitIndexEntry} from "../../shared/repository-transfer/transfer-records.ts";
+import {sha256Hex} from "#shared/bytes/digests.ts";
+import type {RepositoryTransferValidation} from "#shared/repository-transfer/repository-transfer.ts";
+import {fold, type PathKind} from "#shared/repository-transfer/transfer-paths.ts";
+import type {GitIndexEntry} from "#shared/repository-transfer/transfer-records.ts";
 
 const MAX_EXPANSIONS = 40;
 

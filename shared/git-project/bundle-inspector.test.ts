@@ -11,7 +11,7 @@ import {
   sealed,
   type TestObject,
   tree,
-} from "./test-bundles.ts";
+} from "./testing/bundles.ts";
 import {canonicalCommit, type GitProjectLimits, settings} from "./transfer-settings.ts";
 
 const inspect = (bundle: Uint8Array, limits?: Partial<GitProjectLimits>) =>

@@ -20,7 +20,7 @@ import {afterEach, beforeEach, expect, test, vi} from "vitest";
 import {blobSplitter} from "./bundle-import.ts";
 import type {GitProjectEntry} from "./bundle-writer.ts";
 import {createGitProjectBundle, importGitProjectBundle, materializeGitProjectBundle} from "./git-project.ts";
-import {blob, bundleOfTree, idOf, tree} from "./test-bundles.ts";
+import {blob, bundleOfTree, idOf, tree} from "./testing/bundles.ts";
 import type {GitProjectOptions} from "./transfer-settings.ts";
 
 vi.mock(import("node:fs"), async original => {

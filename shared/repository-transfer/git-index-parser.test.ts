@@ -1,6 +1,6 @@
 import {expect, test} from "vitest";
 import {parseGitIndex} from "./git-index-parser.ts";
-import {indexFile, type TestIndexEntry, withChecksum} from "./test-archives.ts";
+import {indexFile, type TestIndexEntry, withChecksum} from "./testing/archives.ts";
 
 const OID = "1".repeat(40);
 const OTHER = "2".repeat(40);

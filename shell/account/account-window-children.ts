@@ -1,5 +1,5 @@
 import {spawn} from "node:child_process";
-import type {App} from "../app/desktop-runtime.ts";
+import type {App} from "../electron-types.ts";
 import {type AccountWindowProfile, accountWindowEnvironment} from "./account-window-profile.ts";
 import {type ChannelPeer, openProcessChannel, type ProcessChannel} from "./process-channel.ts";
 

@@ -1,10 +1,10 @@
 import {join} from "node:path";
-import type {MagicLinkMetadata} from "../../shared/bridge/account.ts";
-import type {AccountWindowState, NewAccountWindow, TestAccountSignIn} from "../../shared/bridge/windows.ts";
-import type {App, MenuItemConstructorOptions} from "../app/desktop-runtime.ts";
+import type {MagicLinkMetadata} from "#shared/bridge/account.ts";
+import type {AccountWindowState, NewAccountWindow, TestAccountSignIn} from "#shared/bridge/windows.ts";
+import type {App, MenuItemConstructorOptions} from "../electron-types.ts";
 import {replacePrivateFile} from "../files/private-files.ts";
 import {parseMagicLink} from "../links/deep-links.ts";
-import {readSaved} from "../windows/geometry.ts";
+import {readSaved} from "../windows/layout/geometry.ts";
 import {createAccountWindowChildren, type StartProcess, startApplication} from "./account-window-children.ts";
 import type {AccountWindowProfile} from "./account-window-profile.ts";
 import type {TestAccountSession} from "./development-account-client.ts";

@@ -1,9 +1,9 @@
 import {createHash} from "node:crypto";
 
 import {expect, test} from "vitest";
-import {testFolder} from "../app/test-folder.ts";
+import {testFolder} from "../files/testing/temporary-folder.ts";
 import {createMagicLinkClient} from "./magic-link-client.ts";
-import {createTestSafeStorage} from "./test-safe-storage.ts";
+import {createTestSafeStorage} from "./testing/fake-safe-storage.ts";
 
 const id = (letter: string) => letter.repeat(43);
 const start = Date.parse("2026-03-01T12:00:00Z");

@@ -1,5 +1,5 @@
 import {createHash, randomBytes} from "node:crypto";
-import type {MagicLinkExchangeResult, MagicLinkMetadata} from "../../shared/bridge/account.ts";
+import type {MagicLinkExchangeResult, MagicLinkMetadata} from "#shared/bridge/account.ts";
 import {MAGIC_LINK_VALUE, parseMagicLink} from "../links/deep-links.ts";
 import {createTokenVault, type TokenVault, type TokenVaultOptions} from "./token-vault.ts";
 

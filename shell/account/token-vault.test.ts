@@ -1,8 +1,8 @@
 import {existsSync, readdirSync, readFileSync, statSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test} from "vitest";
-import {testFolder} from "../app/test-folder.ts";
-import {createTestSafeStorage} from "./test-safe-storage.ts";
+import {testFolder} from "../files/testing/temporary-folder.ts";
+import {createTestSafeStorage} from "./testing/fake-safe-storage.ts";
 import {createTokenVault} from "./token-vault.ts";
 
 function setUp() {

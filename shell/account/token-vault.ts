@@ -1,7 +1,7 @@
 import {mkdirSync, readFileSync, renameSync, rmSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
-import type {TokenPersistence} from "../../shared/bridge/account.ts";
-import type {SafeStorage} from "../app/desktop-runtime.ts";
+import type {TokenPersistence} from "#shared/bridge/account.ts";
+import type {SafeStorage} from "../electron-types.ts";
 
 /** What a vault can hold: 8 to 4096 printable characters without a space. */
 export const isToken = (value: unknown): value is string =>

@@ -1,8 +1,8 @@
 import {expect, test} from "vitest";
+import type {MenuItemConstructorOptions} from "../electron-types.ts";
 import type {UpdateMenuState} from "../updates/update-status.ts";
 import {createApplicationMenu} from "./application-menu.ts";
 import {demoPlayersMenu} from "./demo-players-menu.ts";
-import type {MenuItemConstructorOptions} from "./desktop-runtime.ts";
 
 const idle: UpdateMenuState = {
   checkLabel: "Check for updates…",

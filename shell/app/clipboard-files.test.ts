@@ -4,8 +4,8 @@ import {join} from "node:path";
 import {pathToFileURL} from "node:url";
 import type {ClipboardItem} from "electron";
 import {beforeEach, expect, test} from "vitest";
+import {testFolder} from "../files/testing/temporary-folder.ts";
 import {readClipboardFiles} from "./clipboard-files.ts";
-import {testFolder} from "./test-folder.ts";
 
 const MB = 1024 * 1024;
 let folder = "";

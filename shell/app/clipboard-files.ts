@@ -1,9 +1,9 @@
 import {execFile} from "node:child_process";
 import {basename, extname} from "node:path";
 import {fileURLToPath} from "node:url";
-import type {ClipboardFile} from "../../shared/bridge/device.ts";
-import {openPlainFile} from "../../shared/files/plain-files.ts";
-import type {Clipboard} from "./desktop-runtime.ts";
+import type {ClipboardFile} from "#shared/bridge/device.ts";
+import {openPlainFile} from "#shared/files/plain-files.ts";
+import type {Clipboard} from "../electron-types.ts";
 
 export interface ClipboardFilesOptions {
   readonly clipboard: Pick<Clipboard, "read">;

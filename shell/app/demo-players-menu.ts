@@ -1,5 +1,5 @@
-import type {DemoPlayerCommand} from "../../shared/bridge/device.ts";
-import type {BrowserWindow, MenuItemConstructorOptions} from "./desktop-runtime.ts";
+import type {DemoPlayerCommand} from "#shared/bridge/device.ts";
+import type {BrowserWindow, MenuItemConstructorOptions} from "../electron-types.ts";
 
 type CommandTarget = Pick<BrowserWindow, "isDestroyed" | "webContents">;
 

@@ -11,7 +11,7 @@ import type {
   PowerSaveBlocker,
   Shell,
   WebContents,
-} from "./desktop-runtime.ts";
+} from "../electron-types.ts";
 import type {
   ConnectedFolder,
   DesktopServices,

@@ -1,4 +1,4 @@
-import type {LocalFileScope, LocalFileSharingState} from "../../shared/bridge/device.ts";
+import type {LocalFileScope, LocalFileSharingState} from "#shared/bridge/device.ts";
 import type {
   DiscoveredCheckout,
   DiscoveredProject,
@@ -7,14 +7,14 @@ import type {
   GitSnapshotPreview,
   ProjectPreview,
   ProjectSelection,
-} from "../../shared/bridge/local-projects.ts";
-import type {FolderRegistration, GithubResolution, TobbleSyncState} from "../../shared/bridge/tobble.ts";
-import type {ProjectHistoryResult} from "../../shared/bridge/transcripts.ts";
-import type {InterfaceUpdateState, NativeUpdateState} from "../../shared/bridge/updates.ts";
+} from "#shared/bridge/local-projects.ts";
+import type {FolderRegistration, GithubResolution, TobbleSyncState} from "#shared/bridge/tobble.ts";
+import type {ProjectHistoryResult} from "#shared/bridge/transcripts.ts";
+import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
 import type {BridgeHandlers, Broadcast, TrustedSender} from "../bridge/channels.ts";
+import type {App, BrowserWindow, Dialog, Net, Shell, WebContents} from "../electron-types.ts";
 import type {WindowPage} from "../windows/platform-window.ts";
 import type {ConfigurationFile} from "./configuration.ts";
-import type {App, BrowserWindow, Dialog, Net, Shell, WebContents} from "./desktop-runtime.ts";
 
 /**
  * The areas of the desktop program that plug into the shell. `shell/main.ts` names those that are there; without

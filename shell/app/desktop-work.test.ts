@@ -1,10 +1,10 @@
 import {expect, test, vi} from "vitest";
-import {createFakeBridge} from "../bridge/fake-bridge.ts";
-import {FakePage} from "../windows/fake-windows.ts";
+import {createFakeBridge} from "../bridge/testing/fake-bridge.ts";
+import {FakePage} from "../windows/testing/fake-windows.ts";
 import {startDesktopAreas} from "./desktop-areas.ts";
 import {createDesktopWork} from "./desktop-work.ts";
-import {createFakeServices} from "./fake-services.ts";
 import {createLocalFileScopes} from "./local-file-scopes.ts";
+import {createFakeServices} from "./testing/fake-services.ts";
 
 function setUp({serviceUrl = "https://a.example", isChild = false, isPackaged = false} = {}) {
   const fake = createFakeServices();

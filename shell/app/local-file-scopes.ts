@@ -1,4 +1,4 @@
-import type {LocalFileScope} from "../../shared/bridge/device.ts";
+import type {LocalFileScope} from "#shared/bridge/device.ts";
 import type {WindowPage} from "../windows/platform-window.ts";
 
 export type LocalFileScopes = ReturnType<typeof createLocalFileScopes>;

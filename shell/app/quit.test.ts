@@ -1,5 +1,5 @@
 import {expect, onTestFinished, test, vi} from "vitest";
-import {openFakeWindows, settled} from "../windows/fake-windows.ts";
+import {openFakeWindows, settled} from "../windows/testing/fake-windows.ts";
 import {createQuit} from "./quit.ts";
 
 /** The program with two windows. Asking it to quit is answered as the runtime would: ended, or held back. */

@@ -1,6 +1,6 @@
 import type {AccountWindows} from "../account/account-windows.ts";
+import type {App, Dialog} from "../electron-types.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
-import type {App, Dialog} from "./desktop-runtime.ts";
 import type {DesktopWork} from "./desktop-work.ts";
 import type {ProjectMemory} from "./project-memory.ts";
 import type {TobbleWiring} from "./tobble-wiring.ts";

@@ -1,6 +1,6 @@
 import {homedir} from "node:os";
+import type {App} from "../electron-types.ts";
 import type {DesktopAreas} from "./desktop-areas.ts";
-import type {App} from "./desktop-runtime.ts";
 import type {ApplicationPlace, LauncherInstall, TobbleRunner, TobbleServices} from "./desktop-services.ts";
 
 export interface TobbleWiringOptions {

@@ -1,10 +1,10 @@
 import {expect, onTestFinished, test, vi} from "vitest";
 import {openAccount} from "../account/account.ts";
-import {createTestSafeStorage} from "../account/test-safe-storage.ts";
-import {testFolder} from "../app/test-folder.ts";
-import {openFakeWindows, settled} from "../windows/fake-windows.ts";
+import {createTestSafeStorage} from "../account/testing/fake-safe-storage.ts";
+import {testFolder} from "../files/testing/temporary-folder.ts";
+import {openFakeWindows, settled} from "../windows/testing/fake-windows.ts";
 import {registerAccountHandlers} from "./account-handlers.ts";
-import {createFakeBridge} from "./fake-bridge.ts";
+import {createFakeBridge} from "./testing/fake-bridge.ts";
 
 /** Two windows of one account, with the real vault, transition and window registry behind them. */
 async function setUp() {

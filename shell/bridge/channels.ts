@@ -1,10 +1,5 @@
-import type {
-  BridgeEvents,
-  EventChannel,
-  RequestAnswer,
-  RequestChannel,
-} from "../../shared/bridge/contract.ts";
-import type {IpcMainInvokeEvent} from "../app/desktop-runtime.ts";
+import type {BridgeEvents, EventChannel, RequestAnswer, RequestChannel} from "#shared/bridge/contract.ts";
+import type {IpcMainInvokeEvent} from "../electron-types.ts";
 
 /**
  * The registry in which every area of the shell answers its request channels. Arguments come from a page and

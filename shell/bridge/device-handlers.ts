@@ -1,8 +1,8 @@
-import type {ShellConfig} from "../../shared/bridge/contract.ts";
+import type {ShellConfig} from "#shared/bridge/contract.ts";
 import {readClipboardFiles} from "../app/clipboard-files.ts";
 import type {DesktopAreas} from "../app/desktop-areas.ts";
-import type {Clipboard} from "../app/desktop-runtime.ts";
 import type {LocalFileScopes} from "../app/local-file-scopes.ts";
+import type {Clipboard} from "../electron-types.ts";
 import type {BridgeHandlers, TrustedSender} from "./channels.ts";
 import {onlyTrusted} from "./sender-check.ts";
 

@@ -1,6 +1,6 @@
 import {EventEmitter} from "node:events";
 import {afterEach, beforeEach, expect, test, vi} from "vitest";
-import {GATED_OPERATIONS, type OrbelleBridge} from "../../shared/bridge/contract.ts";
+import {GATED_OPERATIONS, type OrbelleBridge} from "#shared/bridge/contract.ts";
 
 const shell = new EventEmitter();
 const invoke = vi.fn();

@@ -7,8 +7,8 @@ import {
   OPERATIONS,
   type RequestChannel,
   SUBSCRIPTIONS,
-} from "../../shared/bridge/contract.ts";
-import type {PrepareRequest} from "../../shared/bridge/windows.ts";
+} from "#shared/bridge/contract.ts";
+import type {PrepareRequest} from "#shared/bridge/windows.ts";
 
 /** Runs before a page's own scripts and gives it `window.orbelle`, its only way into the shell. */
 

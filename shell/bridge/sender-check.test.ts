@@ -1,8 +1,8 @@
 import {expect, onTestFinished, test, vi} from "vitest";
-import {openFakeWindows} from "../windows/fake-windows.ts";
+import {openFakeWindows} from "../windows/testing/fake-windows.ts";
 import {registerDeviceHandlers} from "./device-handlers.ts";
-import {createFakeBridge} from "./fake-bridge.ts";
 import {createTrusted} from "./sender-check.ts";
+import {createFakeBridge} from "./testing/fake-bridge.ts";
 import {registerWindowHandlers} from "./window-handlers.ts";
 
 async function setUp(devUrl: string | null = null) {

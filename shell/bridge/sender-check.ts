@@ -1,4 +1,4 @@
-import type {IpcMainInvokeEvent} from "../app/desktop-runtime.ts";
+import type {IpcMainInvokeEvent} from "../electron-types.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
 import type {WindowPage} from "../windows/platform-window.ts";
 import type {BridgeHandlers, TrustedSender} from "./channels.ts";

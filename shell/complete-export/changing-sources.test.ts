@@ -15,7 +15,7 @@ import {afterAll, afterEach, expect, test, vi} from "vitest";
 import {createFullProjectExport, type FullExportProgress, sourceFingerprint} from "./complete-export.ts";
 import type {ProjectExportOptions} from "./export-session.ts";
 import {exportProject} from "./project-export.ts";
-import {createCopyLab, folderState, verifyCopy} from "./test-copies.ts";
+import {createCopyLab, folderState, verifyCopy} from "./testing/copies.ts";
 
 const lab = createCopyLab();
 afterAll(() => lab.remove());

@@ -1,14 +1,14 @@
 import {existsSync, mkdirSync, readFileSync, rmSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {afterAll, expect, test} from "vitest";
-import {writeTestFiles} from "../git/test-repositories.ts";
+import {writeTestFiles} from "../git/testing/repositories.ts";
 import {
   createFullProjectExport,
   FullExportError,
   type FullExportProgress,
   sourceFingerprint,
 } from "./complete-export.ts";
-import {createCopyLab, folderState, verifyCopy} from "./test-copies.ts";
+import {createCopyLab, folderState, verifyCopy} from "./testing/copies.ts";
 
 const lab = createCopyLab();
 afterAll(() => lab.remove());

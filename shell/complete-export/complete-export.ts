@@ -9,14 +9,14 @@ import type {ExportFailure, ExportWork} from "./export-thread-program.ts";
 export {
   FULL_PROJECT_FORMAT as FULL_EXPORT_FORMAT,
   WORKING_REF,
-} from "../../shared/complete-copy/copy-names.ts";
-export {IMPORT_IDENTITY} from "../../shared/import-identity.ts";
+} from "#shared/complete-copy/copy-names.ts";
+export {IMPORT_IDENTITY} from "#shared/import-identity.ts";
 export {FullExportError} from "./export-errors.ts";
 export {MIN_GIT_VERSION} from "./export-git.ts";
 export type {FullExportProgress, FullProjectExport, FullProjectExportPart} from "./export-records.ts";
 export type {FingerprintOptions, FullExportOptions} from "./export-session.ts";
-export {DEFAULT_FOLDER_EXCLUDES} from "./folder-listing.ts";
-export {sourceFingerprint} from "./source-fingerprint.ts";
+export {DEFAULT_FOLDER_EXCLUDES} from "./source/folder-listing.ts";
+export {sourceFingerprint} from "./source/source-fingerprint.ts";
 export const internals = Object.freeze({gitFailureCode});
 
 /** The build keeps the program beside the shell's own. */

@@ -1,10 +1,10 @@
 import {chmodSync, mkdirSync, utimesSync} from "node:fs";
 import {join} from "node:path";
 import {afterAll, expect, test} from "vitest";
-import {writeTestFiles} from "../git/test-repositories.ts";
-import {directoryWalker} from "./file-classification.ts";
-import {unsafeRoot} from "./source-resolution.ts";
-import {createCopyLab} from "./test-copies.ts";
+import {writeTestFiles} from "../git/testing/repositories.ts";
+import {directoryWalker} from "./files/file-classification.ts";
+import {unsafeRoot} from "./source/source-resolution.ts";
+import {createCopyLab} from "./testing/copies.ts";
 
 const lab = createCopyLab();
 afterAll(() => lab.remove());

@@ -1,27 +1,25 @@
 import {mkdir, rm, writeFile} from "node:fs/promises";
 import {join} from "node:path";
-import {sha256Hex} from "../../shared/bytes/digests.ts";
+import {sha256Hex} from "#shared/bytes/digests.ts";
 import {
   FULL_PROJECT_DEFAULT_LIMITS,
   FULL_PROJECT_FORMAT,
   FULL_PROJECT_PART_FILES,
   FULL_PROJECT_PART_ORDER,
   FullProjectError,
-} from "../../shared/complete-copy/copy-names.ts";
+} from "#shared/complete-copy/copy-names.ts";
 import type {
   FullProjectManifest,
   ManifestFile,
   ManifestWorking,
   WithheldPath,
-} from "../../shared/complete-copy/manifest-records.ts";
+} from "#shared/complete-copy/manifest-records.ts";
 import {
   canonicalManifestJSON,
   summaryFromManifest,
   validateFullProjectManifest,
-} from "../../shared/complete-copy/project-manifest.ts";
-import {formatBytes} from "../../shared/text/byte-sizes.ts";
-import {describePart} from "./bundle-files.ts";
-import {readDisk} from "./disk-reads.ts";
+} from "#shared/complete-copy/project-manifest.ts";
+import {formatBytes} from "#shared/text/byte-sizes.ts";
 import {check, count, refuse, tooLarge, tooManyFiles} from "./export-errors.ts";
 import type {
   ExportSession,
@@ -33,22 +31,24 @@ import type {
   ReadDiskRecord,
   SourceView,
 } from "./export-records.ts";
-import {classify} from "./file-classification.ts";
-import {assertPacksIntact} from "./file-digests.ts";
+import {readDisk} from "./files/disk-reads.ts";
+import {classify} from "./files/file-classification.ts";
+import {assertPacksIntact} from "./files/file-digests.ts";
 import {finishRecords, markAddedSinceHead} from "./final-records.ts";
-import {DEFAULT_FOLDER_EXCLUDES, listFoldersNotCopied, prepareFolderScan} from "./folder-listing.ts";
-import {carriedDiskUsage, countObjects, countStash, missingOids} from "./history-size.ts";
-import {readCarried} from "./object-stream.ts";
-import {listSource, lookAtSource} from "./source-listing.ts";
-import {assertWorktreeHeadsCarried, tipsOf} from "./source-refs.ts";
-import {withheldInHead, withheldInHistory} from "./withheld-history.ts";
+import {describePart} from "./history/bundle-files.ts";
+import {carriedDiskUsage, countObjects, countStash, missingOids} from "./history/history-size.ts";
+import {readCarried} from "./history/object-stream.ts";
+import {withheldInHead, withheldInHistory} from "./history/withheld-history.ts";
 import {
   buildWorkingCommit,
   countCommits,
   createWorkRepository,
   hasHistory,
   writeBundles,
-} from "./work-repository.ts";
+} from "./history/work-repository.ts";
+import {DEFAULT_FOLDER_EXCLUDES, listFoldersNotCopied, prepareFolderScan} from "./source/folder-listing.ts";
+import {listSource, lookAtSource} from "./source/source-listing.ts";
+import {assertWorktreeHeadsCarried, tipsOf} from "./source/source-refs.ts";
 
 const SPARE_BYTES = 64 * 1024 * 1024;
 

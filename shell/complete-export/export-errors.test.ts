@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {RepositoryTransferError} from "../../shared/repository-transfer/transfer-errors.ts";
+import {RepositoryTransferError} from "#shared/repository-transfer/transfer-errors.ts";
 import {type FullExportError, gitFailureCode, normalize, refusal, shown} from "./export-errors.ts";
 
 test("refusals fill their sentence from what they are about", () => {

@@ -1,7 +1,7 @@
-import type {FullImportErrorCode} from "../../shared/bridge/project-copies.ts";
-import {decodeStrictUtf8} from "../../shared/bytes/strict-text.ts";
-import {RepositoryTransferError} from "../../shared/repository-transfer/transfer-errors.ts";
-import {formatBytes} from "../../shared/text/byte-sizes.ts";
+import type {FullImportErrorCode} from "#shared/bridge/project-copies.ts";
+import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
+import {RepositoryTransferError} from "#shared/repository-transfer/transfer-errors.ts";
+import {formatBytes} from "#shared/text/byte-sizes.ts";
 
 export interface RefusalDetails {
   /** The project-relative path that the refusal is about. */

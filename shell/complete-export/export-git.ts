@@ -1,5 +1,5 @@
 import type {ChildProcess} from "node:child_process";
-import {signalGroup, startInGroup, startInGroupWritingTo} from "../../shared/processes/process-group.ts";
+import {signalGroup, startInGroup, startInGroupWritingTo} from "#shared/processes/process-group.ts";
 import {environment, gitFlags, userEnvironment} from "../git/sealed-git.ts";
 import {
   cancelled,

@@ -1,6 +1,6 @@
-import type {FullImportReceipt} from "../../shared/bridge/project-copies.ts";
-import type {FullProjectPartName} from "../../shared/complete-copy/copy-names.ts";
-import type {CredentialRule} from "../../shared/complete-copy/credential-rules.ts";
+import type {FullImportReceipt} from "#shared/bridge/project-copies.ts";
+import type {FullProjectPartName} from "#shared/complete-copy/copy-names.ts";
+import type {CredentialRule} from "#shared/complete-copy/credential-rules.ts";
 import type {
   CarriedRef,
   FileMode,
@@ -8,10 +8,10 @@ import type {
   FullProjectSummary,
   ManifestHead,
   RefNotCarried,
-} from "../../shared/complete-copy/manifest-records.ts";
+} from "#shared/complete-copy/manifest-records.ts";
 import type {RepositoryLayout} from "../git/repository-layout.ts";
 import type {GitAnswer, GitRunOptions} from "./export-git.ts";
-import type {FileContent} from "./file-contents.ts";
+import type {FileContent} from "./files/file-contents.ts";
 
 export interface FullExportProgress {
   readonly stage: "reading" | "packing";

@@ -1,7 +1,7 @@
 import {realpath, statfs} from "node:fs/promises";
 import {devNull, homedir} from "node:os";
 import {resolve} from "node:path";
-import {makePrivateFolder, removePrivateFolder, validAbsolute} from "../../shared/files/plain-files.ts";
+import {makePrivateFolder, removePrivateFolder, validAbsolute} from "#shared/files/plain-files.ts";
 import {normalize, refuse} from "./export-errors.ts";
 import type {
   ExportHooks,

@@ -1,6 +1,5 @@
-import {compareUtf8} from "../../shared/bytes/strict-text.ts";
-import {filesInFiles} from "../../shared/complete-copy/copy-names.ts";
-import {baseName, credentialByContent} from "./content-checks.ts";
+import {compareUtf8} from "#shared/bytes/strict-text.ts";
+import {filesInFiles} from "#shared/complete-copy/copy-names.ts";
 import {refuse, shown} from "./export-errors.ts";
 import type {
   FileClassification,
@@ -12,7 +11,8 @@ import type {
   SourceView,
   WithheldFile,
 } from "./export-records.ts";
-import {findObjects} from "./object-stream.ts";
+import {baseName, credentialByContent} from "./files/content-checks.ts";
+import {findObjects} from "./history/object-stream.ts";
 
 /** Names that Git takes for its list of submodules on some disk, and under which it stores no link. */
 const GITMODULES_NAME = /^(?:\.gitmodules[. ]*|(?:gitmod~|gi7eba~)[0-9]+)$/i;

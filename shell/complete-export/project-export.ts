@@ -1,14 +1,14 @@
 import {chmod, lstat, mkdir, readdir, rm} from "node:fs/promises";
 import {basename, dirname, join, resolve} from "node:path";
-import {within} from "../../shared/files/plain-files.ts";
+import {within} from "#shared/files/plain-files.ts";
 import {canonicalDirectory} from "../git/metadata-reads.ts";
 import {exportAttempt} from "./export-attempt.ts";
 import {normalize, refuse} from "./export-errors.ts";
 import {requireGit, sleep} from "./export-git.ts";
 import type {ExportSession, ExportSource, FullProjectExport} from "./export-records.ts";
 import {inSession, type ProjectExportOptions} from "./export-session.ts";
-import {resolveSource} from "./source-resolution.ts";
-import {resolveAttributesFile, resolveExcludesFile} from "./user-git-files.ts";
+import {resolveSource} from "./source/source-resolution.ts";
+import {resolveAttributesFile, resolveExcludesFile} from "./source/user-git-files.ts";
 
 const DEFAULT_ATTEMPTS = 3;
 const ATTEMPT_RETRY_MS = 1000;

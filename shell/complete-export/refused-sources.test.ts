@@ -14,9 +14,9 @@ import {
 } from "node:fs";
 import {join} from "node:path";
 import {afterAll, expect, test} from "vitest";
-import type {TestRepository} from "../git/test-repositories.ts";
+import type {TestRepository} from "../git/testing/repositories.ts";
 import type {ProjectExportOptions} from "./export-session.ts";
-import {createCopyLab, folderState} from "./test-copies.ts";
+import {createCopyLab, folderState} from "./testing/copies.ts";
 
 const lab = createCopyLab();
 afterAll(() => lab.remove());

@@ -18,7 +18,7 @@ import {boundedRead, registry} from "./bounded-read.ts";
 /** What another program does to the disk right before a file is opened, and before the first bytes are read. */
 const meanwhile: {opening?: () => void; reading?: () => void} = {};
 
-vi.mock(import("../../shared/files/plain-files.ts"), async original => {
+vi.mock(import("#shared/files/plain-files.ts"), async original => {
   const plainFiles = await original();
   return {
     ...plainFiles,

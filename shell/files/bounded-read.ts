@@ -1,7 +1,7 @@
 import type {Stats} from "node:fs";
 import {type FileHandle, lstat, realpath} from "node:fs/promises";
 import {dirname, sep} from "node:path";
-import {openPlainFile, stamp} from "../../shared/files/plain-files.ts";
+import {openPlainFile, stamp} from "#shared/files/plain-files.ts";
 import {isMissing} from "../git/metadata-reads.ts";
 
 const REGISTRY_BYTES = 8 * 1024 * 1024;

@@ -1,7 +1,7 @@
 import {mkdir, readdir, readFile, stat} from "node:fs/promises";
 import {join} from "node:path";
 import {afterEach, beforeEach, expect, test} from "vitest";
-import {makePrivateFolder, removePrivateFolder} from "../../shared/files/plain-files.ts";
+import {makePrivateFolder, removePrivateFolder} from "#shared/files/plain-files.ts";
 import {replacePrivateFile, replacePrivateFileSync} from "./private-files.ts";
 
 let folder: string;

@@ -1,8 +1,8 @@
 import {lstat, realpath} from "node:fs/promises";
-import {decodeStrictUtf8} from "../../shared/bytes/strict-text.ts";
-import {openPlainFile, stamp} from "../../shared/files/plain-files.ts";
-import {LFS_POINTER_VERSION} from "../../shared/lfs-pointer.ts";
-import {RepositoryTransferError, sourceRefusal} from "../../shared/repository-transfer/transfer-errors.ts";
+import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
+import {openPlainFile, stamp} from "#shared/files/plain-files.ts";
+import {LFS_POINTER_VERSION} from "#shared/lfs-pointer.ts";
+import {RepositoryTransferError, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
 
 const READ_PIECE_BYTES = 65_536;
 const LFS_POINTER_BYTES = 4096;

@@ -4,7 +4,7 @@ import {afterAll, expect, test} from "vitest";
 import {gitMarker, hasGitMarker} from "./git-marker.ts";
 import {isLfsPointer, stableBytes} from "./metadata-reads.ts";
 import {layoutFor, readConfig} from "./repository-layout.ts";
-import {createGitWorkshop} from "./test-repositories.ts";
+import {createGitWorkshop} from "./testing/repositories.ts";
 
 const workshop = createGitWorkshop();
 afterAll(() => workshop.remove());

@@ -1,7 +1,7 @@
 import {lstat} from "node:fs/promises";
 import {join, resolve} from "node:path";
-import {type GitObjectFormat, sha256Hex} from "../../shared/bytes/digests.ts";
-import {RepositoryTransferError, sourceRefusal} from "../../shared/repository-transfer/transfer-errors.ts";
+import {type GitObjectFormat, sha256Hex} from "#shared/bytes/digests.ts";
+import {RepositoryTransferError, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
 import {canonicalDirectory, decodeMetadata, isLfsPointer, isMissing, stableBytes} from "./metadata-reads.ts";
 import {environment, git, gitFlags} from "./sealed-git.ts";
 

@@ -1,6 +1,6 @@
 import {execFile} from "node:child_process";
 import {devNull} from "node:os";
-import {RepositoryTransferError, sourceRefusal} from "../../shared/repository-transfer/transfer-errors.ts";
+import {RepositoryTransferError, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
 
 const INSPECTION_TIMEOUT_MS = 15_000;
 const INSPECTION_OUTPUT_BYTES = 65_536;

@@ -2,9 +2,9 @@ import {createHash} from "node:crypto";
 import {readFileSync, utimesSync} from "node:fs";
 import {join} from "node:path";
 import {afterAll, expect, test} from "vitest";
-import type {GitObjectFormat} from "../../shared/bytes/digests.ts";
+import type {GitObjectFormat} from "#shared/bytes/digests.ts";
 import {sharedIndexHash} from "./shared-index-hash.ts";
-import {createGitWorkshop, type TestRepository} from "./test-repositories.ts";
+import {createGitWorkshop, type TestRepository} from "./testing/repositories.ts";
 
 const workshop = createGitWorkshop();
 afterAll(() => workshop.remove());

@@ -1,5 +1,5 @@
 import {createHash} from "node:crypto";
-import type {GitObjectFormat} from "../../shared/bytes/digests.ts";
+import type {GitObjectFormat} from "#shared/bytes/digests.ts";
 import {ReviewError} from "./review-errors.ts";
 
 const HEADER_BYTES = 12;

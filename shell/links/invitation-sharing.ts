@@ -1,4 +1,4 @@
-import type {InvitationShareChannel} from "../../shared/bridge/account.ts";
+import type {InvitationShareChannel} from "#shared/bridge/account.ts";
 import {PRODUCT_NAME, type ShellConfiguration} from "../app/configuration.ts";
 import type {BridgeHandlers} from "../bridge/channels.ts";
 import {INVITATION_CODE} from "./deep-links.ts";

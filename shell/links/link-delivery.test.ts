@@ -1,5 +1,5 @@
 import {expect, onTestFinished, test, vi} from "vitest";
-import {openFakeWindows} from "../windows/fake-windows.ts";
+import {openFakeWindows} from "../windows/testing/fake-windows.ts";
 import {createLinkDelivery} from "./link-delivery.ts";
 
 const invite = "abcdefghij0123456789";

@@ -1,7 +1,7 @@
 import {chownSync, existsSync, mkdirSync, symlinkSync} from "node:fs";
 import {dirname, join} from "node:path";
 import {afterEach, beforeEach, expect, test, vi} from "vitest";
-import {createGitWorkshop, type GitWorkshop, writeTestFiles} from "../git/test-repositories.ts";
+import {createGitWorkshop, type GitWorkshop, writeTestFiles} from "../git/testing/repositories.ts";
 import {identifyCheckout, sensitiveRootReason} from "./checkout-identity.ts";
 
 let workshop: GitWorkshop;

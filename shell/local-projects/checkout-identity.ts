@@ -1,7 +1,7 @@
 import {lstat, realpath, stat} from "node:fs/promises";
 import {devNull} from "node:os";
 import {basename, dirname, join, parse, resolve, sep} from "node:path";
-import {validAbsolute} from "../../shared/files/plain-files.ts";
+import {validAbsolute} from "#shared/files/plain-files.ts";
 import {hasGitMarker} from "../git/git-marker.ts";
 import {userEnvironment} from "../git/sealed-git.ts";
 import {PROJECT_ID, type RemoteKind, remoteKind} from "../tobble/github-remote.ts";

@@ -1,6 +1,6 @@
 import {rm} from "node:fs/promises";
-import {validAbsolute} from "../../shared/files/plain-files.ts";
-import {fieldOf, listOf} from "../../shared/service/fields.ts";
+import {validAbsolute} from "#shared/files/plain-files.ts";
+import {fieldOf, listOf} from "#shared/service/fields.ts";
 import {boundedRead} from "../files/bounded-read.ts";
 import {replacePrivateFile} from "../files/private-files.ts";
 

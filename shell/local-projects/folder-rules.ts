@@ -1,5 +1,5 @@
 import {isAbsolute} from "node:path";
-import {isSecretName} from "../../shared/paths/secret-names.ts";
+import {isSecretName} from "#shared/paths/secret-names.ts";
 
 /** Folders of tools and accounts. Nothing below them is ever offered as a project. Names are compared in lower case. */
 export const SENSITIVE_DIRECTORIES: ReadonlySet<string> = new Set([

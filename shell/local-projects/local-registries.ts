@@ -1,6 +1,6 @@
-import type {ProjectSource} from "../../shared/bridge/local-projects.ts";
-import {validAbsolute} from "../../shared/files/plain-files.ts";
-import {fieldOf} from "../../shared/service/fields.ts";
+import type {ProjectSource} from "#shared/bridge/local-projects.ts";
+import {validAbsolute} from "#shared/files/plain-files.ts";
+import {fieldOf} from "#shared/service/fields.ts";
 
 /** A folder that somebody worked in, as a tool's list or the user's choice names it. */
 export interface RegistryCandidate {

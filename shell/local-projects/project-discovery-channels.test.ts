@@ -2,11 +2,11 @@ import {mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync} from "node:
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {afterEach, beforeEach, expect, test, vi} from "vitest";
-import type {RequestChannel} from "../../shared/bridge/contract.ts";
+import type {RequestChannel} from "#shared/bridge/contract.ts";
 import type {ProjectCopyOptions} from "../app/desktop-services.ts";
-import {createFakeBridge} from "../bridge/fake-bridge.ts";
+import {createFakeBridge} from "../bridge/testing/fake-bridge.ts";
 import {readTranscriptHints} from "../transcripts/transcript-hints.ts";
-import {FakePage} from "../windows/fake-windows.ts";
+import {FakePage} from "../windows/testing/fake-windows.ts";
 import {type RegistrationOptions, registerProjectDiscovery} from "./project-discovery-channels.ts";
 
 let home: string;

@@ -2,8 +2,8 @@ import type {
   FullImportResult,
   FullImportSummary,
   UploadCancelOutcome,
-} from "../../shared/bridge/project-copies.ts";
-import type {TranscriptHints} from "../../shared/bridge/transcripts.ts";
+} from "#shared/bridge/project-copies.ts";
+import type {TranscriptHints} from "#shared/bridge/transcripts.ts";
 import type {ProjectCopyOptions, ProjectDiscoveryOptions} from "../app/desktop-services.ts";
 import {onlyTrusted} from "../bridge/sender-check.ts";
 import {importError} from "../project-upload/import-errors.ts";

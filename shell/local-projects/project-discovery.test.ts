@@ -1,7 +1,7 @@
 import {mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {afterEach, beforeEach, expect, test} from "vitest";
-import {createGitWorkshop, type GitWorkshop} from "../git/test-repositories.ts";
+import {createGitWorkshop, type GitWorkshop} from "../git/testing/repositories.ts";
 import type {DiskCheck} from "./disk-check.ts";
 import {createProjectDiscovery, type DiscoveryOptions} from "./project-discovery.ts";
 

@@ -8,8 +8,8 @@ import type {
   ProjectPreview,
   ProjectSelection,
   RegistrySourceStatus,
-} from "../../shared/bridge/local-projects.ts";
-import {validAbsolute} from "../../shared/files/plain-files.ts";
+} from "#shared/bridge/local-projects.ts";
+import {validAbsolute} from "#shared/files/plain-files.ts";
 import type {CheckoutRecord} from "../app/desktop-services.ts";
 import {registry} from "../files/bounded-read.ts";
 import {ReviewError} from "../git/review-errors.ts";

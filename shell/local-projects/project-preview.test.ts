@@ -7,7 +7,7 @@ import {
   type GitWorkshop,
   type TestFiles,
   writeTestFiles,
-} from "../git/test-repositories.ts";
+} from "../git/testing/repositories.ts";
 import {createProjectPreviews, type ProjectPreviewsOptions} from "./project-preview.ts";
 import * as repositoryReview from "./review/repository-review.ts";
 

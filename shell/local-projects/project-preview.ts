@@ -1,11 +1,7 @@
 import {randomUUID} from "node:crypto";
 import {join} from "node:path";
-import type {
-  ProjectPreview,
-  ProjectSelection,
-  RepositorySnapshot,
-} from "../../shared/bridge/local-projects.ts";
-import {sha256Hex} from "../../shared/bytes/digests.ts";
+import type {ProjectPreview, ProjectSelection, RepositorySnapshot} from "#shared/bridge/local-projects.ts";
+import {sha256Hex} from "#shared/bytes/digests.ts";
 import type {CheckoutRecord} from "../app/desktop-services.ts";
 import {boundedRead} from "../files/bounded-read.ts";
 import {ReviewError} from "../git/review-errors.ts";

@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {FULL_IMPORT_ERROR_CODES} from "../../shared/bridge/project-copies.ts";
+import {FULL_IMPORT_ERROR_CODES} from "#shared/bridge/project-copies.ts";
 import {IMPORT_ERROR_MESSAGES, importError, oneLine, shownPath, verifyFailure} from "./import-errors.ts";
 
 test("every failure has a known code, a sentence and an answer to whether a retry helps", () => {

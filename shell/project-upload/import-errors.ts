@@ -2,8 +2,8 @@ import {
   FULL_IMPORT_ERROR_CODES,
   type FullImportError,
   type FullImportErrorCode,
-} from "../../shared/bridge/project-copies.ts";
-import {fieldOf, textOf} from "../../shared/service/fields.ts";
+} from "#shared/bridge/project-copies.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {refusal} from "../complete-export/export-errors.ts";
 
 /** Refusals that the exporter words for every case, and that need no other words here. */

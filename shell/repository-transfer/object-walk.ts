@@ -1,13 +1,13 @@
 import {readFile} from "node:fs/promises";
 import {join} from "node:path";
-import type {GitObjectType} from "../../shared/bytes/digests.ts";
+import type {GitObjectType} from "#shared/bytes/digests.ts";
 import {
   parseGitObjectReferences,
   type TransferLimits,
-} from "../../shared/repository-transfer/repository-transfer.ts";
-import {refuse} from "../../shared/repository-transfer/transfer-errors.ts";
-import type {TransferObject} from "../../shared/repository-transfer/transfer-records.ts";
-import {createTurns, finishInTurns, type Steps} from "../../shared/turns.ts";
+} from "#shared/repository-transfer/repository-transfer.ts";
+import {refuse} from "#shared/repository-transfer/transfer-errors.ts";
+import type {TransferObject} from "#shared/repository-transfer/transfer-records.ts";
+import {createTurns, finishInTurns, type Steps} from "#shared/turns.ts";
 import {checkNotAborted} from "../git/sealed-git.ts";
 import {ObjectReader} from "./object-reader.ts";
 import type {SourceMetadata} from "./source-metadata.ts";

@@ -1,6 +1,6 @@
 import {closeSync, constants, fstatSync, openSync, readSync, type Stats, writeFileSync} from "node:fs";
-import {stamp} from "../../shared/files/plain-files.ts";
-import {refuse} from "../../shared/repository-transfer/transfer-errors.ts";
+import {stamp} from "#shared/files/plain-files.ts";
+import {refuse} from "#shared/repository-transfer/transfer-errors.ts";
 import {writeNewFile} from "../files/private-files.ts";
 import {stableBytes} from "../git/metadata-reads.ts";
 

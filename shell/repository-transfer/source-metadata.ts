@@ -1,14 +1,10 @@
 import {join} from "node:path";
-import {type GitObjectFormat, sha256Hex} from "../../shared/bytes/digests.ts";
-import {type ParsedGitIndex, readGitIndex} from "../../shared/repository-transfer/git-index-parser.ts";
-import type {TransferLimits} from "../../shared/repository-transfer/repository-transfer.ts";
-import {sourceRefusal} from "../../shared/repository-transfer/transfer-errors.ts";
-import type {
-  TransferHead,
-  TransferIndex,
-  TransferRef,
-} from "../../shared/repository-transfer/transfer-records.ts";
-import {createTurns, finishInTurns} from "../../shared/turns.ts";
+import {type GitObjectFormat, sha256Hex} from "#shared/bytes/digests.ts";
+import {type ParsedGitIndex, readGitIndex} from "#shared/repository-transfer/git-index-parser.ts";
+import type {TransferLimits} from "#shared/repository-transfer/repository-transfer.ts";
+import {sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
+import type {TransferHead, TransferIndex, TransferRef} from "#shared/repository-transfer/transfer-records.ts";
+import {createTurns, finishInTurns} from "#shared/turns.ts";
 import {decodeMetadata, stableBytes} from "../git/metadata-reads.ts";
 import {layoutFor, type RepositoryLayout, readConfig} from "../git/repository-layout.ts";
 import {checkNotAborted} from "../git/sealed-git.ts";

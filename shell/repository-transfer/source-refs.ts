@@ -1,8 +1,8 @@
 import {lstat, realpath} from "node:fs/promises";
 import {join} from "node:path";
-import {type GitObjectFormat, sha256Hex} from "../../shared/bytes/digests.ts";
-import {refuse} from "../../shared/repository-transfer/transfer-errors.ts";
-import type {TransferRef} from "../../shared/repository-transfer/transfer-records.ts";
+import {type GitObjectFormat, sha256Hex} from "#shared/bytes/digests.ts";
+import {refuse} from "#shared/repository-transfer/transfer-errors.ts";
+import type {TransferRef} from "#shared/repository-transfer/transfer-records.ts";
 import {decodeMetadata, isMissing, stableBytes} from "../git/metadata-reads.ts";
 import type {RepositoryLayout} from "../git/repository-layout.ts";
 import {oidPattern, sortedNames} from "./source-text.ts";

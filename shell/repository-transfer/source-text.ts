@@ -1,5 +1,5 @@
 import {readdir} from "node:fs/promises";
-import type {GitObjectFormat} from "../../shared/bytes/digests.ts";
+import type {GitObjectFormat} from "#shared/bytes/digests.ts";
 import {decodeMetadata} from "../git/metadata-reads.ts";
 
 /** The names in a folder, in the order of their code units. One that is not UTF-8 refuses the source. */

@@ -14,7 +14,7 @@ import {
 import {join} from "node:path";
 import {setImmediate as nextTurn} from "node:timers/promises";
 import {afterAll, expect, test} from "vitest";
-import {createGitWorkshop, type TestRepository} from "../git/test-repositories.ts";
+import {createGitWorkshop, type TestRepository} from "../git/testing/repositories.ts";
 import {exportRepositoryTransferV2, type RepositoryExportOptions} from "./transfer-exporter.ts";
 
 const workshop = createGitWorkshop();

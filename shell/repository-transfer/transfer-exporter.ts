@@ -1,19 +1,15 @@
 import {lstat, mkdir} from "node:fs/promises";
 import {basename, dirname, join, resolve} from "node:path";
 import {isDeepStrictEqual} from "node:util";
-import {makePrivateFolder, removePrivateFolder, within} from "../../shared/files/plain-files.ts";
-import {lowerLimits} from "../../shared/repository-transfer/manifest-values.ts";
+import {makePrivateFolder, removePrivateFolder, within} from "#shared/files/plain-files.ts";
+import {lowerLimits} from "#shared/repository-transfer/manifest-values.ts";
 import {
   type RepositoryTransferValidation,
   type TransferLimits,
   validateRepositoryTransferV2,
-} from "../../shared/repository-transfer/repository-transfer.ts";
-import {
-  RepositoryTransferError,
-  refuse,
-  sourceRefusal,
-} from "../../shared/repository-transfer/transfer-errors.ts";
-import {createTurns, finishInTurns, type Steps} from "../../shared/turns.ts";
+} from "#shared/repository-transfer/repository-transfer.ts";
+import {RepositoryTransferError, refuse, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
+import {createTurns, finishInTurns, type Steps} from "#shared/turns.ts";
 import {writeNewFile} from "../files/private-files.ts";
 import {canonicalDirectory} from "../git/metadata-reads.ts";
 import {layoutFor, type RepositoryLayout} from "../git/repository-layout.ts";

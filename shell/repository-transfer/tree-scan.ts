@@ -1,16 +1,13 @@
 import {lstatSync, readlinkSync, type Stats} from "node:fs";
 import {realpath} from "node:fs/promises";
 import {join, posix} from "node:path";
-import {sha256Hex} from "../../shared/bytes/digests.ts";
-import {stamp} from "../../shared/files/plain-files.ts";
-import {areSameRecords} from "../../shared/repository-transfer/manifest-values.ts";
-import {
-  type TransferLimits,
-  validateTransferPath,
-} from "../../shared/repository-transfer/repository-transfer.ts";
-import {refuse, sourceRefusal} from "../../shared/repository-transfer/transfer-errors.ts";
-import type {TransferFile, TransferFileMode} from "../../shared/repository-transfer/transfer-records.ts";
-import {createTurns, type Steps} from "../../shared/turns.ts";
+import {sha256Hex} from "#shared/bytes/digests.ts";
+import {stamp} from "#shared/files/plain-files.ts";
+import {areSameRecords} from "#shared/repository-transfer/manifest-values.ts";
+import {type TransferLimits, validateTransferPath} from "#shared/repository-transfer/repository-transfer.ts";
+import {refuse, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
+import type {TransferFile, TransferFileMode} from "#shared/repository-transfer/transfer-records.ts";
+import {createTurns, type Steps} from "#shared/turns.ts";
 import {decodeMetadata, isLfsPointer, stableBytes} from "../git/metadata-reads.ts";
 import {checkNotAborted} from "../git/sealed-git.ts";
 import {readSourceFile, refuseFileChange, writePayload} from "./small-files.ts";

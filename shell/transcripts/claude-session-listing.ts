@@ -1,6 +1,6 @@
 import {type Dirent, fstatSync, lstatSync, readdirSync, readSync, realpathSync} from "node:fs";
 import {basename, join} from "node:path";
-import {stamp} from "../../shared/files/plain-files.ts";
+import {stamp} from "#shared/files/plain-files.ts";
 import {parseRow} from "./json-rows.ts";
 import {lookAt, openRegular} from "./session-file-reads.ts";
 import {isSessionFolderOf, UUID} from "./tool-folders.ts";

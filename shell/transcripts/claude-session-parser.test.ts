@@ -3,7 +3,7 @@ import {join} from "node:path";
 import {afterEach, beforeEach, expect, test} from "vitest";
 import {claudeSessions} from "./claude-session-listing.ts";
 import {withoutWrappers} from "./claude-wrappers.ts";
-import {type AgentHome, makeAgentHome, type Row, readConversations, uuid} from "./test-sessions.ts";
+import {type AgentHome, makeAgentHome, type Row, readConversations, uuid} from "./testing/sessions.ts";
 
 let agents: AgentHome;
 beforeEach(() => {

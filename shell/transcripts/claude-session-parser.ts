@@ -4,8 +4,8 @@ import type {
   ProjectHistoryMessage,
   ProjectHistoryThread,
   ProjectHistoryToolStep,
-} from "../../shared/bridge/transcripts.ts";
-import {PROJECT_HISTORY_LIMITS} from "../../shared/project-history.ts";
+} from "#shared/bridge/transcripts.ts";
+import {PROJECT_HISTORY_LIMITS} from "#shared/project-history.ts";
 import {claudeSessions} from "./claude-session-listing.ts";
 import {withoutWrappers} from "./claude-wrappers.ts";
 import type {HistoryCandidate, HistoryReadContext} from "./history-context.ts";

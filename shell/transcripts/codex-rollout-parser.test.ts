@@ -1,7 +1,7 @@
 import {mkdirSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {afterEach, beforeEach, expect, test} from "vitest";
-import {type AgentHome, makeAgentHome, type Row, readConversations, uuid} from "./test-sessions.ts";
+import {type AgentHome, makeAgentHome, type Row, readConversations, uuid} from "./testing/sessions.ts";
 
 let agents: AgentHome;
 beforeEach(() => {

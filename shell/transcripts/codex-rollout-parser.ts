@@ -1,5 +1,5 @@
-import type {ProjectHistoryThread, ProjectHistoryToolStep} from "../../shared/bridge/transcripts.ts";
-import {PROJECT_HISTORY_LIMITS} from "../../shared/project-history.ts";
+import type {ProjectHistoryThread, ProjectHistoryToolStep} from "#shared/bridge/transcripts.ts";
+import {PROJECT_HISTORY_LIMITS} from "#shared/project-history.ts";
 import {createRolloutMessages, type MessageSource, type ToolSource} from "./codex-turns.ts";
 import type {HistoryCandidate, HistoryReadContext} from "./history-context.ts";
 import {blockText, clean, isoTime, thread, toolIds} from "./history-text.ts";

@@ -1,7 +1,7 @@
 import {type Dirent, lstatSync, readdirSync, realpathSync} from "node:fs";
 import {join} from "node:path";
-import {PROJECT_HISTORY_LIMITS} from "../../shared/project-history.ts";
-import {textOf} from "../../shared/service/fields.ts";
+import {PROJECT_HISTORY_LIMITS} from "#shared/project-history.ts";
+import {textOf} from "#shared/service/fields.ts";
 import {type HistoryCandidate, type HistoryReadContext, PROJECT_HISTORY_NOTICES} from "./history-context.ts";
 import {clean, ID_CHARS, oneLine, TITLE_CHARS} from "./history-text.ts";
 import {isRow, type JsonRow, objectsIn, parseRow} from "./json-rows.ts";

@@ -1,5 +1,5 @@
-import type {ProjectHistoryMessage, ProjectHistoryToolStep} from "../../shared/bridge/transcripts.ts";
-import {PROJECT_HISTORY_LIMITS} from "../../shared/project-history.ts";
+import type {ProjectHistoryMessage, ProjectHistoryToolStep} from "#shared/bridge/transcripts.ts";
+import {PROJECT_HISTORY_LIMITS} from "#shared/project-history.ts";
 import {oneLine, TITLE_CHARS} from "./history-text.ts";
 
 const {messagesPerThread, toolsPerMessage} = PROJECT_HISTORY_LIMITS;

@@ -1,6 +1,6 @@
 import {realpathSync} from "node:fs";
-import type {AgentTool} from "../../shared/bridge/transcripts.ts";
-import {PROJECT_HISTORY_LIMITS} from "../../shared/project-history.ts";
+import type {AgentTool} from "#shared/bridge/transcripts.ts";
+import {PROJECT_HISTORY_LIMITS} from "#shared/project-history.ts";
 import {TOOL_NAMES} from "./history-text.ts";
 
 /** What a reader of conversations says about what it left out. */

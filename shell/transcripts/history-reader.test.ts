@@ -1,10 +1,10 @@
 import {afterEach, beforeEach, expect, test} from "vitest";
-import {createFakeBridge} from "../bridge/fake-bridge.ts";
-import {FakePage} from "../windows/fake-windows.ts";
+import {createFakeBridge} from "../bridge/testing/fake-bridge.ts";
+import {FakePage} from "../windows/testing/fake-windows.ts";
 import {createProjectHistoryArchiveReader} from "./archive/archive-reader.ts";
-import {listAll, readAll} from "./archive/test-archive.ts";
+import {listAll, readAll} from "./archive/testing/archive.ts";
 import {createProjectHistoryReader, registerProjectHistory} from "./history-reader.ts";
-import {type AgentHome, makeAgentHome, uuid} from "./test-sessions.ts";
+import {type AgentHome, makeAgentHome, uuid} from "./testing/sessions.ts";
 import {createTranscriptThread} from "./transcript-thread.ts";
 
 let agents: AgentHome;

@@ -1,4 +1,4 @@
-import type {ProjectHistoryResult} from "../../shared/bridge/transcripts.ts";
+import type {ProjectHistoryResult} from "#shared/bridge/transcripts.ts";
 import type {ChannelOptions, ProjectDiscovery} from "../app/desktop-services.ts";
 import {onlyTrusted} from "../bridge/sender-check.ts";
 import {ID_CHARS} from "./history-text.ts";

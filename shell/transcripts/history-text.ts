@@ -1,10 +1,6 @@
 import {randomUUID} from "node:crypto";
-import type {
-  AgentTool,
-  ProjectHistoryMessage,
-  ProjectHistoryThread,
-} from "../../shared/bridge/transcripts.ts";
-import {redactSecrets, stripControl} from "../../shared/project-history.ts";
+import type {AgentTool, ProjectHistoryMessage, ProjectHistoryThread} from "#shared/bridge/transcripts.ts";
+import {redactSecrets, stripControl} from "#shared/project-history.ts";
 
 export const TITLE_CHARS = 80;
 export const ID_CHARS = 128;

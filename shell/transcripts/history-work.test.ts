@@ -1,9 +1,9 @@
 import {renameSync, symlinkSync} from "node:fs";
 import {join} from "node:path";
 import {afterEach, beforeEach, expect, test} from "vitest";
-import {PROJECT_HISTORY_LIMITS} from "../../shared/project-history.ts";
+import {PROJECT_HISTORY_LIMITS} from "#shared/project-history.ts";
 import {PROJECT_HISTORY_NOTICES} from "./history-context.ts";
-import {type AgentHome, makeAgentHome, readConversations, uuid} from "./test-sessions.ts";
+import {type AgentHome, makeAgentHome, readConversations, uuid} from "./testing/sessions.ts";
 
 let agents: AgentHome;
 beforeEach(() => {

@@ -1,5 +1,5 @@
-import type {ProjectHistoryResult, ProjectHistoryThread} from "../../shared/bridge/transcripts.ts";
-import {PROJECT_HISTORY_LIMITS} from "../../shared/project-history.ts";
+import type {ProjectHistoryResult, ProjectHistoryThread} from "#shared/bridge/transcripts.ts";
+import {PROJECT_HISTORY_LIMITS} from "#shared/project-history.ts";
 import {claudeCandidates, readClaudeSession} from "./claude-session-parser.ts";
 import {readCodexRollout} from "./codex-rollout-parser.ts";
 import {codexCandidates, readCodexLedger, readCodexSessionIndex} from "./codex-session-listing.ts";

@@ -1,5 +1,5 @@
-import type {ProjectHistoryToolStep} from "../../shared/bridge/transcripts.ts";
-import {PROJECT_HISTORY_LIMITS} from "../../shared/project-history.ts";
+import type {ProjectHistoryToolStep} from "#shared/bridge/transcripts.ts";
+import {PROJECT_HISTORY_LIMITS} from "#shared/project-history.ts";
 import {clean, oneLine} from "./history-text.ts";
 
 const MODEL_CHARS = 120;

@@ -8,7 +8,7 @@ import {
   realpathSync,
   type Stats,
 } from "node:fs";
-import {stamp} from "../../shared/files/plain-files.ts";
+import {stamp} from "#shared/files/plain-files.ts";
 
 /**
  * Reads of the files in which local agents keep their sessions. Links and whatever is no regular file are refused, and

@@ -1,9 +1,9 @@
 import type {Stats} from "node:fs";
 import {lstat, realpath} from "node:fs/promises";
 import {basename, join} from "node:path";
-import type {CodexMirror, TranscriptHints} from "../../shared/bridge/transcripts.ts";
-import {openPlainFile, stamp} from "../../shared/files/plain-files.ts";
-import {textOf} from "../../shared/service/fields.ts";
+import type {CodexMirror, TranscriptHints} from "#shared/bridge/transcripts.ts";
+import {openPlainFile, stamp} from "#shared/files/plain-files.ts";
+import {textOf} from "#shared/service/fields.ts";
 import {isMissing} from "../git/metadata-reads.ts";
 import {oneLine, TITLE_CHARS} from "./history-text.ts";
 import {objectsIn} from "./json-rows.ts";

@@ -1,8 +1,8 @@
 import {expect, onTestFinished, test, vi} from "vitest";
-import type {InterfaceUpdateState, NativeUpdateState} from "../../shared/bridge/updates.ts";
-import type {MessageBoxOptions} from "../app/desktop-runtime.ts";
+import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
 import type {ActiveInterfaceRoot, InterfaceUpdater, NativeUpdater} from "../app/desktop-services.ts";
-import {openFakeWindows, settled} from "../windows/fake-windows.ts";
+import type {MessageBoxOptions} from "../electron-types.ts";
+import {openFakeWindows, settled} from "../windows/testing/fake-windows.ts";
 import {createUpdateActions} from "./update-actions.ts";
 import {createUpdateDialog} from "./update-dialog.ts";
 

@@ -1,6 +1,6 @@
 import {PRODUCT_NAME} from "../app/configuration.ts";
-import type {MessageBoxOptions} from "../app/desktop-runtime.ts";
 import type {Updaters} from "../app/desktop-work.ts";
+import type {MessageBoxOptions} from "../electron-types.ts";
 import type {UpdateActions} from "./update-actions.ts";
 
 export interface UpdateDialogOptions {

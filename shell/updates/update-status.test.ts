@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import type {InterfaceUpdateState, NativeUpdateState} from "../../shared/bridge/updates.ts";
+import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
 import {presentUpdates} from "./update-status.ts";
 
 const native = (state: Partial<NativeUpdateState>): NativeUpdateState => ({

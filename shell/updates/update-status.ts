@@ -1,4 +1,4 @@
-import type {InterfaceUpdateState, NativeUpdateState} from "../../shared/bridge/updates.ts";
+import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
 import type {Broadcast} from "../bridge/channels.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
 

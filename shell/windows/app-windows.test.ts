@@ -1,7 +1,7 @@
 import {readFileSync, statSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test} from "vitest";
-import {DISPLAY, type FakeWindow, openFakeWindows, settled} from "./fake-windows.ts";
+import {DISPLAY, type FakeWindow, openFakeWindows, settled} from "./testing/fake-windows.ts";
 
 const projectsOf = (file: string) =>
   JSON.parse(readFileSync(file, "utf8")).windows.map((entry: {projectId: string | null}) => entry.projectId);

@@ -1,12 +1,12 @@
-import type {BrowserWindowConstructorOptions} from "../app/desktop-runtime.ts";
-import {acceptedBounds, fitBounds, readSaved} from "./geometry.ts";
-import {isProjectId, readLayout} from "./layout-file.ts";
-import type {LayoutRecorder} from "./layout-recorder.ts";
-import {isQuitting, type QuitProgress} from "./operation-queue.ts";
+import type {BrowserWindowConstructorOptions} from "../electron-types.ts";
+import {acceptedBounds, fitBounds, readSaved} from "./layout/geometry.ts";
+import {isProjectId, readLayout} from "./layout/layout-file.ts";
+import type {LayoutRecorder} from "./layout/layout-recorder.ts";
 import type {CreatePlatformWindow, DisplayQuery, PlatformWindow, WindowPage} from "./platform-window.ts";
+import {isQuitting, type QuitProgress} from "./prepare/operation-queue.ts";
+import type {Reloads, UrlFor} from "./prepare/reloads.ts";
 import type {ProjectClaims} from "./project-claims.ts";
 import {createRecord, isAlive, isGoingAway, type WindowRecord} from "./records.ts";
-import type {Reloads, UrlFor} from "./reloads.ts";
 import type {WindowEvents} from "./window-events.ts";
 import type {WindowList} from "./window-list.ts";
 

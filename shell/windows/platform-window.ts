@@ -1,4 +1,4 @@
-import type {BrowserWindowConstructorOptions, Display, Rectangle} from "../app/desktop-runtime.ts";
+import type {BrowserWindowConstructorOptions, Display, Rectangle} from "../electron-types.ts";
 
 /** What an event handler needs to hold back the runtime's own behaviour. */
 export interface Preventable {

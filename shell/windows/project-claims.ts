@@ -1,4 +1,4 @@
-import {isProjectId} from "./layout-file.ts";
+import {isProjectId} from "./layout/layout-file.ts";
 import type {After} from "./limits.ts";
 import type {WindowPage} from "./platform-window.ts";
 import {holdsClaim, isAlive, isGoingAway, type WindowRecord} from "./records.ts";

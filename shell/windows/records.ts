@@ -1,5 +1,5 @@
-import type {PreparePhase, PrepareReason} from "../../shared/bridge/windows.ts";
-import type {Rectangle} from "../app/desktop-runtime.ts";
+import type {PreparePhase, PrepareReason} from "#shared/bridge/windows.ts";
+import type {Rectangle} from "../electron-types.ts";
 import type {PlatformWindow, WindowPage} from "./platform-window.ts";
 
 export type OperationKind = PrepareReason | "expire";

@@ -1,12 +1,12 @@
-import type {AccountChanges} from "./account-change.ts";
-import {acceptedBounds} from "./geometry.ts";
-import type {LayoutRecorder} from "./layout-recorder.ts";
-import type {OperationQueue} from "./operation-queue.ts";
-import type {Operations} from "./operations.ts";
+import {acceptedBounds} from "./layout/geometry.ts";
+import type {LayoutRecorder} from "./layout/layout-recorder.ts";
 import {ABORTED_LOAD, type WindowPage} from "./platform-window.ts";
+import type {AccountChanges} from "./prepare/account-change.ts";
+import type {OperationQueue} from "./prepare/operation-queue.ts";
+import type {Operations} from "./prepare/operations.ts";
+import type {Reloads} from "./prepare/reloads.ts";
 import type {ProjectClaims} from "./project-claims.ts";
 import type {WindowRecord} from "./records.ts";
-import type {Reloads} from "./reloads.ts";
 import type {WindowList} from "./window-list.ts";
 
 export interface WindowEventsOptions {

@@ -1,5 +1,5 @@
-import type {BridgeEvents, EventChannel} from "../../shared/bridge/contract.ts";
-import type {WindowsState} from "../../shared/bridge/windows.ts";
+import type {BridgeEvents, EventChannel} from "#shared/bridge/contract.ts";
+import type {WindowsState} from "#shared/bridge/windows.ts";
 import type {WindowPage} from "./platform-window.ts";
 import {holdsClaim, inFocusOrder, isAlive, isGoingAway, leadOf, type WindowRecord} from "./records.ts";
 

@@ -1,7 +1,7 @@
 import {PRODUCT_NAME} from "../app/configuration.ts";
-import type {BrowserWindowConstructorOptions} from "../app/desktop-runtime.ts";
-import {INTERFACE_ADDRESS} from "./interface-scheme.ts";
-import type {UrlFor} from "./reloads.ts";
+import type {BrowserWindowConstructorOptions} from "../electron-types.ts";
+import {INTERFACE_ADDRESS} from "./interface/interface-scheme.ts";
+import type {UrlFor} from "./prepare/reloads.ts";
 
 export interface WindowOptionsOptions {
   readonly serverUrl: string;

@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {openFakeWindows, settled} from "./fake-windows.ts";
+import {openFakeWindows, settled} from "./testing/fake-windows.ts";
 import {createWindowOptions} from "./window-options.ts";
 import {createWindowWiring, type WindowWiringOptions} from "./window-wiring.ts";
 

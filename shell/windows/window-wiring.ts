@@ -1,6 +1,6 @@
 import {isLoopbackHost} from "../app/configuration.ts";
-import type {Dialog, Shell} from "../app/desktop-runtime.ts";
 import type {ActiveInterfaceRoot, InterfaceUpdater} from "../app/desktop-services.ts";
+import type {Dialog, Shell} from "../electron-types.ts";
 import {registerExternalLinks} from "../links/external-links.ts";
 import type {AppWindows} from "./app-windows.ts";
 import {ABORTED_LOAD, type PlatformWindow, type WindowPage} from "./platform-window.ts";

@@ -1,6 +1,6 @@
 import {LogOut} from "lucide-react";
 import {type FormEvent, useState} from "react";
-import type {AccountSession} from "../../shared/service/records.ts";
+import type {AccountSession} from "#shared/service/records.ts";
 import {Button, ErrorLine, Field, StatusLine} from "../kit/controls.tsx";
 import {Modal} from "../kit/modal.tsx";
 import {accountErrorText, authApi} from "../lib/service/service-client.ts";

@@ -1,5 +1,5 @@
-import {OTHER_WINDOW_EDITS} from "../../shared/bridge/windows.ts";
-import type {AccountSession, SessionBundle} from "../../shared/service/records.ts";
+import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
+import type {AccountSession, SessionBundle} from "#shared/service/records.ts";
 import {
   expireAccountSession,
   getAccountToken,

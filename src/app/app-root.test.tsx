@@ -4,8 +4,8 @@ import "../styles/base.css";
 import {setMemoryAccountToken} from "../lib/account/account-token.ts";
 import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
 import type {StudioProps} from "../studio/studio.tsx";
+import {ADA, fakeService, openedProject} from "../testing/fake-service.ts";
 import {AppRoot} from "./app-root.tsx";
-import {ADA, fakeService, openedProject} from "./test-service.ts";
 
 // The open project connects by itself; here only the way into it and out of it counts.
 vi.mock("../studio/studio.tsx", () => ({

@@ -7,8 +7,8 @@ import {
   useState,
   useSyncExternalStore,
 } from "react";
-import type {PrepareReason} from "../../shared/bridge/windows.ts";
-import type {SessionBundle} from "../../shared/service/records.ts";
+import type {PrepareReason} from "#shared/bridge/windows.ts";
+import type {SessionBundle} from "#shared/service/records.ts";
 import {AccountDialog} from "../account/account-dialog.tsx";
 import {Button} from "../kit/controls.tsx";
 import {Modal} from "../kit/modal.tsx";

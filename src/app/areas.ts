@@ -1,6 +1,6 @@
 import type {ComponentType} from "react";
-import type {WindowsState} from "../../shared/bridge/windows.ts";
-import type {AccountSession, RoomSummary, SessionBundle} from "../../shared/service/records.ts";
+import type {WindowsState} from "#shared/bridge/windows.ts";
+import type {AccountSession, RoomSummary, SessionBundle} from "#shared/service/records.ts";
 import type {ImportNotice} from "./root-state.ts";
 
 /** What an open project asks of its user from afar. */

@@ -1,16 +1,16 @@
 import {beforeEach, expect, onTestFinished, test, vi} from "vitest";
 import {userEvent} from "vitest/browser";
 import {render} from "vitest-browser-react";
-import type {PrepareRequest, WindowsState} from "../../shared/bridge/windows.ts";
+import type {PrepareRequest, WindowsState} from "#shared/bridge/windows.ts";
 import "../styles/base.css";
 import {getAccountToken, setMemoryAccountToken} from "../lib/account/account-token.ts";
 import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
 import {addLeaveGuard} from "../lib/app/leaving/leave-guards.ts";
 import type {ShellBridge} from "../lib/bridge.ts";
 import type {StudioProps} from "../studio/studio.tsx";
+import {ADA, fakeService, openedProject} from "../testing/fake-service.ts";
 import {AppRoot} from "./app-root.tsx";
 import {EMPTY_RAIL, NO_AREAS, type ProjectRailProps} from "./areas.ts";
-import {ADA, fakeService, openedProject} from "./test-service.ts";
 
 /** The shell as this window meets it: what it is told, and what it tells. The interface looks for it on loading. */
 const shell = vi.hoisted(() => {

@@ -1,6 +1,6 @@
 import {AppWindow, ChevronDown} from "lucide-react";
 import {type KeyboardEvent, useEffect, useEffectEvent, useRef, useState} from "react";
-import {fieldOf, textOf} from "../../shared/service/fields.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {Button, ErrorLine, Spinner} from "../kit/controls.tsx";
 import {type AccountWindowState, isAccountWindowState} from "../lib/app/windows/account-window-state.ts";
 import {bridge, bridgeErrorText} from "../lib/bridge.ts";

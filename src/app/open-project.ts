@@ -1,5 +1,5 @@
-import {textOf} from "../../shared/service/fields.ts";
-import {isSessionBundle, readRoomSummaries, type SessionBundle} from "../../shared/service/records.ts";
+import {textOf} from "#shared/service/fields.ts";
+import {isSessionBundle, readRoomSummaries, type SessionBundle} from "#shared/service/records.ts";
 import {serverUrl} from "../lib/service/addresses.ts";
 import {ApiError} from "../lib/service/api-error.ts";
 import {API_ACCEPT_HEADER, api} from "../lib/service/service-client.ts";

@@ -1,4 +1,4 @@
-import {readRoomSummaries, type SessionBundle} from "../../shared/service/records.ts";
+import {readRoomSummaries, type SessionBundle} from "#shared/service/records.ts";
 import {getAccountToken} from "../lib/account/account-token.ts";
 import {leaveWithGuards} from "../lib/app/leaving/leave-guards.ts";
 import {createProjectSwitcher} from "../lib/app/projects/project-switcher.ts";

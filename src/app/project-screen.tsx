@@ -1,5 +1,5 @@
 import {lazy, useEffect} from "react";
-import type {AccountSession, SessionBundle} from "../../shared/service/records.ts";
+import type {AccountSession, SessionBundle} from "#shared/service/records.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {native} from "../lib/bridge.ts";
 import type {ConversationCopy, RootAreas} from "./areas.ts";

@@ -1,6 +1,6 @@
 import {useEffect, useEffectEvent, useRef, useState} from "react";
-import type {WindowsState} from "../../shared/bridge/windows.ts";
-import type {RoomSummary} from "../../shared/service/records.ts";
+import type {WindowsState} from "#shared/bridge/windows.ts";
+import type {RoomSummary} from "#shared/service/records.ts";
 import {railShortcutLabel} from "../lib/app/projects/project-shortcuts.ts";
 import {signalRoom} from "../lib/app/windows/background-polling.ts";
 import {native} from "../lib/bridge.ts";

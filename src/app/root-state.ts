@@ -1,4 +1,4 @@
-import type {AccountSession, RoomSummary, SessionBundle} from "../../shared/service/records.ts";
+import type {AccountSession, RoomSummary, SessionBundle} from "#shared/service/records.ts";
 import type {WindDownState} from "../lib/app/leaving/prepare-handler.ts";
 
 /** The preference that names the project which the account last had open on this device. */

@@ -1,7 +1,7 @@
 import {expect, test, vi} from "vitest";
 import {render} from "vitest-browser-react";
-import type {InterfaceUpdateState, NativeUpdateState} from "../../shared/bridge/updates.ts";
-import type {AccountWindowState} from "../../shared/bridge/windows.ts";
+import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
+import type {AccountWindowState} from "#shared/bridge/windows.ts";
 import "../styles/base.css";
 import type {ShellBridge} from "../lib/bridge.ts";
 import {DeveloperWindowControls} from "./developer-window-controls.tsx";

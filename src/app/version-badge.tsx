@@ -1,5 +1,5 @@
 import {useEffect, useEffectEvent, useState} from "react";
-import type {InterfaceUpdateState, NativeUpdateState} from "../../shared/bridge/updates.ts";
+import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
 import {Spinner} from "../kit/controls.tsx";
 import {
   badgeClassName,

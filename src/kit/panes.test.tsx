@@ -3,10 +3,10 @@ import {expect, test, vi} from "vitest";
 import {userEvent} from "vitest/browser";
 import {render} from "vitest-browser-react";
 import "../styles/base.css";
+import {fakeViewport} from "../testing/viewport.ts";
 import {paneBounds} from "./pane-bounds.ts";
 import {PaneDivider} from "./pane-divider.tsx";
 import {SegmentedControl} from "./segmented-control.tsx";
-import {fakeViewport} from "./test-viewport.ts";
 import {useVisualViewportVariables} from "./use-visual-viewport-variables.ts";
 
 test.each([

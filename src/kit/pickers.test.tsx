@@ -3,11 +3,11 @@ import {expect, test} from "vitest";
 import {userEvent} from "vitest/browser";
 import {render} from "vitest-browser-react";
 import "../styles/base.css";
+import {fakeViewport} from "../testing/viewport.ts";
 import {AnchoredPicker} from "./anchored-picker.tsx";
 import {AnchoredPopover} from "./anchored-popover.tsx";
 import {Menu} from "./menu.tsx";
 import {Modal} from "./modal.tsx";
-import {fakeViewport} from "./test-viewport.ts";
 
 interface PickerButtonProps {
   name: string;

@@ -1,4 +1,4 @@
-import {type OrbelleBridge, TRANSPORT_PREFIX} from "../../shared/bridge/contract.ts";
+import {type OrbelleBridge, TRANSPORT_PREFIX} from "#shared/bridge/contract.ts";
 
 export type {OrbelleBridge};
 

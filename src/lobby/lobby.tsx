@@ -1,6 +1,6 @@
 import {ArrowRight, Lock, RefreshCw} from "lucide-react";
 import {useEffect, useEffectEvent, useState} from "react";
-import type {AccountSession, RoomSummary, SessionBundle} from "../../shared/service/records.ts";
+import type {AccountSession, RoomSummary, SessionBundle} from "#shared/service/records.ts";
 import {AccountButton} from "../account/account-button.tsx";
 import {openProject} from "../app/open-project.ts";
 import {OPEN_SWITCHER_EVENT} from "../app/project-shortcuts.ts";

@@ -1,6 +1,6 @@
 import {type FormEvent, useEffect, useState} from "react";
-import {textOf} from "../../shared/service/fields.ts";
-import type {AccountSession, SessionBundle} from "../../shared/service/records.ts";
+import {textOf} from "#shared/service/fields.ts";
+import type {AccountSession, SessionBundle} from "#shared/service/records.ts";
 import {readSession} from "../app/open-project.ts";
 import {Button, ErrorLine, Field} from "../kit/controls.tsx";
 import {SegmentedControl} from "../kit/segmented-control.tsx";

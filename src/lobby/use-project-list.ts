@@ -1,5 +1,5 @@
 import {useCallback, useEffect, useState} from "react";
-import {type RoomSummary, readRoomSummaries} from "../../shared/service/records.ts";
+import {type RoomSummary, readRoomSummaries} from "#shared/service/records.ts";
 import {RECENT_PROJECTS_PREFERENCE, readRecentProjects} from "../lib/app/projects/recent-projects.ts";
 import {api} from "../lib/service/service-client.ts";
 import {persist} from "../lib/storage/preferences.ts";

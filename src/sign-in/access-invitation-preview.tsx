@@ -1,5 +1,5 @@
 import {useEffect, useEffectEvent, useState} from "react";
-import {fieldOf, textOf} from "../../shared/service/fields.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {Button, ErrorLine, StatusLine} from "../kit/controls.tsx";
 import {useNow} from "../kit/use-now.ts";
 import {api} from "../lib/service/service-client.ts";

@@ -1,6 +1,6 @@
 import {ArrowRight, BadgeCheck} from "lucide-react";
 import {type FormEvent, useState} from "react";
-import type {AccountSession} from "../../shared/service/records.ts";
+import type {AccountSession} from "#shared/service/records.ts";
 import {Button, ErrorLine, Field} from "../kit/controls.tsx";
 import {StartScreen} from "../kit/start-screen.tsx";
 import {accountErrorText, authApi} from "../lib/service/service-client.ts";

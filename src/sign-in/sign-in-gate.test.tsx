@@ -1,6 +1,6 @@
 import {beforeEach, expect, onTestFinished, test, vi} from "vitest";
 import {render} from "vitest-browser-react";
-import {ADA, fakeService} from "../app/test-service.ts";
+import {ADA, fakeService} from "../testing/fake-service.ts";
 import "../styles/base.css";
 import {SignInGate} from "./sign-in-gate.tsx";
 

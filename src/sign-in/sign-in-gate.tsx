@@ -1,4 +1,4 @@
-import type {AccountSession} from "../../shared/service/records.ts";
+import type {AccountSession} from "#shared/service/records.ts";
 import {OpeningScreen} from "../kit/start-screen.tsx";
 import {SignInScreen} from "./sign-in-screen.tsx";
 import {useSignIn} from "./use-sign-in.ts";

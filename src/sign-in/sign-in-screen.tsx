@@ -1,5 +1,5 @@
 import {type FormEvent, useEffect, useRef, useState} from "react";
-import type {MagicLinkMetadata} from "../../shared/bridge/account.ts";
+import type {MagicLinkMetadata} from "#shared/bridge/account.ts";
 import {Button, ErrorLine, Field, StatusLine, TextButton} from "../kit/controls.tsx";
 import {StartScreen, WELCOME_SEED} from "../kit/start-screen.tsx";
 import {useNow} from "../kit/use-now.ts";

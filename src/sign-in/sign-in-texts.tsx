@@ -1,5 +1,5 @@
 import type {ReactNode} from "react";
-import type {MagicLinkMetadata} from "../../shared/bridge/account.ts";
+import type {MagicLinkMetadata} from "#shared/bridge/account.ts";
 import {native} from "../lib/bridge.ts";
 import type {RelayState} from "./use-sign-in.ts";
 

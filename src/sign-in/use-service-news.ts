@@ -1,5 +1,5 @@
 import {useEffect, useState} from "react";
-import {textOf} from "../../shared/service/fields.ts";
+import {textOf} from "#shared/service/fields.ts";
 import {api} from "../lib/service/service-client.ts";
 
 const DELIVERY_POLL_MS = 30_000;

@@ -1,4 +1,4 @@
-import type {Message, Thread} from "../../shared/service/records.ts";
+import type {Message, Thread} from "#shared/service/records.ts";
 import {EmptyState, Spinner} from "../kit/controls.tsx";
 import {Avatar} from "../people/avatar.tsx";
 import {QuietCube} from "../people/emblems/emblem-variants.tsx";

@@ -1,6 +1,6 @@
 import {ArrowLeft} from "lucide-react";
 import {type ReactNode, useEffect, useEffectEvent, useState} from "react";
-import type {Member, SessionBundle} from "../../shared/service/records.ts";
+import type {Member, SessionBundle} from "#shared/service/records.ts";
 import {AccountButton} from "../account/account-button.tsx";
 import type {SwitcherProject} from "../app/rail-inputs.ts";
 import {ErrorLine, IconButton, StatusLine} from "../kit/controls.tsx";

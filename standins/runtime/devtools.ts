@@ -3,8 +3,8 @@ import {createConnection} from "node:net";
 import {join} from "node:path";
 import type {Readable, Writable} from "node:stream";
 import {setTimeout as delay} from "node:timers/promises";
+import {findChromium} from "#scripts/chromium.ts";
 import type {Protocol} from "../../node_modules/playwright-core/types/protocol.d.ts";
-import {findChromium} from "../../scripts/chromium.ts";
 
 export type {Protocol};
 

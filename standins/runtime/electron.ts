@@ -1,5 +1,5 @@
 import {join} from "node:path";
-import type {DesktopRuntime} from "../../shell/app/desktop-runtime.ts";
+import type {DesktopRuntime} from "#shell/electron-types.ts";
 import {createApp} from "./app.ts";
 import {createClipboard} from "./clipboard.ts";
 import {createControls, serveControls} from "./controls.ts";

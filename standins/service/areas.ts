@@ -1,25 +1,25 @@
-import {accounts} from "./accounts.ts";
-import {attachments} from "./attachments.ts";
-import {browserHandoffs} from "./browser-handoffs.ts";
-import {collaboration} from "./collaboration.ts";
-import {conflicts} from "./conflicts.ts";
+import {accounts} from "./accounts/accounts.ts";
+import {signIn} from "./accounts/sign-in.ts";
+import {signupInvitations} from "./accounts/signup-invitations.ts";
+import {browserHandoffs} from "./agent/browser-handoffs.ts";
+import {questions} from "./agent/questions.ts";
+import {attachments} from "./conversation/attachments.ts";
+import {messages} from "./conversation/messages.ts";
+import {runs} from "./conversation/runs.ts";
+import {sending} from "./conversation/sending.ts";
+import {sessionMessages} from "./conversation/session-messages.ts";
+import {telemetry} from "./conversation/telemetry.ts";
+import {threads} from "./conversation/threads.ts";
 import type {Area} from "./core.ts";
-import {files} from "./files.ts";
-import {invitations} from "./invitations.ts";
-import {messages} from "./messages.ts";
-import {models} from "./models.ts";
-import {questions} from "./questions.ts";
-import {requestEncryption} from "./request-encryption.ts";
-import {roomSocket} from "./room-socket.ts";
-import {rooms} from "./rooms.ts";
-import {runs} from "./runs.ts";
-import {sending} from "./sending.ts";
-import {sessionMessages} from "./session-messages.ts";
-import {signIn} from "./sign-in.ts";
-import {signupInvitations} from "./signup-invitations.ts";
-import {telemetry} from "./telemetry.ts";
-import {threads} from "./threads.ts";
-import {visibility} from "./visibility.ts";
+import {requestEncryption} from "./http/request-encryption.ts";
+import {models} from "./models/models.ts";
+import {invitations} from "./projects/invitations.ts";
+import {roomSocket} from "./projects/room-socket.ts";
+import {rooms} from "./projects/rooms.ts";
+import {visibility} from "./projects/visibility.ts";
+import {collaboration} from "./workspace/collaboration.ts";
+import {conflicts} from "./workspace/conflicts.ts";
+import {files} from "./workspace/files.ts";
 
 /** Everything the service does. A new area is a file of its own and a line here. */
 export const areas: readonly Area[] = [

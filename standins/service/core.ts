@@ -1,5 +1,5 @@
 import type {Server as SocketServer} from "socket.io";
-import type {Router} from "./router.ts";
+import type {Router} from "./http/router.ts";
 
 /** What every area of the service builds on: its routes, its sockets, and the world outside. */
 export interface Core {

@@ -6,16 +6,16 @@ import type {Socket} from "node:net";
 import {join} from "node:path";
 import type {Duplex} from "node:stream";
 import {Server as SocketServer} from "socket.io";
-import {accounts} from "./accounts.ts";
+import {accounts} from "./accounts/accounts.ts";
+import {signIn} from "./accounts/sign-in.ts";
 import {areas} from "./areas.ts";
-import {loadCertificate, type ServiceCertificate} from "./certificate.ts";
-import {collaboration} from "./collaboration.ts";
 import type {Core, ServiceSettings} from "./core.ts";
-import {createHttpHandler, PAGE_ORIGINS} from "./http-handler.ts";
-import {createRequestLog} from "./request-log.ts";
-import {createRouter} from "./router.ts";
-import {signIn} from "./sign-in.ts";
-import {createPageServer} from "./static-pages.ts";
+import {loadCertificate, type ServiceCertificate} from "./http/certificate.ts";
+import {createHttpHandler, PAGE_ORIGINS} from "./http/http-handler.ts";
+import {createRequestLog} from "./http/request-log.ts";
+import {createRouter} from "./http/router.ts";
+import {createPageServer} from "./http/static-pages.ts";
+import {collaboration} from "./workspace/collaboration.ts";
 
 export interface ServiceOptions extends Partial<ServiceSettings> {
   /** 0, the default, takes a free one. */

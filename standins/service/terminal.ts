@@ -1,7 +1,7 @@
-import {accounts} from "./accounts.ts";
-import {createExampleProject} from "./example-project.ts";
+import {accounts} from "./accounts/accounts.ts";
+import {signIn} from "./accounts/sign-in.ts";
+import {createExampleProject} from "./projects/example-project.ts";
 import {createService, type ServiceOptions, type StandInService} from "./service.ts";
-import {signIn} from "./sign-in.ts";
 
 /** A service for a person: it takes its time, welcomes new accounts with a project, and shows their mail here. */
 export async function startTerminalService(

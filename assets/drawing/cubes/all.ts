@@ -1,4 +1,4 @@
-import {EMBLEM_SPRITE_IDS} from "../../../src/lib/people/emblems/emblem-data.ts";
+import {EMBLEM_SPRITE_IDS} from "#src/lib/people/emblems/emblem-data.ts";
 import {standingTobble} from "../tobble/mascot.ts";
 import {STURDY_PLANT_DRAWINGS} from "./desert-plants.ts";
 import {FLOWER_DRAWINGS} from "./flowers.ts";

@@ -1,4 +1,4 @@
-import {roundedHexagonPath} from "../../../src/lib/people/emblems/emblem-glass.ts";
+import {roundedHexagonPath} from "#src/lib/people/emblems/emblem-glass.ts";
 import {INK, lit, shaded} from "../colors.ts";
 import {clipped, createPen} from "../pen.ts";
 import {curve, each, ellipse, type Point} from "../shapes.ts";

@@ -1,4 +1,4 @@
-import {createEmblemRandom} from "../../../src/lib/people/emblems/emblem-random.ts";
+import {createEmblemRandom} from "#src/lib/people/emblems/emblem-random.ts";
 import {distance, INK} from "../colors.ts";
 import {clipped, moved, picture} from "../pen.ts";
 import {ellipse} from "../shapes.ts";

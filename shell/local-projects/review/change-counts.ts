@@ -1,8 +1,8 @@
 import {readlinkSync} from "node:fs";
 import {join} from "node:path";
-import type {ChangeCounts} from "../../../shared/bridge/local-projects.ts";
-import {gitObjectId, sha256Hex} from "../../../shared/bytes/digests.ts";
-import {PRIVATE_KEY_TEXT} from "../../../shared/secrets/private-keys.ts";
+import type {ChangeCounts} from "#shared/bridge/local-projects.ts";
+import {gitObjectId, sha256Hex} from "#shared/bytes/digests.ts";
+import {PRIVATE_KEY_TEXT} from "#shared/secrets/private-keys.ts";
 import {type ListedEntry, listing, pathListing} from "./git-listings.ts";
 import {
   demandSame,

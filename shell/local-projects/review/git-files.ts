@@ -1,6 +1,6 @@
 import {join} from "node:path";
-import type {GitObjectFormat} from "../../../shared/bytes/digests.ts";
-import {sharedIndexHash} from "../../git/shared-index-hash.ts";
+import type {GitObjectFormat} from "#shared/bytes/digests.ts";
+import {sharedIndexHash} from "#shell/git/shared-index-hash.ts";
 import {type FileState, type FolderIdentity, fileState, isAbsent} from "./guarded-files.ts";
 import {LIMITS} from "./limits.ts";
 

@@ -1,4 +1,4 @@
-import {decodeStrictUtf8} from "../../../shared/bytes/strict-text.ts";
+import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
 import {unavailable} from "./guarded-files.ts";
 
 export interface ListedEntry {

@@ -1,8 +1,8 @@
 import {type BigIntStats, closeSync, constants, fstatSync, lstatSync, openSync, readSync} from "node:fs";
 import {join} from "node:path";
-import {sha256Hex} from "../../../shared/bytes/digests.ts";
-import {systemCode} from "../../complete-export/export-errors.ts";
-import {ReviewError} from "../../git/review-errors.ts";
+import {sha256Hex} from "#shared/bytes/digests.ts";
+import {systemCode} from "#shell/complete-export/export-errors.ts";
+import {ReviewError} from "#shell/git/review-errors.ts";
 import {isReviewable} from "./reviewed-paths.ts";
 
 // Everything here waits for the disk where it stands, which only the review's own thread may do: there it takes a

@@ -12,7 +12,7 @@ import {
 } from "node:fs";
 import {join} from "node:path";
 import {afterAll, afterEach, expect, test, vi} from "vitest";
-import {createGitWorkshop, type TestRepository} from "../../git/test-repositories.ts";
+import {createGitWorkshop, type TestRepository} from "#shell/git/testing/repositories.ts";
 import {
   assertRepositorySnapshot,
   captureRepositorySnapshot,

@@ -1,7 +1,7 @@
-import type {RepositorySnapshot} from "../../../shared/bridge/local-projects.ts";
-import {sha256Hex} from "../../../shared/bytes/digests.ts";
-import {validAbsolute} from "../../../shared/files/plain-files.ts";
-import {ReviewError} from "../../git/review-errors.ts";
+import type {RepositorySnapshot} from "#shared/bridge/local-projects.ts";
+import {sha256Hex} from "#shared/bytes/digests.ts";
+import {validAbsolute} from "#shared/files/plain-files.ts";
+import {ReviewError} from "#shell/git/review-errors.ts";
 import type {CountedChanges} from "./change-counts.ts";
 import {type InspectionOptions, inspectChanges} from "./change-inspection.ts";
 import {changed, demandSame, unavailable} from "./guarded-files.ts";
@@ -14,7 +14,7 @@ import {
   withCapturedIndex,
 } from "./review-git.ts";
 
-export {sharedIndexHash} from "../../git/shared-index-hash.ts";
+export {sharedIndexHash} from "#shell/git/shared-index-hash.ts";
 export {LIMITS} from "./limits.ts";
 
 /**

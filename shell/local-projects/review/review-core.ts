@@ -1,8 +1,8 @@
 import {lstat, realpath} from "node:fs/promises";
-import type {GitObjectFormat} from "../../../shared/bytes/digests.ts";
-import {validAbsolute, within} from "../../../shared/files/plain-files.ts";
-import {gitMarker} from "../../git/git-marker.ts";
-import {ReviewError} from "../../git/review-errors.ts";
+import type {GitObjectFormat} from "#shared/bytes/digests.ts";
+import {validAbsolute, within} from "#shared/files/plain-files.ts";
+import {gitMarker} from "#shell/git/git-marker.ts";
+import {ReviewError} from "#shell/git/review-errors.ts";
 import type {GitFiles} from "./git-files.ts";
 import {changed, type FolderIdentity, folderIdentity, unavailable} from "./guarded-files.ts";
 import {runReviewCommand} from "./review-git.ts";

@@ -1,9 +1,9 @@
 import {execFile} from "node:child_process";
 import {writeFile} from "node:fs/promises";
 import {join} from "node:path";
-import {makePrivateFolder, removePrivateFolder} from "../../../shared/files/plain-files.ts";
-import {ReviewError} from "../../git/review-errors.ts";
-import {gitFlags, userEnvironment} from "../../git/sealed-git.ts";
+import {makePrivateFolder, removePrivateFolder} from "#shared/files/plain-files.ts";
+import {ReviewError} from "#shell/git/review-errors.ts";
+import {gitFlags, userEnvironment} from "#shell/git/sealed-git.ts";
 import {LIMITS} from "./limits.ts";
 import type {CapturedCore} from "./review-core.ts";
 

@@ -1,5 +1,5 @@
-import {ReviewError, type ReviewErrorCode} from "../../git/review-errors.ts";
-import {serveWork} from "../../threads/work-thread.ts";
+import {ReviewError, type ReviewErrorCode} from "#shell/git/review-errors.ts";
+import {serveWork} from "#shell/threads/work-thread.ts";
 import {assertUntouched, inspectFiles} from "../snapshot/file-inspection.ts";
 import {countChanges} from "./change-counts.ts";
 import {readGitFiles} from "./git-files.ts";

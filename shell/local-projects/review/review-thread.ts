@@ -1,6 +1,6 @@
 import {extname} from "node:path";
-import {ReviewError, type ReviewErrorCode} from "../../git/review-errors.ts";
-import {createWorkThread} from "../../threads/work-thread.ts";
+import {ReviewError, type ReviewErrorCode} from "#shell/git/review-errors.ts";
+import {createWorkThread} from "#shell/threads/work-thread.ts";
 import type {ReviewWork} from "./review-thread-program.ts";
 
 /** Reads files for reviews: many small reads and large digests would hold up every window. */

@@ -1,4 +1,4 @@
-import {isSecretName} from "../../../shared/paths/secret-names.ts";
+import {isSecretName} from "#shared/paths/secret-names.ts";
 import {SENSITIVE_DIRECTORIES} from "../folder-rules.ts";
 
 /** Files that a review never opens. What may be copied is decided elsewhere, by stricter lists. */

@@ -1,8 +1,8 @@
 import {chmodSync, mkdirSync, truncateSync, utimesSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {afterAll, afterEach, beforeEach, expect, test, vi} from "vitest";
-import {importGitProjectBundle} from "../../../shared/git-project/git-project.ts";
-import {createGitWorkshop, type TestFiles, writeTestFiles} from "../../git/test-repositories.ts";
+import {importGitProjectBundle} from "#shared/git-project/git-project.ts";
+import {createGitWorkshop, type TestFiles, writeTestFiles} from "#shell/git/testing/repositories.ts";
 import {EXCLUDED_DIRECTORIES, privateName, validRelative} from "../folder-rules.ts";
 import {createGitProjectExport, decodeCandidates, LIMITS} from "./git-project-export.ts";
 

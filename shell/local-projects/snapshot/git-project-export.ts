@@ -1,7 +1,7 @@
 import {randomUUID} from "node:crypto";
-import type {GitSnapshotPreview} from "../../../shared/bridge/local-projects.ts";
-import type {GitProjectEntry} from "../../../shared/git-project/bundle-writer.ts";
-import {createGitProjectBundle} from "../../../shared/git-project/git-project.ts";
+import type {GitSnapshotPreview} from "#shared/bridge/local-projects.ts";
+import type {GitProjectEntry} from "#shared/git-project/bundle-writer.ts";
+import {createGitProjectBundle} from "#shared/git-project/git-project.ts";
 import type {GitProjectExport, GitProjectExportOptions} from "../project-discovery.ts";
 import {reviewThread} from "../review/review-thread.ts";
 import type {SnapshotEntry} from "./file-inspection.ts";

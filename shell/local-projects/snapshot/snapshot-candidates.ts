@@ -1,8 +1,8 @@
 import {opendir, realpath} from "node:fs/promises";
 import {join} from "node:path";
-import type {RepositorySnapshot} from "../../../shared/bridge/local-projects.ts";
-import {decodeStrictUtf8} from "../../../shared/bytes/strict-text.ts";
-import {validateGitProjectPath} from "../../../shared/git-project/git-project.ts";
+import type {RepositorySnapshot} from "#shared/bridge/local-projects.ts";
+import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
+import {validateGitProjectPath} from "#shared/git-project/git-project.ts";
 import type {GitProjectExportOptions} from "../project-discovery.ts";
 import {listRepositoryFiles} from "../review/repository-review.ts";
 import {CHANGED, LIMITS} from "./snapshot-rules.ts";

@@ -1,7 +1,7 @@
 import {createHash} from "node:crypto";
-import type {ExclusionCount, RepositorySnapshot} from "../../../shared/bridge/local-projects.ts";
-import {nameKey} from "../../../shared/git-project/project-paths.ts";
-import {ReviewError} from "../../git/review-errors.ts";
+import type {ExclusionCount, RepositorySnapshot} from "#shared/bridge/local-projects.ts";
+import {nameKey} from "#shared/git-project/project-paths.ts";
+import {ReviewError} from "#shell/git/review-errors.ts";
 import type {GitProjectExportOptions} from "../project-discovery.ts";
 import {assertRepositorySnapshot, captureRepositorySnapshot} from "../review/repository-review.ts";
 import {reviewThread} from "../review/review-thread.ts";

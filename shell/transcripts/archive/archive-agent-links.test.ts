@@ -1,9 +1,9 @@
 import {linkSync, rmSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {afterEach, beforeEach, expect, test} from "vitest";
-import {type AgentHome, makeAgentHome, type Row, uuid} from "../test-sessions.ts";
+import {type AgentHome, makeAgentHome, type Row, uuid} from "../testing/sessions.ts";
 import {linkText} from "./archive-agent-links.ts";
-import {CHECKOUT, listAll, openArchive, readAll} from "./test-archive.ts";
+import {CHECKOUT, listAll, openArchive, readAll} from "./testing/archive.ts";
 
 let agents: AgentHome;
 beforeEach(() => {

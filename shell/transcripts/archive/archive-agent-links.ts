@@ -1,9 +1,6 @@
-import type {
-  HistoryArchiveAgentLink,
-  HistoryArchiveJournalEntry,
-} from "../../../shared/bridge/transcripts.ts";
-import {decodeStrictUtf8} from "../../../shared/bytes/strict-text.ts";
-import {redactSecrets, stripControl} from "../../../shared/project-history.ts";
+import type {HistoryArchiveAgentLink, HistoryArchiveJournalEntry} from "#shared/bridge/transcripts.ts";
+import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
+import {redactSecrets, stripControl} from "#shared/project-history.ts";
 import {isRow, type JsonRow, parseRow} from "../json-rows.ts";
 import {UUID} from "../tool-folders.ts";
 import {readBytes, withFile} from "./archive-files.ts";

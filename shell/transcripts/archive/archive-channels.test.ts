@@ -1,10 +1,10 @@
 import {afterEach, beforeEach, expect, test} from "vitest";
-import type {HistoryArchiveAnswer, HistoryArchiveSourcePage} from "../../../shared/bridge/transcripts.ts";
-import {createFakeBridge} from "../../bridge/fake-bridge.ts";
-import {FakePage} from "../../windows/fake-windows.ts";
-import {type AgentHome, makeAgentHome, uuid} from "../test-sessions.ts";
+import type {HistoryArchiveAnswer, HistoryArchiveSourcePage} from "#shared/bridge/transcripts.ts";
+import {createFakeBridge} from "#shell/bridge/testing/fake-bridge.ts";
+import {FakePage} from "#shell/windows/testing/fake-windows.ts";
+import {type AgentHome, makeAgentHome, uuid} from "../testing/sessions.ts";
 import {registerProjectHistoryArchive} from "./archive-channels.ts";
-import {CHECKOUT, inThisThread} from "./test-archive.ts";
+import {CHECKOUT, inThisThread} from "./testing/archive.ts";
 
 const LIST = "kivo:projects:archive:list";
 const READ = "kivo:projects:archive:read";

@@ -1,8 +1,8 @@
-import type {HistoryArchiveAnswer, HistoryArchiveFailure} from "../../../shared/bridge/transcripts.ts";
-import type {IpcMainInvokeEvent} from "../../app/desktop-runtime.ts";
-import type {ChannelOptions, GetOwner, ProjectDiscovery} from "../../app/desktop-services.ts";
-import {onlyTrusted} from "../../bridge/sender-check.ts";
-import type {WindowPage} from "../../windows/platform-window.ts";
+import type {HistoryArchiveAnswer, HistoryArchiveFailure} from "#shared/bridge/transcripts.ts";
+import type {ChannelOptions, GetOwner, ProjectDiscovery} from "#shell/app/desktop-services.ts";
+import {onlyTrusted} from "#shell/bridge/sender-check.ts";
+import type {IpcMainInvokeEvent} from "#shell/electron-types.ts";
+import type {WindowPage} from "#shell/windows/platform-window.ts";
 import {archiveError, ERROR_TEXT} from "./archive-errors.ts";
 import {
   type ArchiveReaderOptions,

@@ -1,4 +1,4 @@
-import type {HistoryArchiveErrorCode} from "../../../shared/bridge/transcripts.ts";
+import type {HistoryArchiveErrorCode} from "#shared/bridge/transcripts.ts";
 
 /** How much one page of the archive examines, reads and answers, however large the tools' folders and files are. */
 export const HISTORY_ARCHIVE_LIMITS = Object.freeze({

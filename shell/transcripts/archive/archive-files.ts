@@ -9,7 +9,7 @@ import {
   realpathSync,
   type Stats,
 } from "node:fs";
-import {sha256Hex} from "../../../shared/bytes/digests.ts";
+import {sha256Hex} from "#shared/bytes/digests.ts";
 import {archiveError, HISTORY_ARCHIVE_LIMITS, refuse} from "./archive-errors.ts";
 
 /**

@@ -1,6 +1,6 @@
 import {join} from "node:path";
-import type {AgentTool, HistoryArchiveAgentLink} from "../../../shared/bridge/transcripts.ts";
-import {sha256Hex} from "../../../shared/bytes/digests.ts";
+import type {AgentTool, HistoryArchiveAgentLink} from "#shared/bridge/transcripts.ts";
+import {sha256Hex} from "#shared/bytes/digests.ts";
 import {isRow, type JsonRow} from "../json-rows.ts";
 import {UUID} from "../tool-folders.ts";
 import {

@@ -1,5 +1,5 @@
 import {readSync} from "node:fs";
-import {decodeStrictUtf8} from "../../../shared/bytes/strict-text.ts";
+import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
 import {isRow, type JsonRow} from "../json-rows.ts";
 import {refuse} from "./archive-errors.ts";
 

@@ -1,7 +1,7 @@
 import {isAbsolute, join, resolve} from "node:path";
-import type {HistoryArchiveRecordPage, HistoryArchiveSourcePage} from "../../../shared/bridge/transcripts.ts";
-import type {ProjectDiscovery} from "../../app/desktop-services.ts";
-import type {WorkThread} from "../../threads/work-thread.ts";
+import type {HistoryArchiveRecordPage, HistoryArchiveSourcePage} from "#shared/bridge/transcripts.ts";
+import type {ProjectDiscovery} from "#shell/app/desktop-services.ts";
+import type {WorkThread} from "#shell/threads/work-thread.ts";
 import {isRow, type JsonRow} from "../json-rows.ts";
 import {claudeFolder, codexFolder, type ToolFolderOptions} from "../tool-folders.ts";
 import {refuse} from "./archive-errors.ts";

@@ -1,5 +1,5 @@
-import type {HistoryArchiveRecord, HistoryArchiveRecordKind} from "../../../shared/bridge/transcripts.ts";
-import {redactSecrets, stripControl} from "../../../shared/project-history.ts";
+import type {HistoryArchiveRecord, HistoryArchiveRecordKind} from "#shared/bridge/transcripts.ts";
+import {redactSecrets, stripControl} from "#shared/project-history.ts";
 import {isRow, type JsonRow} from "../json-rows.ts";
 import {refuse} from "./archive-errors.ts";
 

@@ -1,8 +1,8 @@
 import {appendFileSync, readFileSync, renameSync} from "node:fs";
 import {setImmediate as nextTurn} from "node:timers/promises";
 import {afterEach, beforeEach, expect, test} from "vitest";
-import {type AgentHome, makeAgentHome, type Row, uuid} from "../test-sessions.ts";
-import {CHECKOUT, listAll, openArchive, readAll} from "./test-archive.ts";
+import {type AgentHome, makeAgentHome, type Row, uuid} from "../testing/sessions.ts";
+import {CHECKOUT, listAll, openArchive, readAll} from "./testing/archive.ts";
 
 let agents: AgentHome;
 beforeEach(() => {

@@ -10,10 +10,10 @@ import {
 } from "node:fs";
 import {join} from "node:path";
 import {afterEach, beforeEach, expect, test} from "vitest";
-import {type AgentHome, makeAgentHome, onlyCheckout, uuid} from "../test-sessions.ts";
+import {type AgentHome, makeAgentHome, onlyCheckout, uuid} from "../testing/sessions.ts";
 import {namesIn} from "./archive-files.ts";
 import {listSources} from "./archive-sources.ts";
-import {CHECKOUT, listAll, openArchive} from "./test-archive.ts";
+import {CHECKOUT, listAll, openArchive} from "./testing/archive.ts";
 
 let agents: AgentHome;
 beforeEach(() => {

@@ -2,7 +2,7 @@ import type {
   HistoryArchiveIssue,
   HistoryArchiveSource,
   HistoryArchiveSourcePage,
-} from "../../../shared/bridge/transcripts.ts";
+} from "#shared/bridge/transcripts.ts";
 import {archiveError, HISTORY_ARCHIVE_LIMITS, refuse} from "./archive-errors.ts";
 import {createPageMemo, type IdentifiedSource, identify, type TranscriptPlaces} from "./archive-identity.ts";
 import {decode, type ListCursor, sign, type TokenScope} from "./archive-tokens.ts";

@@ -1,6 +1,6 @@
 import {createHmac, timingSafeEqual} from "node:crypto";
-import type {AgentTool, HistoryArchiveErrorCode} from "../../../shared/bridge/transcripts.ts";
-import {sha256Hex} from "../../../shared/bytes/digests.ts";
+import type {AgentTool, HistoryArchiveErrorCode} from "#shared/bridge/transcripts.ts";
+import {sha256Hex} from "#shared/bytes/digests.ts";
 import {isRow, parseRow} from "../json-rows.ts";
 import {refuse} from "./archive-errors.ts";
 import type {IdentifiedSource} from "./archive-identity.ts";

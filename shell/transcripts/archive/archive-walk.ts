@@ -1,5 +1,5 @@
 import {join} from "node:path";
-import type {HistoryArchiveErrorCode} from "../../../shared/bridge/transcripts.ts";
+import type {HistoryArchiveErrorCode} from "#shared/bridge/transcripts.ts";
 import {isSessionFolderOf, UUID} from "../tool-folders.ts";
 import {archiveError, refuse} from "./archive-errors.ts";
 import {directoryStamp, type FolderNames, safePath} from "./archive-files.ts";

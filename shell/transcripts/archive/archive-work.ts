@@ -1,4 +1,4 @@
-import type {HistoryArchiveSourcePage} from "../../../shared/bridge/transcripts.ts";
+import type {HistoryArchiveSourcePage} from "#shared/bridge/transcripts.ts";
 import {safePath} from "./archive-files.ts";
 import {type PreparedPage, type ReadRequest, readRecords} from "./archive-records.ts";
 import {type ArchiveScope, type ListRequest, listSources} from "./archive-sources.ts";

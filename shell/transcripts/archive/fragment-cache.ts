@@ -1,4 +1,4 @@
-import type {HistoryArchiveRecord, HistoryArchiveRecordKind} from "../../../shared/bridge/transcripts.ts";
+import type {HistoryArchiveRecord, HistoryArchiveRecordKind} from "#shared/bridge/transcripts.ts";
 
 /** A saved line as it is answered. */
 export interface RecordEntry {

@@ -3,8 +3,8 @@ import type {
   HistoryArchiveFragment,
   HistoryArchiveRecord,
   HistoryArchiveRecordPage,
-} from "../../../shared/bridge/transcripts.ts";
-import {sha256Hex} from "../../../shared/bytes/digests.ts";
+} from "#shared/bridge/transcripts.ts";
+import {sha256Hex} from "#shared/bytes/digests.ts";
 import {isOvergrown} from "../json-rows.ts";
 import {archiveError, HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuse} from "./archive-errors.ts";
 import {readBytes} from "./archive-files.ts";

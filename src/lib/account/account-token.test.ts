@@ -1,5 +1,5 @@
 import {expect, test, vi} from "vitest";
-import {createTestStorage} from "../storage/test-storage.ts";
+import {createTestStorage} from "../storage/testing/fake-storage.ts";
 import {ACCOUNT_TOKEN_KEY, createAccountToken, type StorageChange} from "./account-token.ts";
 
 /** Tabs of one browser: a write in one is told to the others, as storage events do. */

@@ -1,4 +1,4 @@
-import type {TokenPersistence} from "../../../shared/bridge/account.ts";
+import type {TokenPersistence} from "#shared/bridge/account.ts";
 import {bridge, type ShellBridge} from "../bridge.ts";
 import {createFallbackStorage, rootStorage, type StorageArea, sessionArea} from "../storage/web-storage.ts";
 import {announceSessionExpired} from "./session-expired.ts";

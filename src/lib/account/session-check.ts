@@ -1,5 +1,5 @@
-import {fieldOf} from "../../../shared/service/fields.ts";
-import {type AccountUser, readAccountUser} from "../../../shared/service/records.ts";
+import {fieldOf} from "#shared/service/fields.ts";
+import {type AccountUser, readAccountUser} from "#shared/service/records.ts";
 import {bridge} from "../bridge.ts";
 import {ApiError, isTokenRefusal} from "../service/api-error.ts";
 import {api} from "../service/service-client.ts";

@@ -2,7 +2,7 @@ import {createHash} from "node:crypto";
 import {compactDecrypt} from "jose";
 import {expect, test} from "vitest";
 import {encryptRequestBody, isEncryptedRequest} from "./request-encryption.ts";
-import {makeTestKey} from "./test-keys.ts";
+import {makeTestKey} from "./testing/keys.ts";
 
 test.each([
   ["POST", "/api/rooms/r/messages", true],

@@ -1,8 +1,5 @@
 import {base64url, CompactEncrypt} from "jose";
-import {
-  ENCRYPTED_BODY_TYPE,
-  type EncryptedRequestHeader,
-} from "../../../shared/service/request-encryption.ts";
+import {ENCRYPTED_BODY_TYPE, type EncryptedRequestHeader} from "#shared/service/request-encryption.ts";
 import {importRequestEncryptionKey, publicKeyOf, RequestEncryptionError} from "./request-keys.ts";
 
 export {ENCRYPTED_BODY_TYPE};

@@ -1,7 +1,7 @@
 import {calculateJwkThumbprint} from "jose";
 import {beforeAll, expect, test, vi} from "vitest";
 import {createRequestKeys, importRequestEncryptionKey} from "./request-keys.ts";
-import {makeTestKey} from "./test-keys.ts";
+import {makeTestKey} from "./testing/keys.ts";
 
 const SERVICE = "https://lumora.test";
 let record: Awaited<ReturnType<typeof makeTestKey>>["record"];

@@ -1,5 +1,5 @@
 import {base64url, calculateJwkThumbprint, importJWK} from "jose";
-import type {RequestEncryptionKey} from "../../../shared/service/request-encryption.ts";
+import type {RequestEncryptionKey} from "#shared/service/request-encryption.ts";
 
 const KEY_LIFE_MS = 60_000;
 const FETCH_LIMIT_MS = 5_000;

@@ -1,4 +1,4 @@
-import {fieldOf, textOf} from "../../../shared/service/fields.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {ApiError} from "./api-error.ts";
 
 /** Carries the right to reach the one run that a request is about. */

@@ -9,7 +9,7 @@ import {
   createServiceClient,
   downloadedFileName,
 } from "./service-client.ts";
-import {makeTestKey} from "./test-keys.ts";
+import {makeTestKey} from "./testing/keys.ts";
 
 interface Sent {
   readonly method: string;

@@ -1,4 +1,4 @@
-import {fieldOf, textOf} from "../../../shared/service/fields.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {getAccountToken} from "../account/account-token.ts";
 import {announceSessionExpired} from "../account/session-expired.ts";
 import {startAskLatencyProbe} from "../app/telemetry/ask-latency.ts";

@@ -1,5 +1,5 @@
 import {base64url} from "jose";
-import {fieldOf} from "../../../shared/service/fields.ts";
+import {fieldOf} from "#shared/service/fields.ts";
 import {loadAccountToken, onAccountTokenChange, saveAccountToken} from "../account/account-token.ts";
 import {confirmSession} from "../account/session-check.ts";
 import {isTokenRefusal} from "../service/api-error.ts";

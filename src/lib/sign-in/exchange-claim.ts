@@ -1,4 +1,4 @@
-import {fieldOf} from "../../../shared/service/fields.ts";
+import {fieldOf} from "#shared/service/fields.ts";
 import type {FallbackStorage} from "../storage/web-storage.ts";
 
 const CLAIM_LIFE_MS = 25_000;

@@ -1,5 +1,5 @@
-import type {MagicLinkMetadata} from "../../../shared/bridge/account.ts";
-import {fieldOf, textOf} from "../../../shared/service/fields.ts";
+import type {MagicLinkMetadata} from "#shared/bridge/account.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {createFallbackStorage, rootStorage, type StorageArea, sessionArea} from "../storage/web-storage.ts";
 
 export const PENDING_SIGN_IN_KEY = "lumora:v2:magic-link-pending";

@@ -1,6 +1,6 @@
-import type {MagicLinkMetadata} from "../../../shared/bridge/account.ts";
-import {fieldOf, textOf} from "../../../shared/service/fields.ts";
-import {readAccountUser} from "../../../shared/service/records.ts";
+import type {MagicLinkMetadata} from "#shared/bridge/account.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
+import {readAccountUser} from "#shared/service/records.ts";
 import {
   type ConfirmedSession,
   confirmedSession,

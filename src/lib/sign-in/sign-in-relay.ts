@@ -1,4 +1,4 @@
-import {fieldOf, textOf} from "../../../shared/service/fields.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {type Schedule, scheduleOnce} from "../schedule.ts";
 import {isSignInLink, type SignInCallback, type SignInLink} from "./sign-in-callback.ts";
 

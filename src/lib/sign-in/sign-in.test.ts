@@ -4,7 +4,7 @@ import {createAccountToken} from "../account/account-token.ts";
 import {confirmedSession} from "../account/session-check.ts";
 import {ApiError} from "../service/api-error.ts";
 import type {ApiOptions} from "../service/service-client.ts";
-import {createTestStorage} from "../storage/test-storage.ts";
+import {createTestStorage} from "../storage/testing/fake-storage.ts";
 import {createFallbackStorage} from "../storage/web-storage.ts";
 import {createBrowserSignIn} from "./browser-sign-in.ts";
 import {createDesktopSignIn} from "./desktop-sign-in.ts";

@@ -1,6 +1,6 @@
 import {expect, test} from "vitest";
 import {createPreferences} from "./preferences.ts";
-import {createTestStorage} from "./test-storage.ts";
+import {createTestStorage} from "./testing/fake-storage.ts";
 import {createFallbackStorage} from "./web-storage.ts";
 
 test("a refused write stands for the page's life, and the stored old value never comes back", () => {

@@ -1,6 +1,6 @@
 import {afterEach, expect, test} from "vitest";
 import {render} from "vitest-browser-react";
-import "../../styles/base.css";
+import "#src/styles/base.css";
 import {CubeView, type CubeViewProps} from "./cube-view.tsx";
 import {AccountCube, WelcomeCube} from "./emblem-variants.tsx";
 

@@ -4,8 +4,8 @@ import {
   EMBLEM_CELL_PX,
   EMBLEM_SCENE_SIZE,
   type EmblemSwimmer,
-} from "../../lib/people/emblems/emblem-data.ts";
-import {EMBLEM_GLASS_PATH} from "../../lib/people/emblems/emblem-glass.ts";
+} from "#src/lib/people/emblems/emblem-data.ts";
+import {EMBLEM_GLASS_PATH} from "#src/lib/people/emblems/emblem-glass.ts";
 import {
   type EmblemBubble,
   type EmblemPicks,
@@ -13,8 +13,8 @@ import {
   type EmblemPlacedSwimmer,
   type EmblemScene,
   emblemScene,
-} from "../../lib/people/emblems/emblem-scene.ts";
-import {emblemSpriteUrl} from "../../lib/people/emblems/emblem-sprites.ts";
+} from "#src/lib/people/emblems/emblem-scene.ts";
+import {emblemSpriteUrl} from "#src/lib/people/emblems/emblem-sprites.ts";
 import "./emblems.css";
 
 export type EmblemMotion = "calm" | "active" | "still";

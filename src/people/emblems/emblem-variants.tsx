@@ -1,6 +1,6 @@
-import {avatarImagePath, avatarNumberFor} from "../../lib/people/avatar-numbers.ts";
-import {emblemScene} from "../../lib/people/emblems/emblem-scene.ts";
-import {emblemSpriteUrl} from "../../lib/people/emblems/emblem-sprites.ts";
+import {avatarImagePath, avatarNumberFor} from "#src/lib/people/avatar-numbers.ts";
+import {emblemScene} from "#src/lib/people/emblems/emblem-scene.ts";
+import {emblemSpriteUrl} from "#src/lib/people/emblems/emblem-sprites.ts";
 import {CubeView, type EmblemMotion} from "./cube-view.tsx";
 
 const WELCOME_PICKS = {item: "still-tobble"};

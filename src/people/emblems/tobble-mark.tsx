@@ -1,4 +1,4 @@
-import TOBBLE_MARK_IMAGE from "../../../assets/tobble-mark.svg?no-inline";
+import TOBBLE_MARK_IMAGE from "#assets/tobble-mark.svg?no-inline";
 import "./emblems.css";
 
 /** The product's mark: the creature's head. */

@@ -1,5 +1,5 @@
 import {afterEach, beforeEach, expect, test, vi} from "vitest";
-import type {PrepareReason, PrepareRequest} from "../../../../shared/bridge/windows.ts";
+import type {PrepareReason, PrepareRequest} from "#shared/bridge/windows.ts";
 import {beginInFlightWork, trackInFlightWork, waitForInFlightWork} from "./in-flight-work.ts";
 import {createLeaveGuards} from "./leave-guards.ts";
 import {createPrepareHandler, type PrepareHandlerOptions} from "./prepare-handler.ts";

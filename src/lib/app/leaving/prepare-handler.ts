@@ -3,7 +3,7 @@ import {
   type PrepareReason,
   type PrepareReplyPhase,
   type PrepareRequest,
-} from "../../../../shared/bridge/windows.ts";
+} from "#shared/bridge/windows.ts";
 
 export {OTHER_WINDOW_EDITS, type PrepareRequest};
 

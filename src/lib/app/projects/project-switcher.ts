@@ -1,4 +1,4 @@
-import type {SessionBundle} from "../../../../shared/service/records.ts";
+import type {SessionBundle} from "#shared/service/records.ts";
 
 /**
  * "shown": another window has the project and came forward. "cancelled": the user stayed, or the account changed.

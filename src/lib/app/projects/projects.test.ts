@@ -1,6 +1,6 @@
 import {expect, test, vi} from "vitest";
-import type {SessionBundle} from "../../../../shared/service/records.ts";
-import {testMessage, testRoom} from "../../studio/runs/test-room.ts";
+import type {SessionBundle} from "#shared/service/records.ts";
+import {testMessage, testRoom} from "#src/testing/records.ts";
 import {
   projectCycleOrder,
   projectShortcutFromKey,

@@ -1,5 +1,5 @@
-import {isRoomSummary, type RoomSummary, type SessionBundle} from "../../../../shared/service/records.ts";
-import {persist, stored} from "../../storage/preferences.ts";
+import {isRoomSummary, type RoomSummary, type SessionBundle} from "#shared/service/records.ts";
+import {persist, stored} from "#src/lib/storage/preferences.ts";
 
 export type {RoomSummary};
 

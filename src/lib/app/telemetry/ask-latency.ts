@@ -1,5 +1,5 @@
-import {fieldOf} from "../../../../shared/service/fields.ts";
-import type {Message} from "../../../../shared/service/records.ts";
+import {fieldOf} from "#shared/service/fields.ts";
+import type {Message} from "#shared/service/records.ts";
 
 const ASK_LATENCY_MAX_PROBES = 16;
 const ASK_LATENCY_PROBE_TTL_MS = 1_800_000;

@@ -1,4 +1,4 @@
-import {fieldOf} from "../../../../shared/service/fields.ts";
+import {fieldOf} from "#shared/service/fields.ts";
 
 const GATHER_MS = 30;
 const IDS_PER_REQUEST = 50;

@@ -1,5 +1,5 @@
 import {expect, test, vi} from "vitest";
-import type {Message} from "../../../../shared/service/records.ts";
+import type {Message} from "#shared/service/records.ts";
 import {type AskLatencyReport, createAskLatency} from "./ask-latency.ts";
 import {createRunTraces, type TraceRequest} from "./run-traces.ts";
 

@@ -1,4 +1,4 @@
-import {bridge, type ShellBridge} from "../../bridge.ts";
+import {bridge, type ShellBridge} from "#src/lib/bridge.ts";
 
 export const UPDATE_CHECK_INTERVAL_MS = 120_000;
 

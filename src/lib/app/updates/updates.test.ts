@@ -1,5 +1,5 @@
 import {expect, test, vi} from "vitest";
-import type {InterfaceUpdateState, NativeUpdateState} from "../../../../shared/bridge/updates.ts";
+import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
 import {startUpdatePolling} from "./update-polling.ts";
 import {badgeClassName, updateErrorText, versionBadgeModel} from "./version-badge-model.ts";
 

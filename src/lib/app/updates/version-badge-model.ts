@@ -1,7 +1,7 @@
-import {version} from "../../../../package.json";
-import type {InterfaceUpdateState, NativeUpdateState} from "../../../../shared/bridge/updates.ts";
-import {OTHER_WINDOW_EDITS} from "../../../../shared/bridge/windows.ts";
-import {bridgeErrorText} from "../../bridge.ts";
+import {version} from "#package.json";
+import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
+import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
+import {bridgeErrorText} from "#src/lib/bridge.ts";
 
 /** The version of this interface, which the desktop program may replace without the application around it. */
 export const INTERFACE_VERSION: string = version;

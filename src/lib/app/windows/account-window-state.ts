@@ -1,5 +1,5 @@
-import type {AccountWindowState} from "../../../../shared/bridge/windows.ts";
-import {fieldOf, textOf} from "../../../../shared/service/fields.ts";
+import type {AccountWindowState} from "#shared/bridge/windows.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
 
 export type {AccountWindowState};
 

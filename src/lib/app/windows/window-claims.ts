@@ -1,6 +1,6 @@
-import {PROJECT_ID, type WindowClaim, type WindowsState} from "../../../../shared/bridge/windows.ts";
-import {fieldOf, listOf, textOf} from "../../../../shared/service/fields.ts";
-import {bridge, type ShellBridge} from "../../bridge.ts";
+import {PROJECT_ID, type WindowClaim, type WindowsState} from "#shared/bridge/windows.ts";
+import {fieldOf, listOf, textOf} from "#shared/service/fields.ts";
+import {bridge, type ShellBridge} from "#src/lib/bridge.ts";
 
 export type {WindowClaim, WindowsState};
 

@@ -1,6 +1,6 @@
 import {expect, test, vi} from "vitest";
-import type {WindowsState} from "../../../../shared/bridge/windows.ts";
-import type {ShellBridge} from "../../bridge.ts";
+import type {WindowsState} from "#shared/bridge/windows.ts";
+import type {ShellBridge} from "#src/lib/bridge.ts";
 import {signalRoom, stretchPollInterval, subscribeRoomSignal} from "./background-polling.ts";
 import {createWindowClaimsStore, normalizeWindowsState} from "./window-claims.ts";
 

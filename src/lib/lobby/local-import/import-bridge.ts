@@ -1,5 +1,5 @@
-import type {FullImportProgress} from "../../../../shared/bridge/project-copies.ts";
-import {isObjectValue, type ShellBridge} from "../../bridge.ts";
+import type {FullImportProgress} from "#shared/bridge/project-copies.ts";
+import {isObjectValue, type ShellBridge} from "#src/lib/bridge.ts";
 
 /** The stages in which a project's copy is under way. A paused one is not. */
 export const UPLOAD_ACTIVE_STAGES: ReadonlySet<string> = new Set<FullImportProgress["stage"]>([

@@ -1,4 +1,4 @@
-import DEFAULT_CURSOR_SVG from "../../../styles/cursor.svg?raw";
+import DEFAULT_CURSOR_SVG from "#src/styles/cursor.svg?raw";
 import {DEFAULT_PERSONAL_CUSTOMIZATION, normalizePersonalCustomization} from "./personal-customization.ts";
 
 /** The pointer that the stylesheet shows by itself; its outline is written in the default colour. */

@@ -1,4 +1,4 @@
-import type {TokenVerdict} from "../../account/session-check.ts";
+import type {TokenVerdict} from "#src/lib/account/session-check.ts";
 
 /**
  * Whether a dropped connection may be made again. "invalid": the account's token is refused. "denied": this

@@ -1,11 +1,11 @@
 import {expect, onTestFinished, test, vi} from "vitest";
 import * as Y from "yjs";
-import {collaboration} from "../../../../standins/service/collaboration.ts";
-import {rooms} from "../../../../standins/service/rooms.ts";
-import {runs} from "../../../../standins/service/runs.ts";
-import {startTestService} from "../../../../standins/service/test-client.ts";
-import {type Schedule, scheduleOnce} from "../../schedule.ts";
-import {createServiceClient} from "../../service/service-client.ts";
+import {type Schedule, scheduleOnce} from "#src/lib/schedule.ts";
+import {createServiceClient} from "#src/lib/service/service-client.ts";
+import {runs} from "#standins/service/conversation/runs.ts";
+import {rooms} from "#standins/service/projects/rooms.ts";
+import {startTestService} from "#standins/service/testing/client.ts";
+import {collaboration} from "#standins/service/workspace/collaboration.ts";
 import {createRoomConnection} from "./room-connection.ts";
 
 /** The long waits of a reconnect pass at once here; frames keep their length. */

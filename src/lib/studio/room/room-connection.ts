@@ -1,16 +1,16 @@
 import type {HocuspocusProvider} from "@hocuspocus/provider";
 import type {Doc} from "yjs";
-import {fieldOf, textOf} from "../../../../shared/service/fields.ts";
-import type {Member, Room, SessionBundle} from "../../../../shared/service/records.ts";
-import {checkAccountToken} from "../../account/session-check.ts";
-import {stretchPollInterval, subscribeRoomSignal} from "../../app/windows/background-polling.ts";
-import {type Schedule, scheduleOnce} from "../../schedule.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
+import type {Member, Room, SessionBundle} from "#shared/service/records.ts";
+import {checkAccountToken} from "#src/lib/account/session-check.ts";
+import {stretchPollInterval, subscribeRoomSignal} from "#src/lib/app/windows/background-polling.ts";
+import {type Schedule, scheduleOnce} from "#src/lib/schedule.ts";
 import {
   collaborationUrl as resolvedCollaborationUrl,
   serverUrl as resolvedServerUrl,
   withRepositoryVersion,
-} from "../../service/addresses.ts";
-import {API_ACCEPT_HEADER, api} from "../../service/service-client.ts";
+} from "#src/lib/service/addresses.ts";
+import {API_ACCEPT_HEADER, api} from "#src/lib/service/service-client.ts";
 import {createRoomUpdates} from "../runs/room-updates.ts";
 import {RUN_STREAM_POLL_MS} from "../runs/run-order.ts";
 import {subscribeRunStreams} from "../runs/run-stream-reader.ts";

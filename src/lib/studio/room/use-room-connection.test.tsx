@@ -1,8 +1,8 @@
 import {StrictMode, useEffect} from "react";
 import {expect, test} from "vitest";
 import {render} from "vitest-browser-react";
-import type {SessionBundle} from "../../../../shared/service/records.ts";
-import {testRoom} from "../runs/test-room.ts";
+import type {SessionBundle} from "#shared/service/records.ts";
+import {testRoom} from "#src/testing/records.ts";
 import {type RoomConnection, useRoomConnection} from "./use-room-connection.ts";
 
 const session = (id: string, memberName = "Ada"): SessionBundle => ({

@@ -1,5 +1,5 @@
 import {useEffect, useState, useSyncExternalStore} from "react";
-import type {SessionBundle} from "../../../../shared/service/records.ts";
+import type {SessionBundle} from "#shared/service/records.ts";
 import {createRoomConnection, type RoomConnection} from "./room-connection.ts";
 
 export type {PresenceState, SharedFiles} from "./room-document.ts";

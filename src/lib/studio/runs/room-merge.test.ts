@@ -1,5 +1,6 @@
 import {expect, test, vi} from "vitest";
-import type {Message, Room} from "../../../../shared/service/records.ts";
+import type {Message, Room} from "#shared/service/records.ts";
+import {testMessage, testOrder, testRoom} from "#src/testing/records.ts";
 import {isSameJson, keepEqualEntries} from "./equal-entries.ts";
 import {
   applyStreamDelta,
@@ -11,7 +12,6 @@ import {
 } from "./room-merge.ts";
 import {createRoomUpdates} from "./room-updates.ts";
 import {advanceRunStreamOrder, type RunOrders} from "./run-order.ts";
-import {testMessage, testOrder, testRoom} from "./test-room.ts";
 
 test("a piece of a run's output passes only in its order", () => {
   const orders: RunOrders = new Map();

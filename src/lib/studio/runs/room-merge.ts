@@ -5,7 +5,7 @@ import type {
   RunProgress,
   RunStage,
   RunStageReport,
-} from "../../../../shared/service/records.ts";
+} from "#shared/service/records.ts";
 import {isRunStreamOrder, isSameOrNewerOrder} from "./run-order.ts";
 
 const DELTA_MAX_CHARS = 100_000;

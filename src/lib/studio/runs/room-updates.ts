@@ -1,6 +1,6 @@
-import {fieldOf, textOf} from "../../../../shared/service/fields.ts";
-import {isRoom, type Message, type Room} from "../../../../shared/service/records.ts";
-import {isObjectValue} from "../../bridge.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
+import {isRoom, type Message, type Room} from "#shared/service/records.ts";
+import {isObjectValue} from "#src/lib/bridge.ts";
 import {keepEqualEntries} from "./equal-entries.ts";
 import {
   applyRoomDelta,

@@ -1,7 +1,7 @@
 import {useSyncExternalStore} from "react";
-import {fieldOf, textOf} from "../../../../shared/service/fields.ts";
-import type {RunActivityReport, RunStageReport} from "../../../../shared/service/records.ts";
-import {isObjectValue} from "../../bridge.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
+import type {RunActivityReport, RunStageReport} from "#shared/service/records.ts";
+import {isObjectValue} from "#src/lib/bridge.ts";
 
 const RUN_LABEL_TTL_MS = 600_000;
 const RUN_LABEL_MAX_ENTRIES = 256;

@@ -1,5 +1,5 @@
-import {fieldOf, textOf} from "../../../../shared/service/fields.ts";
-import type {RunProgress} from "../../../../shared/service/records.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
+import type {RunProgress} from "#shared/service/records.ts";
 
 export const RUN_STREAM_POLL_MS = 2_000;
 export const RUN_STREAM_RENEW_BEFORE_MS = 10_000;

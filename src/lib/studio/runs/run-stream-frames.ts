@@ -1,5 +1,5 @@
-import {fieldOf, textOf} from "../../../../shared/service/fields.ts";
-import {isObjectValue} from "../../bridge.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
+import {isObjectValue} from "#src/lib/bridge.ts";
 import type {RunStreamFrame} from "./room-merge.ts";
 import {isRunStreamOrder, RUN_STREAM_MAX_CHARS} from "./run-order.ts";
 

@@ -1,8 +1,8 @@
 import {afterEach, beforeEach, expect, test, vi} from "vitest";
+import {testMessage, testOrder} from "#src/testing/records.ts";
 import type {RunStreamFrame} from "./room-merge.ts";
 import {readRunStreamFrames} from "./run-stream-frames.ts";
 import {type RunStreamOptions, subscribeRunStreams} from "./run-stream-reader.ts";
-import {testMessage, testOrder} from "./test-room.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

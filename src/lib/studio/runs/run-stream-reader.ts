@@ -1,7 +1,7 @@
-import {fieldOf, listOf, textOf} from "../../../../shared/service/fields.ts";
-import {scheduleOnce} from "../../schedule.ts";
-import {CAPABILITY_HEADER} from "../../service/run-route.ts";
-import {API_ACCEPT_HEADER} from "../../service/service-client.ts";
+import {fieldOf, listOf, textOf} from "#shared/service/fields.ts";
+import {scheduleOnce} from "#src/lib/schedule.ts";
+import {CAPABILITY_HEADER} from "#src/lib/service/run-route.ts";
+import {API_ACCEPT_HEADER} from "#src/lib/service/service-client.ts";
 import type {RunStreamFrame} from "./room-merge.ts";
 import {RUN_STREAM_POLL_MS, RUN_STREAM_RENEW_BEFORE_MS, RUN_STREAM_RETRY_DELAYS_MS} from "./run-order.ts";
 import {readRunStreamFrames} from "./run-stream-frames.ts";

@@ -1,0 +1,145 @@
+import {writeFile} from "node:fs/promises";
+import {join} from "node:path";
+import {sha256Hex} from "#shared/bytes/digests.ts";
+import {stableBytes} from "#shell/git/metadata-reads.ts";
+import {refuse} from "../export-errors.ts";
+import {gitEnvironment, runGit} from "../export-git.ts";
+import type {
+  ExportSession,
+  ExportSource,
+  GitSource,
+  SourceGit,
+  SourceListing,
+  SourceView,
+} from "../export-records.ts";
+import {LFS_FILTER} from "../files/content-checks.ts";
+import {listFolder} from "./folder-listing.ts";
+import {assertStandardIndex, parseOthers, parseStaged} from "./listing-text.ts";
+import {classifyRefs, HEAD_FILE_BYTES, headState, otherWorktreeHeads} from "./source-refs.ts";
+
+const MAX_INDEX_BYTES = 1024 * 1024 * 1024;
+const INFO_FILE_BYTES = 4 * 1024 * 1024;
+
+/** What one look at a source saw, its lists of files still as Git wrote them. */
+export interface SourceLook extends SourceView {
+  readonly staged: Buffer;
+  readonly others: Buffer;
+}
+
+/**
+ * Looks at a source without reading any file's content. `control` is the attempt's private folder, in which
+ * `copyName` will hold a copy of the index; two looks that see the same have the same fingerprint.
+ */
+export function lookAtSource(
+  session: ExportSession,
+  source: ExportSource,
+  control: string,
+  copyName: string,
+): Promise<SourceLook> {
+  return source.kind === "git"
+    ? listRepository(session, source, control, copyName)
+    : listFolder(session, source, control);
+}
+
+/** Lists what a copy of the source would have to hold. */
+export async function listSource(
+  session: ExportSession,
+  source: ExportSource,
+  control: string,
+  copyName: string,
+): Promise<SourceListing> {
+  const {staged, others, ...view} = await lookAtSource(session, source, control, copyName);
+  return {view, tracked: parseStaged(staged), untracked: parseOthers(others)};
+}
+
+/**
+ * Runs Git in the source with a private copy of its index: Git rewrites and refreshes an index merely by reading
+ * it. Without a copy the source has no index, and Git reads a missing file as an empty one.
+ */
+function sourceRunner(
+  signal: AbortSignal,
+  source: GitSource,
+  control: string,
+  indexCopy: string | undefined,
+): SourceGit {
+  const index = {GIT_INDEX_FILE: indexCopy ?? join(control, "no-index")};
+  return (args, {extraEnv, ...options} = {}) =>
+    runGit(signal, ["-C", source.toplevel, ...args], {
+      failure: "REPOSITORY_DAMAGED",
+      ...options,
+      cwd: control,
+      env: gitEnvironment(control, {...index, ...extraEnv}),
+    });
+}
+
+async function listRepository(
+  session: ExportSession,
+  source: GitSource,
+  control: string,
+  copyName: string,
+): Promise<SourceLook> {
+  const {gitDir, commonDir} = source;
+  const grafts = await stableBytes(join(commonDir, "info", "grafts"), INFO_FILE_BYTES, true);
+  if (grafts !== null && grafts.length > 0) refuse("UNSUPPORTED_GRAFTS");
+
+  const index = await stableBytes(join(gitDir, "index"), MAX_INDEX_BYTES, true);
+  const indexCopy = index === null ? undefined : join(control, copyName);
+  if (index !== null && indexCopy !== undefined) {
+    assertStandardIndex(index);
+    await writeFile(indexCopy, index, {flag: "wx", mode: 0o600});
+  }
+  for (const folder of new Set([gitDir, commonDir])) {
+    const attributes = await stableBytes(join(folder, "info", "attributes"), INFO_FILE_BYTES, true);
+    if (attributes !== null && LFS_FILTER.test(attributes.toString("utf8")))
+      refuse("UNSUPPORTED_LFS", {where: ".git/info/attributes"});
+  }
+
+  const git = sourceRunner(session.signal, source, control, indexCopy);
+  const headFile = await stableBytes(join(gitDir, "HEAD"), HEAD_FILE_BYTES);
+  const worktreeHeads = await otherWorktreeHeads(source);
+  const refs = await listRefs(git);
+  const noneIsFine = {ok: [0, 1]};
+  const symbolic = await git(["symbolic-ref", "-q", "HEAD"], noneIsFine);
+  const verified = await git(["rev-parse", "-q", "--verify", "HEAD^{commit}"], noneIsFine);
+  const head = headState(symbolic, verified, refs.carried);
+  const staged = await git(["ls-files", "-z", "-s", "-t", "--full-name"], {streamed: true});
+  const excludes = ["-c", `core.excludesFile=${session.excludesFile}`];
+  const others = await git([...excludes, "ls-files", "-z", "--others", "--exclude-standard", "--full-name"], {
+    streamed: true,
+  });
+
+  // Refs that are never carried stay out of it: a running agent session writes some on every turn.
+  const seen = [
+    source.layout,
+    sha256Hex(headFile),
+    sha256Hex(JSON.stringify(refs.carried)),
+    worktreeHeads,
+    symbolic.stdout.toString("latin1"),
+    verified.stdout.toString("latin1"),
+    index === null ? null : sha256Hex(index),
+    sha256Hex(staged.stdout),
+    sha256Hex(others.stdout),
+  ];
+  return {
+    fingerprint: sha256Hex(JSON.stringify(seen)),
+    refs,
+    head,
+    worktreeHeads,
+    git,
+    staged: staged.stdout,
+    others: others.stdout,
+  };
+}
+
+async function listRefs(git: SourceGit): Promise<SourceView["refs"]> {
+  const format = "--format=%(objectname)%00%(refname)%00%(symref)";
+  let warnings = "";
+  const onStderr = (text: string) => {
+    warnings += text;
+  };
+  const {stdout} = await git(["for-each-ref", format], {streamed: true, onStderr});
+  // Git skips a damaged ref file with a warning and succeeds; the copy would lack that branch, or all history.
+  // "ignoring ref with broken name" is no loss: file synchronisation leaves duplicates such as "main 2".
+  if (/^warning: ignoring broken ref /m.test(warnings)) refuse("REPOSITORY_DAMAGED");
+  return classifyRefs(stdout);
+}

@@ -1,0 +1,191 @@
+import {execFileSync} from "node:child_process";
+import {createHash} from "node:crypto";
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statSync,
+} from "node:fs";
+import {tmpdir} from "node:os";
+import {join} from "node:path";
+import {expect} from "vitest";
+import {commitCountInputs, WORKING_REF} from "#shared/complete-copy/copy-names.ts";
+import {
+  canonicalManifestJSON,
+  summaryFromManifest,
+  validateFullProjectManifest,
+} from "#shared/complete-copy/project-manifest.ts";
+import {createGitWorkshop, type GitWorkshop} from "#shell/git/testing/repositories.ts";
+import {FullExportError} from "../export-errors.ts";
+import type {FullProjectExport} from "../export-records.ts";
+import type {ProjectExportOptions} from "../export-session.ts";
+import {exportProject} from "../project-export.ts";
+
+const sha256 = (bytes: Uint8Array | string) => createHash("sha256").update(bytes).digest("hex");
+
+export interface CopyLab extends GitWorkshop {
+  /** Copies a folder, takes the copy as its receiver does, and answers it with the contents of its files. */
+  copyOf(
+    path: string,
+    options?: Partial<ProjectExportOptions>,
+  ): Promise<FullProjectExport & {readonly files: Readonly<Record<string, string>>}>;
+  /** Tries to copy a folder that cannot be copied, answers the refusal, and proves that nothing stays behind. */
+  refusalOf(path: string, options?: Partial<ProjectExportOptions>): Promise<FullExportError>;
+}
+
+/** A place to build repositories and copy them, in which this process finds no Git settings of its user. */
+export function createCopyLab(): CopyLab {
+  const workshop = createGitWorkshop();
+  const {HOME, XDG_CONFIG_HOME, TMPDIR} = process.env;
+  const scratch = join(workshop.folder, "scratch");
+  mkdirSync(scratch);
+  Object.assign(process.env, {HOME: workshop.home, XDG_CONFIG_HOME: "", TMPDIR: scratch});
+  let copies = 0;
+  const newOutput = () => join(workshop.folder, `copy-${++copies}`);
+  return {
+    ...workshop,
+    async copyOf(path, options) {
+      const outputDirectory = newOutput();
+      const copy = await exportProject(path, {outputDirectory, ...options});
+      const files = verifyCopy(copy, outputDirectory);
+      rmSync(outputDirectory, {recursive: true});
+      expect(readdirSync(scratch)).toEqual([]);
+      return {...copy, files: Object.fromEntries([...files].map(([name, text]) => [name, text.toString()]))};
+    },
+    async refusalOf(path, options) {
+      const outputDirectory = newOutput();
+      const refusal = await exportProject(path, {outputDirectory, ...options}).then(
+        () => undefined,
+        (error: unknown) => error,
+      );
+      if (!(refusal instanceof FullExportError))
+        throw new Error("The copy was not refused.", {cause: refusal});
+      expect(existsSync(outputDirectory)).toBe(false);
+      expect(readdirSync(scratch)).toEqual([]);
+      return refusal;
+    },
+    remove() {
+      for (const [name, value] of Object.entries({HOME, XDG_CONFIG_HOME, TMPDIR}))
+        if (value === undefined) delete process.env[name];
+        else process.env[name] = value;
+      workshop.remove();
+    },
+  };
+}
+
+/**
+ * Takes a copy as its receiver does: only the parts, with real Git, into an empty repository. Everything that the
+ * manifest states must follow from them. Answers the files' contents by path.
+ */
+export function verifyCopy(copy: FullProjectExport, folder: string): Map<string, Buffer> {
+  const {manifest, parts} = copy;
+  const {head, refs, working} = manifest;
+  const wanted = [
+    "manifest",
+    ...(working.kind === "snapshot" ? ["working"] : []),
+    ...(refs.length > 0 || head.commit !== null ? ["history"] : []),
+  ];
+  expect(parts.map(part => part.name)).toEqual(wanted);
+  expect(readdirSync(folder).sort()).toEqual(parts.map(part => part.file.slice(folder.length + 1)).sort());
+  for (const part of parts) {
+    const bytes = readFileSync(part.file);
+    const {mode, mtimeMs} = statSync(part.file);
+    expect(part).toMatchObject({bytes: bytes.length, sha256: sha256(bytes), mtimeMs});
+    expect(mode & 0o777).toBe(0o600);
+  }
+  const text = readFileSync(join(folder, "manifest.json"), "utf8");
+  expect(canonicalManifestJSON(validateFullProjectManifest(JSON.parse(text)))).toBe(text);
+  expect(sha256(text)).toBe(copy.manifestSha256);
+  expect(copy.summary).toEqual(summaryFromManifest(manifest));
+
+  const repository = mkdtempSync(join(tmpdir(), "lumora-received-"));
+  try {
+    const env = {PATH: process.env.PATH, HOME: repository, GIT_CONFIG_NOSYSTEM: "1", LC_ALL: "C"};
+    const git = (args: string[], input?: string) =>
+      execFileSync("git", ["-C", repository, ...args], {
+        env,
+        input,
+        maxBuffer: 2 ** 30,
+        stdio: ["pipe", "pipe", "pipe"],
+      });
+    const lines = (args: string[], input?: string) => git(args, input).toString().split("\n").filter(Boolean);
+    git(["init", "--quiet", "--bare", "--template="]);
+    const history = join(folder, "history.bundle");
+    const snapshot = join(folder, "working.bundle");
+    const fetch = ["fetch", "--quiet", "--no-tags", "--no-write-fetch-head"];
+    if (wanted.includes("history")) {
+      git(["bundle", "verify", history]);
+      const heads = refs.map(ref => `${ref.oid} ${ref.name}`);
+      if (head.commit !== null) heads.push(`${head.commit} HEAD`);
+      expect(lines(["bundle", "list-heads", history])).toEqual(heads);
+      if (refs.length > 0) git([...fetch, history, "+refs/*:refs/*"]);
+      if (head.commit !== null) git([...fetch, history, `${head.commit}:refs/received/HEAD`]);
+    }
+    if (wanted.includes("working")) {
+      git(["bundle", "verify", snapshot]);
+      expect(lines(["bundle", "list-heads", snapshot])).toEqual([`${working.commit} ${WORKING_REF}`]);
+      git([...fetch, snapshot, "+refs/*:refs/*"]);
+      const [parents = ""] = lines(["log", "-1", "--format=%P|%an", working.commit]);
+      expect(parents).toBe(`${head.commit ?? ""}|Lumora Import`);
+    }
+    git(["fsck", "--strict", "--no-dangling"]);
+    const received = lines(["for-each-ref", "--format=%(objectname) %(refname)"]).filter(
+      line => !/ refs\/(received|lumora)\//.test(line),
+    );
+    expect(received).toEqual(refs.map(ref => `${ref.oid} ${ref.name}`));
+
+    const tree = git(["ls-tree", "-r", "-z", "--full-tree", `${working.commit}^{tree}`]).toString();
+    const entries = tree.split("\0").filter(Boolean);
+    expect(entries).toEqual(manifest.files.map(({mode, oid, path}) => `${mode} blob ${oid}\t${path}`));
+    const contents = new Map<string, Buffer>();
+    const batch = git(["cat-file", "--batch"], manifest.files.map(({oid}) => `${oid}\n`).join(""));
+    let position = 0;
+    for (const file of manifest.files) {
+      const start = batch.indexOf(10, position) + 1;
+      const content = batch.subarray(start, start + file.bytes);
+      position = start + file.bytes + 1;
+      expect({path: file.path, sha256: sha256(content)}).toEqual({path: file.path, sha256: file.sha256});
+      contents.set(file.path, content);
+    }
+    expect(position).toBe(batch.length);
+
+    const peel = ["cat-file", "--batch-check=%(objectname) %(objecttype)"];
+    const peeled = lines(peel, refs.map(({oid}) => `${oid}^{}\n`).join(""));
+    const inputs = commitCountInputs(
+      refs.map(({oid}, index) => {
+        const [target = "", peeledType = ""] = peeled[index]?.split(" ") ?? [];
+        return {oid, peeled: target, peeledType};
+      }),
+      head.commit,
+    );
+    const commits =
+      inputs.length === 0 ? ["0"] : lines(["rev-list", "--count", "--stdin"], inputs.join("\n"));
+    expect(commits).toEqual([String(manifest.commitCount)]);
+    for (const {path, inHistory} of manifest.withheld) {
+      const [answer = ""] = lines(["cat-file", "--batch-check"], `${head.commit}:${path}\n`);
+      expect({path, inHistory}).toEqual({path, inHistory: !answer.endsWith(" missing")});
+    }
+    return contents;
+  } finally {
+    rmSync(repository, {recursive: true, force: true});
+  }
+}
+
+/** Everything about a folder that a careful user could notice: names, contents, rights and times, Git's files too. */
+export function folderState(folder: string | Buffer): string[] {
+  const names = readdirSync(folder, {encoding: "buffer"}).sort(Buffer.compare);
+  return names.flatMap(name => {
+    const path = Buffer.concat([Buffer.from(folder), Buffer.from("/"), name]);
+    const status = lstatSync(path, {bigint: true});
+    const link = status.isSymbolicLink() ? readlinkSync(path) : "";
+    const content = status.isFile() ? sha256(readFileSync(path)) : link;
+    const {ino, mode, size, mtimeNs, ctimeNs} = status;
+    const state = [path.toString("latin1"), ino, mode, size, mtimeNs, ctimeNs, content].join(" ");
+    return status.isDirectory() ? [state, ...folderState(path)] : [state];
+  });
+}

@@ -1,0 +1,109 @@
+import {mkdirSync, mkdtempSync, realpathSync, rmSync, utimesSync, writeFileSync} from "node:fs";
+import {tmpdir} from "node:os";
+import {dirname, join} from "node:path";
+import type {ProjectHistoryResult} from "#shared/bridge/transcripts.ts";
+import type {CheckoutRecord, ProjectDiscovery} from "#shell/app/desktop-services.ts";
+import {readHistory} from "../history-work.ts";
+
+/** Session files as the local agents write them, for tests: in a home folder of their own, for one checkout. */
+
+export type Row = Readonly<Record<string, unknown>> | string;
+
+export const uuid = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
+
+const TIME = "2026-03-01T12:00:00.000Z";
+
+export function makeAgentHome() {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), "agent-home-")));
+  const checkout = join(home, "work", "engine");
+  mkdirSync(checkout, {recursive: true});
+  const claudeProject = join(home, ".claude", "projects", checkout.replace(/[^A-Za-z0-9]/g, "-"));
+
+  const write = (path: string, rows: readonly Row[], defaults: object, mtime?: string): string => {
+    mkdirSync(dirname(path), {recursive: true});
+    // A text stands for itself, with its line feed or without one.
+    writeFileSync(
+      path,
+      rows
+        .map(row => (typeof row === "string" ? row : `${JSON.stringify({...defaults, ...row})}\n`))
+        .join(""),
+    );
+    if (mtime) utimesSync(path, new Date(mtime), new Date(mtime));
+    return path;
+  };
+
+  return {
+    home,
+    checkout,
+    claudeProject,
+    discovery: onlyCheckout("checkout-1", checkout),
+    /** A session of Claude Code; its rows name the session, the checkout and a time unless they say otherwise. */
+    claude: (sessionId: string, rows: readonly Row[], mtime?: string) =>
+      write(
+        join(claudeProject, `${sessionId}.jsonl`),
+        rows,
+        {sessionId, cwd: checkout, timestamp: TIME},
+        mtime,
+      ),
+    /** The transcript of an agent that a session started, alone or in a workflow's run. */
+    claudeAgent: (sessionId: string, agentId: string, rows: readonly Row[], run?: string) =>
+      write(
+        join(
+          claudeProject,
+          sessionId,
+          "subagents",
+          ...(run === undefined ? [] : ["workflows", run]),
+          `agent-${agentId}.jsonl`,
+        ),
+        rows,
+        {sessionId, agentId, cwd: checkout, timestamp: TIME, isSidechain: true},
+      ),
+    /** A session of Codex that began on a day such as "2026/03/01". `meta` adds to what its first line says. */
+    codex: (id: string, rows: readonly Row[], {day = "2026/03/01", meta = {}, mtime = ""} = {}) =>
+      write(
+        join(home, ".codex", "sessions", day, `rollout-${id}.jsonl`),
+        [
+          {type: "session_meta", payload: {id, cwd: checkout, timestamp: TIME, source: "cli", ...meta}},
+          ...rows,
+        ],
+        {timestamp: TIME},
+        mtime,
+      ),
+    [Symbol.dispose]: () => rmSync(home, {recursive: true, force: true}),
+  };
+}
+
+export type AgentHome = ReturnType<typeof makeAgentHome>;
+
+/** The conversations of the checkout, read at a time after all of them. */
+export function readConversations(
+  {home, checkout}: AgentHome,
+  {deadlineMs = 45_000, now = () => Date.parse("2026-03-02T12:00:00.000Z")} = {},
+): ProjectHistoryResult {
+  const folders = {codexHome: join(home, ".codex"), claudeConfigDir: join(home, ".claude")};
+  return readHistory({checkout, ...folders, startedAt: now(), deadlineMs}, now);
+}
+
+/** A discovery that knows one checkout. */
+export function onlyCheckout(id: string, path: string): Pick<ProjectDiscovery, "getCheckout"> {
+  const record: CheckoutRecord = {
+    name: "Engine",
+    git: false,
+    checkout: {
+      id,
+      path,
+      branch: null,
+      available: true,
+      sources: ["folder"],
+      lastUsedAt: null,
+      remote: "none",
+      tobbleProject: null,
+    },
+  };
+  return {
+    async getCheckout(asked) {
+      if (asked !== id) throw new Error("Choose a project from the local project list.");
+      return record;
+    },
+  };
+}

@@ -1,0 +1,53 @@
+import {realpath, stat} from "node:fs/promises";
+import {join} from "node:path";
+import {within} from "#shared/files/plain-files.ts";
+import type {ActiveInterfaceRoot} from "#shell/app/desktop-services.ts";
+
+const ENTRY_PAGE = "index.html";
+
+export interface RendererPathOptions {
+  /** The path of the request, as its address carries it. */
+  readonly pathname: string;
+  /** The interface update that the windows load; none for the built-in interface. */
+  readonly activeRenderer: ActiveInterfaceRoot | null;
+  readonly bundledRoot: string;
+}
+
+export type RendererPath =
+  | {readonly status: 400 | 404}
+  | {readonly status?: undefined; readonly target: string; readonly document: boolean};
+
+/**
+ * Finds the file behind a path of the interface's address: in the update when the update lists it, else in the
+ * built-in interface. The answer is an existing file inside that folder, whatever links lie on the way.
+ */
+export async function resolveRendererPath({
+  pathname,
+  activeRenderer,
+  bundledRoot,
+}: RendererPathOptions): Promise<RendererPath> {
+  const path = decodePath(pathname);
+  if (path === undefined) return {status: 400};
+  const folder = activeRenderer?.files.has(path) ? activeRenderer.dir : bundledRoot;
+  try {
+    const [root, target] = await Promise.all([realpath(folder), realpath(join(folder, path))]);
+    if (!within(root, target) || !(await stat(target)).isFile()) return {status: 404};
+    return {target, document: path.endsWith(".html")};
+  } catch {
+    return {status: 404};
+  }
+}
+
+/** The path below the root, decoded once. What could lead elsewhere after that is malformed. */
+function decodePath(pathname: string): string | undefined {
+  if (pathname === "/") return ENTRY_PAGE;
+  try {
+    const names = pathname.slice(1).split("/").map(decodeURIComponent);
+    const malformed = names.some(
+      name => name === "" || name === "." || name === ".." || /[/\\\0]/.test(name),
+    );
+    return pathname.startsWith("/") && !malformed ? names.join("/") : undefined;
+  } catch {
+    return undefined;
+  }
+}

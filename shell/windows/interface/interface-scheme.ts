@@ -1,0 +1,68 @@
+import {pathToFileURL} from "node:url";
+import type {ActiveInterfaceRoot} from "#shell/app/desktop-services.ts";
+import type {Net, Protocol} from "#shell/electron-types.ts";
+import {resolveRendererPath} from "./interface-files.ts";
+
+const SCHEME = "kivoapp";
+const HOST = "app";
+
+/** Every window's pages come from here, so that they share one origin and its storage. */
+export const INTERFACE_ADDRESS = `${SCHEME}://${HOST}/`;
+
+/** Gives the interface's scheme the rights of a web address, which must happen before the runtime is ready. */
+export function registerInterfaceScheme(protocol: Pick<Protocol, "registerSchemesAsPrivileged">): void {
+  protocol.registerSchemesAsPrivileged([
+    {scheme: SCHEME, privileges: {standard: true, secure: true, supportFetchAPI: true, corsEnabled: true}},
+  ]);
+}
+
+export interface InterfaceSchemeOptions {
+  readonly serverUrl: string;
+  readonly collaborationUrl: string;
+  /** The folder of the interface that came with the application. */
+  readonly bundledRoot: string;
+  readonly pinnedRoot: () => ActiveInterfaceRoot | null;
+  readonly net: Pick<Net, "fetch">;
+}
+
+/** What a page of the interface may load, run and reach. */
+export function contentPolicy(serverUrl: string, collaborationUrl: string): string {
+  const {origin, protocol, host} = new URL(serverUrl);
+  // An http source does not admit sockets of the same host, and the service's events come over one.
+  const sockets = `${protocol === "https:" ? "wss" : "ws"}://${host}`;
+  return [
+    "default-src 'self'",
+    "script-src 'self' 'unsafe-inline'",
+    "style-src 'self' 'unsafe-inline'",
+    "font-src 'self' data:",
+    `connect-src 'self' ${origin} ${sockets} ${collaborationUrl}`,
+    "img-src 'self' data: blob:",
+    "frame-src 'self' blob: data:",
+    "object-src 'none'",
+    "base-uri 'none'",
+    "form-action 'none'",
+  ].join("; ");
+}
+
+/** Answers the windows' requests for the interface's files. */
+export function serveInterface(
+  protocol: Pick<Protocol, "handle">,
+  {serverUrl, collaborationUrl, bundledRoot, pinnedRoot, net}: InterfaceSchemeOptions,
+): void {
+  const policy = contentPolicy(serverUrl, collaborationUrl);
+  protocol.handle(SCHEME, async request => {
+    const {host, pathname} = new URL(request.url);
+    if (host !== HOST) return new Response("Not found", {status: 404});
+    const found = await resolveRendererPath({pathname, activeRenderer: pinnedRoot(), bundledRoot});
+    if (found.status === 400) return new Response("Invalid path", {status: 400});
+    if (found.status) return new Response("Not found", {status: 404});
+
+    const file = await net.fetch(pathToFileURL(found.target).href);
+    const headers = new Headers(file.headers);
+    headers.set("X-Content-Type-Options", "nosniff");
+    headers.set("Content-Security-Policy", policy);
+    // The names of all other files change with their contents.
+    if (found.document) headers.set("Cache-Control", "no-store");
+    return new Response(file.body, {status: file.status, headers});
+  });
+}

@@ -1,0 +1,127 @@
+import {readFileSync, statSync} from "node:fs";
+import type {Rectangle} from "#shell/electron-types.ts";
+import {replacePrivateFileSync} from "#shell/files/private-files.ts";
+import {type After, after as realAfter} from "../limits.ts";
+import type {DisplayQuery, PlatformWindow} from "../platform-window.ts";
+
+const DEFAULT_SIZE = {width: 1265, height: 800};
+const MINIMUM_SIZE = {width: 850, height: 600};
+const SAVE_AFTER_MS = 150;
+
+export interface Placement {
+  readonly width: number;
+  readonly height: number;
+  readonly minWidth: number;
+  readonly minHeight: number;
+  /** Absent when the system should find a place. */
+  readonly x?: number;
+  readonly y?: number;
+}
+
+/** Bounds from outside, in whole pixels; nothing when a member is missing or out of all reason. */
+export function acceptedBounds(value: unknown): Rectangle | undefined {
+  if (typeof value !== "object" || value === null) return undefined;
+  const {x, y, width, height} = value as Partial<Record<keyof Rectangle, unknown>>;
+  if (!isCoordinate(x) || !isCoordinate(y) || !isCoordinate(width) || !isCoordinate(height)) return undefined;
+  return {x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height)};
+}
+
+const isCoordinate = (value: unknown): value is number =>
+  typeof value === "number" && Math.abs(value) < 100_000;
+
+/**
+ * Places a window on the displays that exist now: on the one that shows most of its saved bounds, wholly
+ * inside the work area. Without usable bounds it gets the default size on the primary display.
+ */
+export function fitBounds(saved: unknown, screen: DisplayQuery): Placement {
+  const accepted = acceptedBounds(saved);
+  const bounds = accepted && accepted.width >= 100 && accepted.height >= 100 ? accepted : undefined;
+
+  let area = screen.getPrimaryDisplay().workArea;
+  if (bounds)
+    for (const {workArea} of screen.getAllDisplays())
+      if (overlap(workArea, bounds) > overlap(area, bounds)) area = workArea;
+
+  const minWidth = Math.min(MINIMUM_SIZE.width, area.width);
+  const minHeight = Math.min(MINIMUM_SIZE.height, area.height);
+  const {width: wantedWidth, height: wantedHeight} = bounds ?? DEFAULT_SIZE;
+  const width = Math.min(area.width, Math.max(minWidth, wantedWidth));
+  const height = Math.min(area.height, Math.max(minHeight, wantedHeight));
+  const size = {width, height, minWidth, minHeight};
+  if (!bounds) return size;
+  return {
+    ...size,
+    x: Math.max(area.x, Math.min(bounds.x, area.x + area.width - width)),
+    y: Math.max(area.y, Math.min(bounds.y, area.y + area.height - height)),
+  };
+}
+
+function overlap(a: Rectangle, b: Rectangle): number {
+  const width = Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x);
+  const height = Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y);
+  return Math.max(0, width) * Math.max(0, height);
+}
+
+/** A small settings file of the program's own; damaged, oversized or missing, it reads as an empty record. */
+export function readSaved(file: string, limit = 8192): Readonly<Record<string, unknown>> {
+  try {
+    const status = statSync(file);
+    if (!status.isFile() || status.size > limit) return {};
+    const saved: unknown = JSON.parse(readFileSync(file, "utf8"));
+    return isRecord(saved) ? saved : {};
+  } catch {
+    return {};
+  }
+}
+
+export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+export interface WindowStateOptions {
+  readonly file: string;
+  readonly screen: DisplayQuery;
+  readonly after?: After;
+}
+
+/** Keeps the geometry of a single window in a file of its own. */
+export function createWindowState({file, screen, after = realAfter}: WindowStateOptions) {
+  const saved = readSaved(file);
+
+  function save(window: PlatformWindow): void {
+    if (window.isDestroyed()) return;
+    const bounds = acceptedBounds(window.getNormalBounds());
+    if (!bounds) return;
+    const state = {...bounds, maximized: window.isMaximized(), fullScreen: window.isFullScreen()};
+    try {
+      replacePrivateFileSync(file, JSON.stringify(state));
+    } catch {
+      // The next start uses older geometry; moving and closing go on.
+    }
+  }
+
+  return {
+    options: fitBounds(saved, screen),
+    attach(window: PlatformWindow): void {
+      let cancel = () => {};
+      const saveSoon = () => {
+        cancel();
+        cancel = after(SAVE_AFTER_MS, () => save(window));
+      };
+      window.on("move", saveSoon);
+      window.on("resize", saveSoon);
+      window.on("maximize", saveSoon);
+      window.on("unmaximize", saveSoon);
+      window.on("enter-full-screen", saveSoon);
+      window.on("leave-full-screen", saveSoon);
+      window.on("close", () => {
+        cancel();
+        save(window);
+      });
+      window.on("closed", () => cancel());
+      window.once("ready-to-show", () => {
+        if (saved.maximized === true) window.maximize();
+        if (saved.fullScreen === true) window.setFullScreen(true);
+      });
+    },
+  };
+}

@@ -1,0 +1,71 @@
+import type {After} from "../limits.ts";
+import {inFocusOrder, isAlive, isGoingAway, type WindowRecord} from "../records.ts";
+import {type WindowLayoutEntry, writeLayout} from "./layout-file.ts";
+
+export interface LayoutRecorderOptions {
+  readonly file: string;
+  readonly persistMs: number;
+  readonly after: After;
+  readonly windows: () => readonly WindowRecord[];
+}
+
+const entryOf = ({projectId, bounds, fullScreen}: WindowRecord): WindowLayoutEntry => ({
+  projectId: projectId ?? null,
+  bounds: bounds ?? null,
+  fullScreen,
+});
+
+/** Keeps the layout file up to date, so that the next start opens the same windows. */
+export function createLayoutRecorder({file, persistMs, after, windows}: LayoutRecorderOptions) {
+  let scheduled: (() => void) | undefined;
+  let frozen: readonly WindowLayoutEntry[] | undefined;
+  let lastClosed: WindowLayoutEntry | undefined;
+
+  function currentEntries(): readonly WindowLayoutEntry[] {
+    const alive = inFocusOrder(windows().filter(isAlive));
+    const staying = alive.filter(record => !isGoingAway(record));
+    if (staying.length > 0) return staying.map(entryOf);
+    // The last window that the user closes comes back with the next start.
+    const last = alive.find(record => !record.droppedFromLayout);
+    const entry = last ? entryOf(last) : lastClosed;
+    return entry ? [entry] : [];
+  }
+
+  function cancel(): void {
+    scheduled?.();
+    scheduled = undefined;
+  }
+
+  function flush(): void {
+    cancel();
+    const entries = frozen ?? currentEntries();
+    if (entries.length > 0) writeLayout(file, {version: 1, windows: entries});
+  }
+
+  return {
+    flush,
+    cancel,
+    /** Writes once the windows have been left alone for a moment. */
+    schedule(): void {
+      if (frozen) return;
+      cancel();
+      scheduled = after(persistMs, flush);
+    },
+    /** Writes now what waits to be written. */
+    settle(): void {
+      if (scheduled) flush();
+    },
+    /** From now on the file keeps these windows, whatever becomes of them. */
+    freeze(records: readonly WindowRecord[]): void {
+      if (records.length > 0) frozen = inFocusOrder(records).map(entryOf);
+    },
+    unfreeze(): void {
+      frozen = undefined;
+    },
+    rememberClosed(record: WindowRecord): void {
+      lastClosed = entryOf(record);
+    },
+  };
+}
+
+export type LayoutRecorder = ReturnType<typeof createLayoutRecorder>;

@@ -1,0 +1,172 @@
+import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
+import type {After} from "../limits.ts";
+import type {WindowPage} from "../platform-window.ts";
+import {isAlive, isGoingAway, type WindowRecord} from "../records.ts";
+import type {WindowList} from "../window-list.ts";
+import type {OperationQueue, RunningOperation} from "./operation-queue.ts";
+import type {PrepareProtocol} from "./prepare-protocol.ts";
+import type {Reloads} from "./reloads.ts";
+
+export interface AccountChangesOptions {
+  readonly list: WindowList;
+  readonly queue: OperationQueue;
+  readonly protocol: PrepareProtocol;
+  readonly reloads: Reloads;
+  readonly accountHoldMs: number;
+  readonly after: After;
+}
+
+/** Windows that have wound down and wait for one window to change the account. */
+interface AccountHold {
+  readonly initiator: WindowRecord | undefined;
+  readonly records: readonly WindowRecord[];
+  readonly stopTimer: () => void;
+  /** The change is being made: only its outcome ends the hold. */
+  committing: boolean;
+}
+
+/** What the account token's vault does for an expiry. */
+export interface ExpiringVault {
+  current(): string | null | undefined;
+  clear(): Promise<unknown>;
+}
+
+/** Every window shows the same account: one changes it, the others wind down before and close after. */
+export function createAccountChanges({
+  list,
+  queue,
+  protocol,
+  reloads,
+  accountHoldMs,
+  after,
+}: AccountChangesOptions) {
+  let hold: AccountHold | undefined;
+
+  /** Forgets the hold; what becomes of its windows is the caller's affair. */
+  function endHold(): void {
+    hold?.stopTimer();
+    hold = undefined;
+  }
+
+  function cancelHold(): void {
+    if (!hold || hold.committing) return;
+    const {records} = hold;
+    endHold();
+    reloads.reloadAll({only: records});
+  }
+
+  function participating(record: WindowRecord): boolean {
+    const running = queue.running();
+    return (
+      hold?.records.includes(record) === true ||
+      (running?.kind === "account" && running.participants.has(record))
+    );
+  }
+
+  /** Winds down every window but the initiator. False when one of them keeps its edits. */
+  async function prepareOthers(
+    operation: RunningOperation<"account">,
+    initiator: WindowRecord | undefined,
+  ): Promise<boolean> {
+    // It has wound down for another window's change itself, and closes or reloads with that.
+    if (initiator && participating(initiator)) return false;
+    const others = () => list.staying().filter(record => record !== initiator);
+    if (!(await protocol.guard(operation, others))) {
+      protocol.callOff(operation.participants);
+      return false;
+    }
+    const finished = [...operation.participants].map(record => protocol.finish(operation, record));
+    operation.endGuard();
+    await Promise.all(finished);
+    return true;
+  }
+
+  /** Closes every window but the one that shows the new state of the account, also those that just opened. */
+  function closeOthers(initiator: WindowRecord | undefined): void {
+    endHold();
+    reloads.closeWithoutPrepare(list.staying().filter(record => record !== initiator));
+  }
+
+  /** The prepared windows close once the account changed, and go on with the old one when it did not. */
+  async function commitFor<Value>(
+    initiator: WindowRecord | undefined,
+    prepared: Iterable<WindowRecord>,
+    commit: () => Value | Promise<Value>,
+  ): Promise<Value> {
+    try {
+      const value = await commit();
+      closeOthers(initiator);
+      return value;
+    } catch (error) {
+      reloads.reloadAll({only: prepared});
+      throw error;
+    }
+  }
+
+  return {
+    endHold,
+    participating,
+    accountHeld: () => hold !== undefined,
+
+    /** The window that asked for the change left its page, and with it the change. */
+    initiatorLeft(record: WindowRecord): void {
+      if (hold?.initiator === record) cancelHold();
+    },
+
+    async prepareAccountChange(contents: WindowPage): Promise<{readonly ok: boolean} | false> {
+      const initiator = list.bySender(contents);
+      if (hold && hold.initiator === initiator) return {ok: true};
+      return queue.run("account", async operation => {
+        if (!(await prepareOthers(operation, initiator))) return {ok: false};
+        endHold();
+        const records = [...operation.participants].filter(isAlive);
+        if (records.length > 0)
+          hold = {initiator, records, stopTimer: after(accountHoldMs, cancelHold), committing: false};
+        return {ok: true};
+      });
+    },
+
+    cancelAccountChange(contents: WindowPage): boolean {
+      if (!hold || hold.committing || hold.initiator !== list.bySender(contents)) return false;
+      cancelHold();
+      return true;
+    },
+
+    async changeAccount<Value>(
+      contents: WindowPage | undefined,
+      commit: () => Value | Promise<Value>,
+    ): Promise<Value> {
+      const initiator = contents ? list.bySender(contents) : list.lead();
+      if (hold && hold.initiator === initiator) {
+        const held = hold;
+        held.committing = true;
+        try {
+          return await commitFor(initiator, held.records, commit);
+        } finally {
+          if (hold === held) endHold();
+        }
+      }
+      const outcome = await queue.run("account", async operation => {
+        if (!(await prepareOthers(operation, initiator))) throw new Error(OTHER_WINDOW_EDITS);
+        return {value: await commitFor(initiator, operation.participants, commit)};
+      });
+      if (!outcome) throw new Error("Lumora is quitting.");
+      return outcome.value;
+    },
+
+    /** Clears a token that the service refused, unless a newer sign-in has replaced it meanwhile. */
+    async expire(contents: WindowPage, token: string, vault: ExpiringVault): Promise<boolean> {
+      const record = list.bySender(contents);
+      if (!record || participating(record)) return false;
+      return queue.run("expire", async () => {
+        if (!isAlive(record) || participating(record) || isGoingAway(record)) return false;
+        if (vault.current() !== token) return false;
+        await vault.clear();
+        closeOthers(record);
+        return true;
+      });
+    },
+  };
+}
+
+export type AccountChanges = ReturnType<typeof createAccountChanges>;

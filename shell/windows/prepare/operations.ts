@@ -1,0 +1,86 @@
+import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
+import {isAlive, type WindowRecord} from "../records.ts";
+import type {WindowList} from "../window-list.ts";
+import type {AccountChanges} from "./account-change.ts";
+import {isQuitting, type OperationQueue, type QuitProgress} from "./operation-queue.ts";
+import type {PrepareProtocol} from "./prepare-protocol.ts";
+import {letClose, type Reloads} from "./reloads.ts";
+
+export interface OperationsOptions {
+  readonly list: WindowList;
+  readonly quit: QuitProgress;
+  readonly queue: OperationQueue;
+  readonly protocol: PrepareProtocol;
+  readonly reloads: Reloads;
+  readonly accounts: AccountChanges;
+}
+
+/** The closes that users ask for, and the reloads that updates need. */
+export function createOperations({list, quit, queue, protocol, reloads, accounts}: OperationsOptions) {
+  function prepareClose(record: WindowRecord): Promise<boolean> {
+    return queue.run("close", async operation => {
+      if (!(await protocol.guard(operation, () => [record]))) {
+        protocol.callOff([record]);
+        return false;
+      }
+      const finished = protocol.finish(operation, record);
+      // The window is hidden and winds down by itself; the next operation need not wait for it.
+      operation.leaveQueue();
+      await finished;
+      return true;
+    });
+  }
+
+  async function close(record: WindowRecord): Promise<void> {
+    if (!(await prepareClose(record))) return;
+    await quit.preparing;
+    // A quit that went through closes every window itself.
+    if (quit.committed || !isAlive(record)) return;
+    letClose(record);
+    record.window.close();
+  }
+
+  return {
+    /** Closes a window for its user, unless the page keeps unsaved edits. */
+    requestClose(record: WindowRecord): void {
+      if (record.closing || isQuitting(quit)) return;
+      record.closing = close(record).finally(() => {
+        record.closing = undefined;
+      });
+    },
+
+    prepareReload<Value>(
+      action: () => Value | Promise<Value>,
+      {reload = "always"}: {readonly reload?: "always" | "on-failure"} = {},
+    ): Promise<Value | false> {
+      return queue.run("reload", async operation => {
+        // Windows held for an account change have wound down already; they reload with the others.
+        accounts.endHold();
+        const accepted = await protocol.guard(operation, list.staying);
+        const participants = [...operation.participants];
+        if (!accepted) {
+          const inert = participants.filter(record => record.prepared);
+          protocol.callOff(participants.filter(record => !record.prepared));
+          reloads.reloadAll({only: inert});
+          throw new Error(OTHER_WINDOW_EDITS);
+        }
+        const finished = participants.map(record => protocol.finish(operation, record));
+        // An installer ends the program by itself, so a quit first waits for what becomes of it.
+        if (reload === "always") operation.endGuard();
+        await Promise.all(finished);
+        await Promise.all(list.all().map(record => record.finishing));
+        let value: Value;
+        try {
+          value = await action();
+        } catch (error) {
+          reloads.reloadAll();
+          throw error;
+        }
+        if (reload === "always" || !value) reloads.reloadAll();
+        return value;
+      });
+    },
+  };
+}
+
+export type Operations = ReturnType<typeof createOperations>;

@@ -1,0 +1,216 @@
+import {expect, test} from "vitest";
+import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
+import {openFakeWindows, settled} from "../testing/fake-windows.ts";
+
+test("a window closes once its page agreed and wound down, hidden meanwhile", async () => {
+  using app = openFakeWindows();
+  const window = await app.open("a");
+  window.webContents.busy = true;
+  window.close();
+  window.close();
+  await settled();
+  expect(window.webContents.phases()).toEqual(["close guard", "close finish"]);
+  expect([window.visible, window.destroyed]).toEqual([false, false]);
+
+  window.webContents.reply("ready");
+  await settled();
+  expect(window.destroyed).toBe(true);
+});
+
+test("a page that keeps its edits keeps its window, however long its user thinks", async () => {
+  using app = openFakeWindows();
+  const window = await app.open("a");
+  const other = await app.open("b");
+  window.webContents.edits = "asking";
+  window.close();
+  await app.clock.advance(3_600_000);
+  expect(app.windows.busy()).toBe("close");
+  window.webContents.reply("attention");
+  expect(app.windows.lead()?.window).toBe(window);
+  other.focus();
+
+  window.webContents.reply("cancelled");
+  await settled();
+  expect([window.visible, window.destroyed, app.windows.busy()]).toEqual([true, false, undefined]);
+  expect(app.windows.lead()?.window).toBe(window);
+
+  window.webContents.edits = "none";
+  window.close();
+  await settled();
+  expect(window.destroyed).toBe(true);
+});
+
+test("a page that does not get ready is closed after 35 seconds", async () => {
+  using app = openFakeWindows();
+  const window = await app.open("a");
+  window.webContents.busy = true;
+  window.close();
+  await settled();
+  await app.clock.advance(34_999);
+  expect(window.destroyed).toBe(false);
+  await app.clock.advance(1);
+  expect(window.destroyed).toBe(true);
+});
+
+test("only a page that stays hung over its question is given up", async () => {
+  using app = openFakeWindows();
+  const window = await app.open("a");
+  await app.open("b");
+  const page = window.webContents;
+  page.edits = "asking";
+  page.busy = true;
+  window.close();
+  app.windows.unresponsive(page);
+  expect(app.windows.lead()?.window).toBe(window);
+  await app.clock.advance(9_000);
+  app.windows.responsive(page);
+  await app.clock.advance(60_000);
+  expect(page.phases()).toEqual(["close guard"]);
+
+  app.windows.unresponsive(page);
+  app.windows.unresponsive(page);
+  await app.clock.advance(10_000);
+  expect(page.phases()).toEqual(["close guard", "close finish"]);
+});
+
+test("replies that answer nothing asked are ignored", async () => {
+  using app = openFakeWindows();
+  const {windows} = app;
+  const window = await app.open("a");
+  const page = window.webContents;
+  page.edits = "asking";
+  window.close();
+  await settled();
+  const {id} = page.requests[0] ?? {};
+  const stranger = (await app.open("b")).webContents;
+  windows.prepareReply(stranger, id, "guarded");
+  for (const [reply, phase] of [
+    ["another", "guarded"],
+    ["x".repeat(65), "guarded"],
+    [undefined, "guarded"],
+    [id, "ready"],
+    [id, "released"],
+    [id, "done"],
+  ])
+    windows.prepareReply(page, reply, phase);
+  await settled();
+  expect(page.phases()).toEqual(["close guard"]);
+  expect(windows.windowsState(stranger).claims).toHaveLength(1);
+});
+
+test("a reload asks every page, runs its action when all have wound down, and loads them anew", async () => {
+  using app = openFakeWindows();
+  const first = await app.open("a");
+  const second = await app.open("b");
+  second.webContents.busy = true;
+  const seen: string[][] = [];
+  const reload = app.windows.prepareReload(() => {
+    seen.push(first.webContents.phases(), second.webContents.phases());
+    return true;
+  });
+  await settled();
+  expect(seen).toEqual([]);
+  // Winding down for a reload keeps the project for this window.
+  second.webContents.reply("released");
+  expect(app.windows.windowsState(first.webContents).claims).toHaveLength(1);
+  second.webContents.reply("ready");
+
+  expect(await reload).toBe(true);
+  await settled();
+  expect(seen).toEqual([
+    ["reload guard", "reload finish"],
+    ["reload guard", "reload finish"],
+  ]);
+  expect([first.urls, second.urls]).toEqual([
+    ["a", "a"],
+    ["b", "b"],
+  ]);
+
+  second.webContents.busy = false;
+  expect(await app.windows.prepareReload(() => true, {reload: "on-failure"})).toBe(true);
+  await settled();
+  expect(first.urls).toHaveLength(2);
+  const failing = app.windows.prepareReload(() => Promise.reject(new Error("stop")), {reload: "on-failure"});
+  await expect(failing).rejects.toThrow("stop");
+  await settled();
+  expect(first.urls).toHaveLength(3);
+});
+
+test("one page that keeps its edits stops a reload for all: asked ones are freed, later ones never asked", async () => {
+  using app = openFakeWindows();
+  const windows = [await app.open("a"), await app.open("b"), await app.open("c")];
+  const [first, second, third] = windows.map(window => window.webContents);
+  if (second) second.edits = "kept";
+  await expect(app.windows.prepareReload(() => true)).rejects.toThrow(OTHER_WINDOW_EDITS);
+  expect(first?.phases()).toEqual(["reload guard", "reload cancelled"]);
+  expect(first?.requests[0]?.id).toBe(first?.requests[1]?.id);
+  expect(third?.phases()).toEqual([]);
+  expect(app.windows.lead()?.contents).toBe(second);
+  expect(windows.flatMap(({urls}) => urls)).toEqual(["a", "b", "c"]);
+});
+
+test("a window opened, or a page loaded anew, while another one is asking its user is asked as well", async () => {
+  using app = openFakeWindows();
+  const first = await app.open("a");
+  const second = await app.open("b");
+  second.webContents.edits = "asking";
+  const reload = app.windows.prepareReload(() => true);
+  await settled();
+  expect(first.webContents.phases()).toEqual(["reload guard"]);
+
+  await first.loadURL("a");
+  first.webContents.edits = "kept";
+  const late = await app.open("c");
+  second.webContents.reply("guarded");
+  await expect(reload).rejects.toThrow(OTHER_WINDOW_EDITS);
+  await settled();
+  expect(late.urls).toEqual(["c"]);
+
+  first.webContents.edits = "none";
+  second.webContents.edits = "none";
+  late.webContents.edits = "kept";
+  await expect(app.windows.prepareReload(() => true)).rejects.toThrow(OTHER_WINDOW_EDITS);
+});
+
+test("a page that is replaced over its question, and one that is still loading, keep nobody waiting", async () => {
+  using app = openFakeWindows();
+  const window = await app.open("a");
+  const page = window.webContents;
+  page.edits = "asking";
+  window.close();
+  await settled();
+  expect(page.phases()).toEqual(["close guard"]);
+  page.emit("did-navigate");
+  await settled();
+  expect([page.phases(), window.destroyed]).toEqual([["close guard"], true]);
+});
+
+test("a page that cannot answer is not asked, and operations run one after another", async () => {
+  using app = openFakeWindows();
+  const crashed = await app.open("a");
+  const open = await app.open("b");
+  crashed.crash("killed");
+  open.webContents.edits = "asking";
+  const order: string[] = [];
+  const first = app.windows.prepareReload(() => order.push("first"));
+  const second = app.windows.prepareReload(() => order.push("second"));
+  await settled();
+  expect(order).toEqual([]);
+  open.webContents.edits = "none";
+  open.webContents.reply("guarded");
+  await Promise.all([first, second]);
+  expect(order).toEqual(["first", "second"]);
+  expect(crashed.webContents.phases()).not.toContain("reload finish");
+});
+
+test("a page that refuses to be left for a reload is still asked before its window closes", async () => {
+  using app = openFakeWindows();
+  const window = await app.open("a");
+  window.webContents.edits = "kept";
+  app.windows.reloadAll({allowUnload: false});
+  await settled();
+  expect(window.urls).toEqual(["a"]);
+  window.close();
+  await settled();
+  expect([window.webContents.phases(), window.destroyed]).toEqual([["close guard"], false]);
+});

@@ -1,0 +1,105 @@
+import {type PrepareReplyPhase, REPLY_PHASES} from "#shared/bridge/windows.ts";
+import type {After} from "../limits.ts";
+import type {WindowPage} from "../platform-window.ts";
+import type {ProjectClaims} from "../project-claims.ts";
+import type {PendingRequest, PrepareOutcome, WindowRecord} from "../records.ts";
+import {sendTo, type WindowList} from "../window-list.ts";
+
+export interface PrepareRequestsOptions {
+  readonly list: WindowList;
+  readonly claims: ProjectClaims;
+  readonly prepareMs: number;
+  readonly unresponsiveMs: number;
+  readonly after: After;
+}
+
+const isReplyPhase = (phase: unknown): phase is PrepareReplyPhase =>
+  REPLY_PHASES.some(known => known === phase);
+
+/** Asks one page at a time for one thing, and takes its answers. */
+export function createPrepareRequests({
+  list,
+  claims,
+  prepareMs,
+  unresponsiveMs,
+  after,
+}: PrepareRequestsOptions) {
+  /**
+   * A guard may stay open as long as the user thinks: an open question is never an answer. Only a page that
+   * hangs over it, and stays hung in front of the user, is given up.
+   */
+  function watchHang(record: WindowRecord): void {
+    const request = record.pending;
+    if (!record.unresponsive || request?.phase !== "guard" || request.hangWatch) return;
+    request.hangWatch = after(unresponsiveMs, () => request.settle("gone"));
+    list.show(record);
+  }
+
+  function stopWatching(request: PendingRequest | undefined): void {
+    request?.hangWatch?.();
+    if (request) request.hangWatch = undefined;
+  }
+
+  return {
+    ask(
+      record: WindowRecord,
+      {id, reason, phase}: Pick<PendingRequest, "id" | "reason"> & {readonly phase: "guard" | "finish"},
+    ): Promise<PrepareOutcome> {
+      return new Promise(resolve => {
+        const stopTimer = phase === "finish" ? after(prepareMs, () => request.settle("timeout")) : undefined;
+        const request: PendingRequest = {
+          id,
+          reason,
+          phase,
+          hangWatch: undefined,
+          settle(outcome) {
+            if (record.pending !== request) return;
+            record.pending = undefined;
+            stopTimer?.();
+            stopWatching(request);
+            resolve(outcome);
+          },
+        };
+        record.pending = request;
+        if (sendTo(record, "kivo:window:prepare", {id, reason, phase})) watchHang(record);
+        else request.settle("gone");
+      });
+    },
+
+    /** A page's reply. What does not answer its outstanding request is ignored. */
+    reply(contents: WindowPage, id: unknown, phase: unknown): void {
+      const record = list.bySender(contents);
+      if (!record || !isReplyPhase(phase)) return;
+      if (phase === "subscribed") {
+        if (id === "") record.subscribed = true;
+        return;
+      }
+      const request = record.pending;
+      if (!request || request.id !== id) return;
+      const guarding = request.phase === "guard";
+      if (phase === "ready") {
+        if (!guarding) request.settle(phase);
+      } else if (phase === "released") {
+        if (!guarding && request.reason !== "reload") claims.release(record);
+      } else if (phase === "attention") {
+        if (guarding) list.show(record);
+      } else if (guarding) request.settle(phase);
+    },
+
+    unresponsive(contents: WindowPage): void {
+      const record = list.bySender(contents);
+      if (!record) return;
+      record.unresponsive = true;
+      watchHang(record);
+    },
+
+    responsive(contents: WindowPage): void {
+      const record = list.bySender(contents);
+      if (!record) return;
+      record.unresponsive = false;
+      stopWatching(record.pending);
+    },
+  };
+}
+
+export type PrepareRequests = ReturnType<typeof createPrepareRequests>;

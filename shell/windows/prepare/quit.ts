@@ -1,0 +1,128 @@
+import type {LayoutRecorder} from "../layout/layout-recorder.ts";
+import {inFocusOrder, isAlive, type PrepareOperation, type WindowRecord} from "../records.ts";
+import type {WindowList} from "../window-list.ts";
+import type {AccountChanges} from "./account-change.ts";
+import type {OperationQueue, QuitProgress} from "./operation-queue.ts";
+import type {PrepareProtocol} from "./prepare-protocol.ts";
+import {letClose, type Reloads} from "./reloads.ts";
+
+export interface QuitOptions {
+  readonly list: WindowList;
+  readonly layout: LayoutRecorder;
+  readonly quit: QuitProgress;
+  readonly queue: OperationQueue;
+  readonly protocol: PrepareProtocol;
+  readonly reloads: Reloads;
+  readonly accounts: AccountChanges;
+  readonly randomId: () => string;
+}
+
+/** The windows that a quit takes with it. */
+interface LeavingWindows {
+  readonly all: readonly WindowRecord[];
+  /** Those that their user was closing anyway. The next start does not open them. */
+  readonly closing: ReadonlySet<WindowRecord>;
+}
+
+/**
+ * Ends all windows in one step, or none:
+ *
+ *   running ── quit ──> preparing ── every page agreed ──> committed ── the application ends
+ *      ^                    │                                  │
+ *      ├── a page refused ──┘                                  │
+ *      └── abortCommittedQuit: something else did not stop ────┘
+ */
+export function createQuit({list, layout, quit, queue, protocol, reloads, accounts, randomId}: QuitOptions) {
+  let committed: LeavingWindows = {all: [], closing: new Set()};
+
+  /** The layout keeps the windows that are open now, while they go one after the other. */
+  function recordLeaving(): LeavingWindows {
+    const all = list.all().filter(record => !record.closeReady);
+    const closing = new Set(all.filter(record => record.state === "closing"));
+    layout.freeze(all.filter(record => !closing.has(record)));
+    layout.flush();
+    return {all, closing};
+  }
+
+  function commit(leaving: LeavingWindows): void {
+    quit.committed = true;
+    committed = leaving;
+    for (const record of leaving.all) if (isAlive(record)) letClose(record);
+  }
+
+  /** A page kept its edits, so every window goes on from where it was. */
+  function goOn({all}: LeavingWindows, quitId: string): void {
+    // Also the windows whose user asked for their close meanwhile: that close asks them again.
+    for (const record of all) if (record.guarded?.id === quitId) protocol.releaseGuard(record);
+    const staying = all.filter(record => !record.finishing && !record.closing);
+    const inert = staying.filter(record => record.prepared);
+    layout.unfreeze();
+    protocol.callOff(staying.filter(record => !record.prepared));
+    reloads.reloadAll({only: inert});
+    layout.flush();
+  }
+
+  async function prepare(): Promise<boolean> {
+    const closes = await queue.takeOver();
+    accounts.endHold();
+    // An installer that was under way may have taken the windows already.
+    const leaving = quit.committed ? committed : recordLeaving();
+    const operation: PrepareOperation<"quit"> = {id: randomId(), kind: "quit", participants: new Set()};
+    const accepted = await protocol.guard(operation, () =>
+      leaving.all.filter(record => !record.finishing && !record.prepared && record.state !== "closing"),
+    );
+    if (accepted) await Promise.all(leaving.all.map(record => protocol.finish(operation, record)));
+
+    quit.preparing = undefined;
+    if (accepted) {
+      commit(leaving);
+      for (const close of closes) close.refuse();
+    } else {
+      goOn(leaving, operation.id);
+      queue.giveBack(closes);
+      queue.startNext();
+    }
+    return accepted;
+  }
+
+  return {
+    quit(): Promise<boolean> {
+      if (quit.committed) return Promise.resolve(true);
+      quit.preparing ??= prepare();
+      return quit.preparing;
+    },
+
+    /** For an installer that closes the windows and ends the application by itself. */
+    commitQuit(): void {
+      accounts.endHold();
+      commit(recordLeaving());
+    },
+
+    abortCommittedQuit({reload = true}: {readonly reload?: boolean} = {}): boolean {
+      if (!quit.committed) return false;
+      quit.committed = false;
+      layout.unfreeze();
+      // From the back to the front, so that the windows lie as they did.
+      for (const record of inFocusOrder(committed.all.filter(isAlive)).toReversed()) {
+        if (committed.closing.has(record) && !record.finishing) {
+          record.window.close();
+          continue;
+        }
+        record.closeReady = false;
+        record.allowUnload = false;
+        if (!committed.closing.has(record)) protocol.bringBack(record);
+      }
+      if (list.staying().length > 0) {
+        if (reload) reloads.reloadAll();
+        layout.flush();
+      } else {
+        // The next restore opens the windows that the quit recorded.
+        layout.cancel();
+      }
+      queue.startNext();
+      return true;
+    },
+  };
+}
+
+export type Quit = ReturnType<typeof createQuit>;

@@ -1,0 +1,78 @@
+import {z} from "zod";
+import {defineArea} from "../core.ts";
+import {Refusal} from "../http/router.ts";
+import {type Room, rooms} from "../projects/rooms.ts";
+
+/** What a message says about an uploaded file. */
+export interface Attachment {
+  readonly id: string;
+  readonly name: string;
+  readonly size: number;
+  readonly mimeType: string;
+  readonly preview?: true;
+}
+
+interface StoredFile {
+  readonly room: Room;
+  readonly attachment: Attachment;
+  readonly bytes: Buffer;
+  readonly preview: Buffer | undefined;
+}
+
+const MAX_BYTES = 10 * 1024 * 1024;
+const JPEG_PREFIX = "data:image/jpeg;base64,";
+
+/** Files that travel with messages. */
+export const attachments = defineArea(core => {
+  const {routes} = core;
+  const projects = rooms(core);
+  const files = new Map<string, StoredFile>();
+
+  function find(room: Room, id: string): StoredFile {
+    const file = files.get(id);
+    if (file?.room !== room) throw new Refusal(404, "This file no longer exists.");
+    return file;
+  }
+
+  routes.post("/rooms/:room/attachments", async (call, roomId) => {
+    const {room} = projects.enter(call, roomId);
+    const {id, name, mimeType, data, preview} = await call.body(
+      z.strictObject({
+        id: z.uuid(),
+        name: z.string().min(1).max(255),
+        mimeType: z.string().min(1),
+        data: z.base64(),
+        preview: z.string().startsWith(JPEG_PREFIX).max(350_000).optional(),
+      }),
+    );
+    const held = files.get(id);
+    if (held) return find(room, id).attachment;
+    const bytes = Buffer.from(data, "base64");
+    if (bytes.length === 0 || bytes.length > MAX_BYTES)
+      throw new Refusal(413, "Choose non-empty files up to 10 MB each.");
+    const attachment: Attachment = {id, name, size: bytes.length, mimeType, ...(preview && {preview: true})};
+    const picture =
+      preview === undefined ? undefined : Buffer.from(preview.slice(JPEG_PREFIX.length), "base64");
+    files.set(id, {room, attachment, bytes, preview: picture});
+    return attachment;
+  });
+
+  routes.get("/rooms/:room/attachments/:file", (call, roomId, id) => {
+    const {attachment, bytes, preview} = find(projects.enter(call, roomId).room, id);
+    const asked = call.query.get("preview") === "1" ? preview : bytes;
+    if (!asked) throw new Refusal(404, "This file has no preview.");
+    call.response.writeHead(200, {
+      "Content-Type": asked === preview ? "image/jpeg" : "application/octet-stream",
+      "Content-Disposition": `attachment; filename*=UTF-8''${encodeURIComponent(attachment.name)}`,
+    });
+    call.response.end(asked);
+  });
+
+  routes.delete("/rooms/:room/attachments/:file", (call, roomId, id) => {
+    find(projects.enter(call, roomId).room, id);
+    files.delete(id);
+    return {};
+  });
+
+  return {find: (room: Room, id: string) => find(room, id).attachment};
+});

@@ -1,0 +1,156 @@
+import {accounts, type User} from "../accounts/accounts.ts";
+import {messages, type StoredMessage} from "../conversation/messages.ts";
+import {threads} from "../conversation/threads.ts";
+import type {Core} from "../core.ts";
+import {MODELS} from "../models/models.ts";
+import {collaboration} from "../workspace/collaboration.ts";
+import {rooms} from "./rooms.ts";
+
+const MINUTE_MS = 60_000;
+
+/** Who says what, in how many minutes after the line before. */
+type Line = readonly [
+  speaker: "friend" | "agent",
+  minutes: number,
+  content: string,
+  more?: Partial<StoredMessage>,
+];
+
+const SESSIONS: readonly {readonly title: string; readonly lines: readonly Line[]}[] = [
+  {
+    title: "Have a look around",
+    lines: [
+      ["friend", 0, "Welcome! This project is yours to play with. Where do we begin?"],
+      [
+        "agent",
+        1,
+        [
+          "Have a look around first:",
+          "",
+          "- **Sessions** stand at the side, each a conversation with an agent of its own.",
+          "- **The people** in the project are listed with them.",
+          "- **Other projects** are one click away, beside this one's name.",
+          "",
+          "Open the project in a second window, and both stay in step.",
+        ].join("\n"),
+      ],
+    ],
+  },
+  {
+    title: "A page for the pond",
+    lines: [
+      ["friend", 0, "Could you start a small page about our duck pond?"],
+      [
+        "agent",
+        2,
+        [
+          "Done. The page greets its visitors and has room for a list of sightings:",
+          "",
+          "```html",
+          "<h1>The pond</h1>",
+          "<p>Three ducks and one very loud frog.</p>",
+          "```",
+          "",
+          "The colours are in `style.css`, so they are easy to change.",
+        ].join("\n"),
+        {
+          tools: [
+            {id: "look", name: "glob", title: "glob: **/*", status: "complete", output: "No files yet."},
+            {
+              id: "page",
+              name: "write",
+              title: "write: index.html",
+              status: "complete",
+              output: "Wrote index.html",
+            },
+            {
+              id: "style",
+              name: "write",
+              title: "write: style.css",
+              status: "complete",
+              output: "Wrote style.css",
+            },
+          ],
+        },
+      ],
+      ["friend", 1, "Lovely. I will count the frogs tonight."],
+    ],
+  },
+];
+
+const FILES: Readonly<Record<string, string>> = {
+  "index.html": `<!doctype html>
+<html lang="en">
+  <head>
+    <meta charset="utf-8">
+    <title>The pond</title>
+    <link rel="stylesheet" href="style.css">
+  </head>
+  <body>
+    <h1>The pond</h1>
+    <p>Three ducks and one very loud frog.</p>
+  </body>
+</html>
+`,
+  "style.css": `body {
+  margin: 4rem auto;
+  max-width: 32rem;
+  color: #400000;
+  background: #fffdf6;
+  font-family: system-ui, sans-serif;
+}
+`,
+  "notes/ideas.md": "# Ideas\n\n- A map of the pond\n- Names for the ducks\n",
+};
+
+/** A project that a new account finds on arrival, with a friend, two conversations and a small page. */
+export async function createExampleProject(core: Core, owner: User): Promise<void> {
+  const projects = rooms(core);
+  const sessions = threads(core);
+  const friend = accounts(core).userFor("mira@lumora.test", "Mira");
+  // The friend is an account like any other, made for the first project, and needs no welcome.
+  if (owner === friend) return;
+  const room = projects.create(owner, "Welcome to Lumora");
+  projects.join(room, friend, "editor");
+  const [first] = sessions.list(room);
+  const [model] = MODELS;
+
+  let time = core.now() - 60 * MINUTE_MS;
+  for (const [index, {title, lines}] of SESSIONS.entries()) {
+    const thread =
+      index === 0 && first
+        ? Object.assign(first, {title, titlePending: false})
+        : sessions.create(room, owner, title);
+    for (const [speaker, minutes, content, more] of lines) {
+      const before = new Date(time).toISOString();
+      time += minutes * MINUTE_MS;
+      const now = new Date(time).toISOString();
+      messages(core).add(room, {
+        id: core.id("message"),
+        threadId: thread.id,
+        content,
+        status: "complete",
+        ...(speaker === "friend"
+          ? {
+              role: "user",
+              createdAt: now,
+              authorId: friend.id,
+              authorName: friend.name,
+              authorImage: friend.image,
+            }
+          : {
+              role: "assistant",
+              authorId: "assistant",
+              authorName: model?.name,
+              modelId: model?.id,
+              executionMode: "preview",
+              createdAt: before,
+              completedAt: now,
+            }),
+        ...more,
+      });
+    }
+  }
+  for (const [path, content] of Object.entries(FILES))
+    await collaboration(core).writeFile(room, path, content);
+}
