@@ -3,7 +3,7 @@ import {type FormEvent, useState} from "react";
 import type {AccountSession} from "#shared/service/records.ts";
 import {Button, ErrorLine, Field, StatusLine} from "../kit/controls.tsx";
 import {Modal} from "../kit/modal.tsx";
-import {accountErrorText, authApi} from "../lib/service/service-client.ts";
+import {accountErrorText, authApi} from "../lib/api.ts";
 import {AccountCube} from "../people/emblems/emblem-variants.tsx";
 import "./account-dialog.css";
 

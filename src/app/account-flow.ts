@@ -8,12 +8,10 @@ import {
   setMemoryAccountToken,
 } from "../lib/account/account-token.ts";
 import {cancelAccountChange, loadVerifiedUser, requestAccountChange} from "../lib/account/session-check.ts";
+import {accountErrorText, api, errorText, isAccessRefusal, isTokenRefusal} from "../lib/api.ts";
 import {leaveWithGuards} from "../lib/app/leaving/leave-guards.ts";
 import {recordRecentProject} from "../lib/app/projects/recent-projects.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
-import {bridgeErrorText} from "../lib/bridge.ts";
-import {isAccessRefusal, isTokenRefusal} from "../lib/service/api-error.ts";
-import {accountErrorText, api} from "../lib/service/service-client.ts";
 import {clearSignInCallback} from "../lib/sign-in/sign-in.ts";
 import {persist, removeLegacySessions, setPreferenceScope, stored} from "../lib/storage/preferences.ts";
 import {sessionArea} from "../lib/storage/web-storage.ts";
@@ -75,7 +73,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
       await saveAccountToken(token);
     } catch (error) {
       setMemoryAccountToken(former);
-      throw new Error(bridgeErrorText(error), {cause: error});
+      throw new Error(errorText(error), {cause: error});
     }
   };
 

@@ -1,13 +1,12 @@
 import {textOf} from "#shared/service/fields.ts";
 import {isSessionBundle, readRoomSummaries, type SessionBundle} from "#shared/service/records.ts";
+import {API_ACCEPT_HEADER, ApiError, api, apiPath} from "../lib/api.ts";
 import {serverUrl} from "../lib/service/addresses.ts";
-import {ApiError} from "../lib/service/api-error.ts";
-import {API_ACCEPT_HEADER, api} from "../lib/service/service-client.ts";
 
 const LINKED_OPEN_LIMIT_MS = 20_000;
 const NOT_OPENED = "The linked project could not be opened.";
 
-const openPath = (projectId: string) => `/rooms/${encodeURIComponent(projectId)}/open`;
+const openPath = (projectId: string) => apiPath`/rooms/${projectId}/open`;
 
 /** Takes the service's answer to opening, creating or joining a project. */
 export function readSession(answer: unknown): SessionBundle {

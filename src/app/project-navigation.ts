@@ -1,5 +1,6 @@
 import {readRoomSummaries, type SessionBundle} from "#shared/service/records.ts";
 import {getAccountToken} from "../lib/account/account-token.ts";
+import {api, isAccessRefusal} from "../lib/api.ts";
 import {leaveWithGuards} from "../lib/app/leaving/leave-guards.ts";
 import {createProjectSwitcher} from "../lib/app/projects/project-switcher.ts";
 import {
@@ -10,8 +11,6 @@ import {
 } from "../lib/app/projects/recent-projects.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {parseInvite} from "../lib/lobby/invitations/invitation-codes.ts";
-import {isAccessRefusal} from "../lib/service/api-error.ts";
-import {api} from "../lib/service/service-client.ts";
 import {persist} from "../lib/storage/preferences.ts";
 import {removeKnowledgeLink, syncWindowUrl} from "../lib/window-address.ts";
 import type {ProjectRailController} from "./areas.ts";

@@ -1,21 +1,13 @@
+/** The service client's public surface. Code outside `service/` imports it from here. */
+export {ApiError, errorStatus, isAccessRefusal, isTokenRefusal} from "./service/api-error.ts";
+export {apiPath} from "./service/api-path.ts";
+export {accountErrorText, errorText} from "./service/error-text.ts";
 export {
-  getAccountToken,
-  loadAccountToken,
-  onAccountTokenChange,
-  saveAccountToken,
-  setMemoryAccountToken,
-} from "./account/account-token.ts";
-export {native} from "./bridge.ts";
-export {copy} from "./clipboard.ts";
-export {parseInvite} from "./lobby/invitations/invitation-codes.ts";
-export {collaborationUrl, serverUrl} from "./service/addresses.ts";
-export {ApiError} from "./service/api-error.ts";
-export {api, downloadApiFile} from "./service/service-client.ts";
-export {
-  forget,
-  getPreferenceAccountId,
-  persist,
-  removeLegacySessions,
-  setPreferenceScope,
-  stored,
-} from "./storage/preferences.ts";
+  API_ACCEPT_HEADER,
+  type ApiOptions,
+  type ApiRequest,
+  api,
+  authApi,
+  downloadApiFile,
+  parseResponse,
+} from "./service/service-client.ts";

@@ -1,17 +1,18 @@
 import {expect, test, vi} from "vitest";
+import {errorText} from "./api.ts";
 import {isAccountWindowState} from "./app/windows/account-window-state.ts";
-import {bridgeErrorText, isObjectValue} from "./bridge.ts";
+import {isObjectValue} from "./bridge.ts";
 import {hasHistoryArchiveBridge, isProjectUploadBusy} from "./lobby/local-import/import-bridge.ts";
 
 test("a refusal of the shell reads without the transport's words", () => {
-  const read = (message: string) => bridgeErrorText(new Error(message));
+  const read = (message: string) => errorText(new Error(message));
   expect(read("Error invoking remote method 'kivo:window:new': Error: Close a window first.")).toBe(
     "Close a window first.",
   );
   expect(read("Error invoking remote method 'kivo:window:new': Close a window first.")).toBe(
     "Close a window first.",
   );
-  expect([read(""), bridgeErrorText("text")]).toEqual(Array(2).fill("That didn’t work. Please try again."));
+  expect([read(""), errorText("text")]).toEqual(Array(2).fill("That didn’t work. Please try again."));
 });
 
 test("what the shell offers and tells is looked at before it is used", async () => {

@@ -1,4 +1,4 @@
-import {type OrbelleBridge, TRANSPORT_PREFIX} from "#shared/bridge/contract.ts";
+import type {OrbelleBridge} from "#shared/bridge/contract.ts";
 
 export type {OrbelleBridge};
 
@@ -18,14 +18,6 @@ export function bridge(): ShellBridge | undefined {
 
 /** The interface runs in the desktop program. */
 export const native: boolean = bridge() !== undefined;
-
-const ACTION_FAILED = "That didn’t work. Please try again.";
-
-/** What the shell said when it refused a request, without the words that the transport puts before it. */
-export function bridgeErrorText(error: unknown, fallback: string = ACTION_FAILED): string {
-  const message = error instanceof Error ? error.message : "";
-  return message.replace(TRANSPORT_PREFIX, "").trim() || fallback;
-}
 
 export function isObjectValue(value: unknown): value is object {
   return typeof value === "object" && value !== null;

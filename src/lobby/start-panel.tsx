@@ -4,8 +4,8 @@ import type {AccountSession, SessionBundle} from "#shared/service/records.ts";
 import {readSession} from "../app/open-project.ts";
 import {Button, ErrorLine, Field} from "../kit/controls.tsx";
 import {SegmentedControl} from "../kit/segmented-control.tsx";
+import {accountErrorText, api, apiPath} from "../lib/api.ts";
 import {parseInvite} from "../lib/lobby/invitations/invitation-codes.ts";
-import {accountErrorText, api} from "../lib/service/service-client.ts";
 
 const NAME_MAX = 80;
 const PREVIEW_AFTER_MS = 250;
@@ -124,7 +124,7 @@ function useInvitationPreview(code: string): InvitationPreview | null {
     const stop = new AbortController();
     const load = async () => {
       try {
-        const answer = await api(`/invitations/${encodeURIComponent(code)}`, {signal: stop.signal});
+        const answer = await api(apiPath`/invitations/${code}`, {signal: stop.signal});
         setPreview({roomName: textOf(answer, "roomName"), hostName: textOf(answer, "hostName")});
       } catch {
         // The form works without it, and the service says what is wrong with the code.

@@ -1,11 +1,11 @@
 import {useCallback, useEffect, useState} from "react";
 import {type RoomSummary, readRoomSummaries} from "#shared/service/records.ts";
+import {api} from "../lib/api.ts";
 import {RECENT_PROJECTS_PREFERENCE, readRecentProjects} from "../lib/app/projects/recent-projects.ts";
-import {api} from "../lib/service/service-client.ts";
 import {persist} from "../lib/storage/preferences.ts";
 
 const REFRESH_MS = 30_000;
-const ANSWER_WITHIN_MS = 10_000;
+const TIMEOUT_MS = 10_000;
 const NOT_REFRESHED = "We couldn’t refresh your projects. Your saved projects are still here.";
 const NOT_LOADED = "We couldn’t load your projects. Check your connection and try again.";
 
@@ -30,9 +30,7 @@ export function useProjectList(token: string): ProjectList {
   const refresh = useCallback(async () => {
     setState(known => ({...known, isLoading: true, error: ""}));
     try {
-      const projects = readRoomSummaries(
-        await api("/rooms", {token, signal: AbortSignal.timeout(ANSWER_WITHIN_MS)}),
-      );
+      const projects = readRoomSummaries(await api("/rooms", {token, timeoutMs: TIMEOUT_MS}));
       persist(RECENT_PROJECTS_PREFERENCE, projects);
       setState({projects, isLoading: false, isLoaded: true, error: ""});
     } catch {

@@ -2,7 +2,7 @@ import {useEffect, useEffectEvent, useState} from "react";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {Button, ErrorLine, StatusLine} from "../kit/controls.tsx";
 import {useNow} from "../kit/use-now.ts";
-import {api} from "../lib/service/service-client.ts";
+import {api, errorText} from "../lib/api.ts";
 import {type CardInvitation, SignupInvitationCard} from "./signup-invitation-card.tsx";
 
 const NOT_OPENED = "This invitation could not be opened. Try again.";
@@ -47,7 +47,7 @@ export function AccessInvitationPreview({code, onValidation}: AccessInvitationPr
     api("/access/preview", {method: "POST", body: {code}, signal: stop.signal}).then(
       answer => setLoaded({invitation: readInvitation(answer)}),
       (failure: unknown) => {
-        if (!stop.signal.aborted) setLoaded({error: failure instanceof Error ? failure.message : NOT_OPENED});
+        if (!stop.signal.aborted) setLoaded({error: errorText(failure, NOT_OPENED)});
       },
     );
     return () => stop.abort();

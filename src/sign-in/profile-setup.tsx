@@ -3,7 +3,7 @@ import {type FormEvent, useState} from "react";
 import type {AccountSession} from "#shared/service/records.ts";
 import {Button, ErrorLine, Field} from "../kit/controls.tsx";
 import {StartScreen} from "../kit/start-screen.tsx";
-import {accountErrorText, authApi} from "../lib/service/service-client.ts";
+import {accountErrorText, authApi} from "../lib/api.ts";
 import {WelcomeCube} from "../people/emblems/emblem-variants.tsx";
 
 const NAME_MAX = 40;

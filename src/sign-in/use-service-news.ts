@@ -1,6 +1,6 @@
 import {useEffect, useState} from "react";
 import {textOf} from "#shared/service/fields.ts";
-import {api} from "../lib/service/service-client.ts";
+import {api, apiPath} from "../lib/api.ts";
 
 const DELIVERY_POLL_MS = 30_000;
 
@@ -51,7 +51,7 @@ export function useInvitedProject(code: string): string {
   useEffect(() => {
     if (!code) return;
     const stop = new AbortController();
-    void ask(`/invitations/${encodeURIComponent(code)}`, "roomName", stop.signal).then(name => {
+    void ask(apiPath`/invitations/${code}`, "roomName", stop.signal).then(name => {
       if (name !== undefined && !stop.signal.aborted) setProject({code, name});
     });
     return () => stop.abort();

@@ -1,8 +1,8 @@
 import {useEffect, useEffectEvent, useRef, useState} from "react";
 import type {MagicLinkMetadata} from "#shared/bridge/account.ts";
 import type {AccountSession} from "#shared/service/records.ts";
+import {accountErrorText} from "../lib/api.ts";
 import {isAccessCode} from "../lib/lobby/invitations/invitation-codes.ts";
-import {accountErrorText} from "../lib/service/service-client.ts";
 import {
   cancelSignIn,
   consumeSignInCallback,

@@ -1,8 +1,7 @@
 import {fieldOf} from "#shared/service/fields.ts";
 import {type AccountUser, readAccountUser} from "#shared/service/records.ts";
+import {ApiError, api, isTokenRefusal} from "../api.ts";
 import {bridge} from "../bridge.ts";
-import {ApiError, isTokenRefusal} from "../service/api-error.ts";
-import {api} from "../service/service-client.ts";
 import {getAccountToken} from "./account-token.ts";
 import {announceSessionExpired} from "./session-expired.ts";
 

@@ -1,5 +1,6 @@
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {ApiError} from "./api-error.ts";
+import {apiPath} from "./api-path.ts";
 
 /** Carries the right to reach the one run that a request is about. */
 export const CAPABILITY_HEADER = "x-tobble-generation-capability";
@@ -54,8 +55,8 @@ export async function findRunRoute(request: RunRouteRequest): Promise<RunRoute> 
   if (capability === undefined) return {};
   if (!request.isEncrypted) return {capability};
 
-  const servingRun = encodeURIComponent(String(fieldOf(route, "runId")));
-  const keyResponse = await get(`${serverUrl}/api/runs/${servingRun}/request-encryption`, {
+  const keyPath = apiPath`/runs/${String(fieldOf(route, "runId"))}/request-encryption`;
+  const keyResponse = await get(`${serverUrl}/api${keyPath}`, {
     ...headers,
     [CAPABILITY_HEADER]: capability,
   });

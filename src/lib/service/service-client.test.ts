@@ -1,14 +1,13 @@
 import {compactDecrypt} from "jose";
 import {expect, test, vi} from "vitest";
+import * as z from "zod/mini";
+import {lenientList} from "#shared/service/lenient.ts";
 import {ApiError, errorStatus} from "./api-error.ts";
+import {apiPath} from "./api-path.ts";
+import {accountErrorText} from "./error-text.ts";
 import {ENCRYPTED_BODY_TYPE} from "./request-encryption.ts";
 import {createRequestKeys} from "./request-keys.ts";
-import {
-  API_ACCEPT_HEADER,
-  accountErrorText,
-  createServiceClient,
-  downloadedFileName,
-} from "./service-client.ts";
+import {API_ACCEPT_HEADER, createServiceClient, downloadedFileName} from "./service-client.ts";
 import {makeTestKey} from "./testing/keys.ts";
 
 interface Sent {
@@ -81,6 +80,27 @@ test("a request carries the account and its JSON, and answers a record whatever 
   expect(signedOut).toMatchObject({method: "POST", path: "/api/auth/sign-out", body: "{}"});
 });
 
+test("an interpolated value cannot change the route", async () => {
+  const {api, downloadApiFile, sent} = openClient(() => Response.json({}));
+  await api(apiPath`/rooms/${"a/../b?c#d"}/files?path=${"../x&y=\ud800"}&limit=${50}`);
+  for (const id of [".", ".."]) {
+    await expect(api(apiPath`/rooms/r/threads/${id}`, {method: "DELETE"})).rejects.toThrow("not valid");
+    await expect(downloadApiFile(apiPath`/rooms/${id}/files`)).rejects.toThrow("not valid");
+  }
+  expect(sent.map(({path}) => path)).toEqual([
+    "/api/rooms/a%2F..%2Fb%3Fc%23d/files?path=..%2Fx%26y%3D%EF%BF%BD&limit=50",
+  ]);
+});
+
+test("a schema validates the response", async () => {
+  const bodies = [{id: "a", sizes: [1, "two", 3]}, {id: "b"}, {id: 7}];
+  const {api} = openClient(() => Response.json(bodies.shift()));
+  const schema = z.object({id: z.string(), sizes: lenientList(z.number())});
+  expect((await api("/rooms/r", {schema})).sizes).toEqual([1, 3]);
+  expect(await api("/rooms/r", {schema})).toEqual({id: "b", sizes: []});
+  await expect(api("/rooms/r", {schema})).rejects.toThrow("The service answered in an unexpected way.");
+});
+
 test.each([
   [{error: "Choose another name.", code: "name_taken"}, "Choose another name.", "name_taken"],
   [{message: "Not now."}, "Not now.", undefined],
@@ -138,7 +158,10 @@ test("callers can tell a lost connection, a time limit and their own abort apart
     "Your account server did not respond in time. Check your connection and try again.",
   );
   const leaving = new AbortController();
-  const request = silent.api("/rooms", {signal: leaving.signal});
+  await expect(silent.api("/rooms", {signal: leaving.signal, timeoutMs: 1})).rejects.toThrow(
+    "did not respond in time",
+  );
+  const request = silent.api("/rooms", {signal: leaving.signal, timeoutMs: 60_000});
   leaving.abort("left");
   await expect(request).rejects.toBe("left");
 });

@@ -1,9 +1,11 @@
+import * as z from "zod/mini";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {getAccountToken} from "../account/account-token.ts";
 import {announceSessionExpired} from "../account/session-expired.ts";
 import {startAskLatencyProbe} from "../app/telemetry/ask-latency.ts";
 import {serverUrl as resolvedServerUrl} from "./addresses.ts";
-import {ApiError} from "./api-error.ts";
+import {ApiError, CONNECTION_LOST} from "./api-error.ts";
+import {hasDotSegment} from "./api-path.ts";
 import {ENCRYPTED_BODY_TYPE, encryptRequestBody, isEncryptedRequest} from "./request-encryption.ts";
 import {fetchRequestEncryptionKey} from "./request-keys.ts";
 import {CAPABILITY_HEADER, findRunRoute, runBoundRoom} from "./run-route.ts";
@@ -11,22 +13,25 @@ import {CAPABILITY_HEADER, findRunRoute, runBoundRoom} from "./run-route.ts";
 export const API_ACCEPT_HEADER =
   "application/json, application/vnd.lumora.repository-v1+json, application/vnd.lumora.repository-v2+json";
 
-const LOST_CONNECTION = "Failed to fetch";
-const NO_ANSWER_IN_TIME = "Your account server did not respond in time. Check your connection and try again.";
+const TIMED_OUT = "Your account server did not respond in time. Check your connection and try again.";
 const NOT_ENCRYPTED = "Your message could not be encrypted securely. Check your connection and try again.";
-const SERVICE_UNAVAILABLE =
-  "Your account server is unavailable. Your details are still here; try again in a moment.";
-const ACTION_FAILED = "That didn’t work. Please try again.";
+const UNEXPECTED_RESPONSE = "The service answered in an unexpected way. Please try again.";
+const INVALID_PATH = "That address is not valid.";
 
 export interface ApiOptions {
-  /** GET when absent. */
+  /** Defaults to GET. */
   readonly method?: string;
-  /** The current account's when absent. */
+  /** Defaults to the current account's token. */
   readonly token?: string | null;
   /** Any JSON value. */
   readonly body?: unknown;
   readonly signal?: AbortSignal;
+  /** Aborts the request, including its preflight and encryption, after this long. */
+  readonly timeoutMs?: number;
 }
+
+/** `api` without a schema, for modules that take it as a collaborator. */
+export type ApiRequest = (path: string, options?: ApiOptions) => Promise<unknown>;
 
 export interface DownloadedFile {
   readonly blob: Blob;
@@ -50,16 +55,29 @@ function parsedOrEmpty(text: string): unknown {
   }
 }
 
-/** A transport's failure as callers know it: their own abort unchanged, all else as a lost connection. */
-function transportFailure(error: unknown, signal: AbortSignal | undefined): unknown {
-  return signal?.aborted ? signal.reason : new TypeError(LOST_CONNECTION, {cause: error});
+/** Validates a response body, and throws an error that is fit for display if it does not match. */
+export function parseResponse<Result>(schema: z.ZodMiniType<Result>, body: unknown): Result {
+  const result = z.safeParse(schema, body);
+  if (!result.success) throw new Error(UNEXPECTED_RESPONSE, {cause: result.error});
+  return result.data;
 }
 
-function isTimeLimit(reason: unknown): boolean {
+function signalOf({signal, timeoutMs}: ApiOptions): AbortSignal | undefined {
+  if (timeoutMs === undefined) return signal;
+  const timeout = AbortSignal.timeout(timeoutMs);
+  return signal ? AbortSignal.any([signal, timeout]) : timeout;
+}
+
+/** Passes the caller's abort reason through and normalizes every other failure to a lost connection. */
+function transportFailure(error: unknown, signal: AbortSignal | undefined): unknown {
+  return signal?.aborted ? signal.reason : new TypeError(CONNECTION_LOST, {cause: error});
+}
+
+function isTimeout(reason: unknown): boolean {
   return reason instanceof DOMException && reason.name === "TimeoutError";
 }
 
-/** The name that a download's answer gives its file, in either of the two forms. */
+/** Reads `filename*` or `filename` from a Content-Disposition header. */
 export function downloadedFileName(contentDisposition: string | null): string {
   const match = /(?:^|;)\s*(?:filename\*=UTF-8''([^;]+)|filename="?([^";]+)"?)/i.exec(
     contentDisposition ?? "",
@@ -73,7 +91,7 @@ export function downloadedFileName(contentDisposition: string | null): string {
   }
 }
 
-/** Every request of the interface to the service's HTTP interface. Nothing is repeated here. */
+/** The renderer's client for the service's HTTP API. It never retries. */
 export function createServiceClient({
   serverUrl = resolvedServerUrl,
   fetch = (...request) => globalThis.fetch(...request),
@@ -82,7 +100,12 @@ export function createServiceClient({
   startProbe = startAskLatencyProbe,
   fetchServiceKey = fetchRequestEncryptionKey,
 }: ServiceClientOptions = {}) {
-  /** A request of another account, or one whose token was replaced meanwhile, ends nobody's session. */
+  const urlOf = (path: string) => {
+    if (hasDotSegment(path)) throw new Error(INVALID_PATH);
+    return new URL(`${serverUrl}/api${path}`);
+  };
+
+  /** A 401 for another account's token, or for one replaced in flight, must not sign the current account out. */
   const endSessionOn401 = (status: number, token: string | null) => {
     if (status === 401 && token && token === currentToken()) onSessionExpired();
   };
@@ -108,13 +131,13 @@ export function createServiceClient({
     }
   };
 
-  /** Sends a request to a path below the service's `/api` and answers its JSON, or an empty record. */
-  const api = async (path: string, options: ApiOptions = {}): Promise<unknown> => {
-    const {body, signal} = options;
-    const answered = startProbe(path, options.method, body);
+  const send = async (path: string, options: ApiOptions): Promise<unknown> => {
+    const {body} = options;
+    const signal = signalOf(options);
+    const onResponse = startProbe(path, options.method, body);
     const token = options.token || currentToken();
     const method = (options.method ?? "GET").toUpperCase();
-    const url = new URL(`${serverUrl}/api${path}`);
+    const url = urlOf(path);
     const authorization = token ? `Bearer ${token}` : "";
     const headers: Record<string, string> = {
       Accept: API_ACCEPT_HEADER,
@@ -150,64 +173,74 @@ export function createServiceClient({
       text = await response.text();
     } catch (error) {
       const failure = transportFailure(error, signal);
-      throw isTimeLimit(failure) ? new Error(NO_ANSWER_IN_TIME, {cause: error}) : failure;
+      throw isTimeout(failure) ? new Error(TIMED_OUT, {cause: error}) : failure;
     }
 
-    const answer = parsedOrEmpty(text);
+    const json = parsedOrEmpty(text);
     if (!response.ok) {
       if (!path.startsWith("/auth/")) endSessionOn401(response.status, token);
-      const message = textOf(answer, "error") ?? fieldOf(answer, "message");
+      const message = textOf(json, "error") ?? fieldOf(json, "message");
       throw new ApiError(
         String(message ?? `Request failed (${response.status}). Try again.`),
         response.status,
-        textOf(answer, "code"),
+        textOf(json, "code"),
       );
     }
-    answered?.(answer);
-    return answer;
+    onResponse?.(json);
+    return json;
   };
+
+  /**
+   * Sends a request to a path below the service's `/api` (build it with `apiPath`) and returns the JSON body,
+   * validated by `schema` if one is given. An empty or malformed body counts as `{}`.
+   */
+  function api<Result>(
+    path: string,
+    options: ApiOptions & {readonly schema: z.ZodMiniType<Result>},
+  ): Promise<Result>;
+  function api(path: string, options?: ApiOptions): Promise<unknown>;
+  async function api(path: string, options: ApiOptions & {readonly schema?: z.ZodMiniType} = {}) {
+    const json = await send(path, options);
+    return options.schema ? parseResponse(options.schema, json) : json;
+  }
 
   return {
     api,
 
-    /** A request to one of the account's own routes: a GET without a body, else a POST. */
+    /** Calls an `/auth` route: GET without a body, POST with one. */
     authApi: (path: string, body?: unknown): Promise<unknown> =>
       api(`/auth${path}`, body === undefined ? {} : {method: "POST", body}),
 
     async downloadApiFile(
       path: string,
-      options: Pick<ApiOptions, "token" | "signal"> = {},
+      options: Pick<ApiOptions, "token" | "signal" | "timeoutMs"> = {},
     ): Promise<DownloadedFile> {
       const token = options.token || currentToken();
+      const url = urlOf(path);
+      const signal = signalOf(options);
       try {
-        const response = await fetch(`${serverUrl}/api${path}`, {
+        const response = await fetch(url, {
           headers: {Accept: API_ACCEPT_HEADER, ...(token && {Authorization: `Bearer ${token}`})},
           credentials: "omit",
-          signal: options.signal,
+          signal,
         });
         if (response.ok)
           return {
             blob: await response.blob(),
             filename: downloadedFileName(response.headers.get("Content-Disposition")),
           };
-        const answer = parsedOrEmpty(await response.text());
+        const json = parsedOrEmpty(await response.text());
         endSessionOn401(response.status, token);
         throw new ApiError(
-          textOf(answer, "error") ?? `Download failed (${response.status}). Try again.`,
+          textOf(json, "error") ?? `Download failed (${response.status}). Try again.`,
           response.status,
-          textOf(answer, "code"),
+          textOf(json, "code"),
         );
       } catch (error) {
-        throw error instanceof ApiError ? error : transportFailure(error, options.signal);
+        throw error instanceof ApiError ? error : transportFailure(error, signal);
       }
     },
   };
 }
 
 export const {api, authApi, downloadApiFile} = createServiceClient();
-
-/** What to tell the user about a failed account request. */
-export function accountErrorText(error: unknown): string {
-  if (!(error instanceof Error)) return ACTION_FAILED;
-  return error.message === LOST_CONNECTION ? SERVICE_UNAVAILABLE : error.message;
-}

@@ -2,8 +2,7 @@ import {base64url} from "jose";
 import {fieldOf} from "#shared/service/fields.ts";
 import {loadAccountToken, onAccountTokenChange, saveAccountToken} from "../account/account-token.ts";
 import {confirmSession} from "../account/session-check.ts";
-import {isTokenRefusal} from "../service/api-error.ts";
-import {accountErrorText, api} from "../service/service-client.ts";
+import {type ApiRequest, accountErrorText, api, isTokenRefusal} from "../api.ts";
 import {createFallbackStorage, rootStorage} from "../storage/web-storage.ts";
 import {type ClaimOptions, claimSignInExchange} from "./exchange-claim.ts";
 import {
@@ -48,7 +47,7 @@ interface BrowserSignInOptions {
   readonly pending?: PendingSignInStore;
   readonly relay?: RelayOptions;
   readonly claim?: Pick<ClaimOptions, "locks" | "storage" | "random">;
-  readonly request?: typeof api;
+  readonly request?: ApiRequest;
   readonly confirm?: typeof confirmSession;
   readonly tokens?: {
     readonly load: typeof loadAccountToken;

@@ -1,4 +1,5 @@
-import {bridge, bridgeErrorText, type ShellBridge} from "../bridge.ts";
+import {errorText} from "../api.ts";
+import {bridge, type ShellBridge} from "../bridge.ts";
 import {completionOf, NO_CALLBACK, type SignInOperations} from "./sign-in-operations.ts";
 
 /** The shell's answer, or its refusal in the words meant for the user. */
@@ -6,9 +7,9 @@ async function answerOf<T>(request: Promise<T> | undefined): Promise<T> {
   try {
     if (request) return await request;
   } catch (error) {
-    throw new Error(bridgeErrorText(error), {cause: error});
+    throw new Error(errorText(error), {cause: error});
   }
-  throw new Error(bridgeErrorText(undefined));
+  throw new Error(errorText(undefined));
 }
 
 /** Signing in through the shell, which keeps the request and takes the links. */

@@ -1,7 +1,7 @@
 import {version} from "#package.json";
 import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
 import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
-import {bridgeErrorText} from "#src/lib/bridge.ts";
+import {errorText} from "#src/lib/api.ts";
 
 /** The version of this interface, which the desktop program may replace without the application around it. */
 export const INTERFACE_VERSION: string = version;
@@ -139,5 +139,5 @@ export function badgeClassName(kind: string): string {
 
 /** Why an update did not start, in the shell's words where it gave some. */
 export function updateErrorText(error: unknown, fallback: string = UPDATE_START_FAILED_TEXT): string {
-  return bridgeErrorText(typeof error === "string" ? new Error(error) : error, fallback);
+  return errorText(typeof error === "string" ? new Error(error) : error, fallback);
 }

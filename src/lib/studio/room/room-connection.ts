@@ -3,6 +3,7 @@ import type {Doc} from "yjs";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import type {Member, Room, SessionBundle} from "#shared/service/records.ts";
 import {checkAccountToken} from "#src/lib/account/session-check.ts";
+import {API_ACCEPT_HEADER, type ApiRequest, api, apiPath} from "#src/lib/api.ts";
 import {stretchPollInterval, subscribeRoomSignal} from "#src/lib/app/windows/background-polling.ts";
 import {type Schedule, scheduleOnce} from "#src/lib/schedule.ts";
 import {
@@ -10,7 +11,6 @@ import {
   serverUrl as resolvedServerUrl,
   withRepositoryVersion,
 } from "#src/lib/service/addresses.ts";
-import {API_ACCEPT_HEADER, api} from "#src/lib/service/service-client.ts";
 import {createRoomUpdates} from "../runs/room-updates.ts";
 import {RUN_STREAM_POLL_MS} from "../runs/run-order.ts";
 import {subscribeRunStreams} from "../runs/run-stream-reader.ts";
@@ -65,7 +65,7 @@ const onPageWake: OnWake = wake => {
 export interface RoomConnectionOptions {
   readonly serverUrl?: string;
   readonly collaborationUrl?: string;
-  readonly request?: typeof api;
+  readonly request?: ApiRequest;
   readonly checkAccount?: typeof checkAccountToken;
   readonly fetch?: typeof globalThis.fetch;
   readonly onWake?: OnWake;
@@ -126,7 +126,7 @@ export function createRoomConnection(
   }: RoomConnectionOptions = {},
 ) {
   const roomId = openedRoom.id;
-  const path = `/rooms/${encodeURIComponent(roomId)}`;
+  const path = apiPath`/rooms/${roomId}`;
   const listeners = new Set<() => void>();
   let member = openedMember;
   let publishMember = (_member: Member) => {};
@@ -228,7 +228,7 @@ export function createRoomConnection(
     update({doc: shared.doc, provider: shared.provider});
 
     const visibility = followVisibility(
-      () => request(`/party/projects/${encodeURIComponent(roomId)}/visibility`, {token}),
+      () => request(apiPath`/party/projects/${roomId}/visibility`, {token}),
       isVisible => update({privateProject: !isVisible}),
     );
 

@@ -1,7 +1,7 @@
 import {fieldOf, listOf, textOf} from "#shared/service/fields.ts";
+import {API_ACCEPT_HEADER, apiPath} from "#src/lib/api.ts";
 import {scheduleOnce} from "#src/lib/schedule.ts";
 import {CAPABILITY_HEADER} from "#src/lib/service/run-route.ts";
-import {API_ACCEPT_HEADER} from "#src/lib/service/service-client.ts";
 import type {RunStreamFrame} from "./room-merge.ts";
 import {RUN_STREAM_POLL_MS, RUN_STREAM_RENEW_BEFORE_MS, RUN_STREAM_RETRY_DELAYS_MS} from "./run-order.ts";
 import {readRunStreamFrames} from "./run-stream-frames.ts";
@@ -92,7 +92,7 @@ export function subscribeRunStreams(
   const follow = async ({runId, capability}: Grant, reading: Reading) => {
     const {signal} = reading.abort;
     try {
-      const path = `/runs/${encodeURIComponent(runId)}/stream`;
+      const path = apiPath`/runs/${runId}/stream`;
       const response = await get(path, signal, {[CAPABILITY_HEADER]: capability});
       if (response.ok && response.body)
         for await (const frame of readRunStreamFrames(response.body, runId)) {
@@ -134,7 +134,7 @@ export function subscribeRunStreams(
 
   const listOnce = async () => {
     const response = await get(
-      `/rooms/${encodeURIComponent(roomId)}/run-streams`,
+      apiPath`/rooms/${roomId}/run-streams`,
       AbortSignal.any([stopped.signal, timeLimit(LIST_LIMIT_MS)]),
     );
     if (stopped.signal.aborted) return;
