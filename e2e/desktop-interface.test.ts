@@ -36,7 +36,7 @@ test("a newcomer signs in from the mail, makes a project and comes back to it", 
   await expect.poll(desktop.windows).toMatchObject([{title: "Tide tables"}]);
   for (const project of rooms(service.core).all()) {
     project.name = "High water";
-    rooms(service.core).changed(project);
+    rooms(service.core).notifyChanged(project);
   }
   await expect.poll(desktop.windows).toMatchObject([{title: "High water"}]);
   await desktop.quit();

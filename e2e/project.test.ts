@@ -26,7 +26,7 @@ test("an open project comes through a restart of the service with what it missed
   await service.stop();
   await live.waitFor({state: "detached"});
   room.name = "High water";
-  rooms(service.core).changed(room);
+  rooms(service.core).notifyChanged(room);
   await service.start();
   await page.clock.fastForward(10_000);
   await live.waitFor();
@@ -49,12 +49,12 @@ test("a member who lost access is told so, and finds the project gone", async ()
 test("a collaboration server that never answers is tried again until it does", async () => {
   const {service, page, live} = await openProject();
   await live.waitFor();
-  service.answerCollaboration(false);
+  service.setCollaborationResponsive(false);
   service.dropConnections();
   await page.getByText(RECONNECTING).waitFor();
   await page.clock.fastForward(15_000);
   expect(await live.count()).toBe(0);
-  service.answerCollaboration(true);
+  service.setCollaborationResponsive(true);
   await page.clock.fastForward(60_000);
   await live.waitFor();
 });

@@ -1,49 +1,49 @@
 import type {Server as SocketServer} from "socket.io";
 import type {Router} from "./http/router.ts";
 
-/** What every area of the service builds on: its routes, its sockets, and the world outside. */
+/** The context shared by all modules: router, socket server, settings, clock and id generators. */
 export interface Core {
   readonly routes: Router;
   readonly sockets: SocketServer;
   readonly settings: ServiceSettings;
   /** Milliseconds since the epoch. */
   now(): number;
-  /** 43 characters of base64url: the form of every secret and one-time code. */
+  /** 43 base64url characters, the format of every secret and one-time code. */
   secret(): string;
   uuid(): string;
-  /** A short unique id that starts with the name of its kind. */
+  /** A unique id prefixed with `kind`. */
   id(kind: string): string;
-  /** The service's own origin, once it has started. */
+  /** The service's origin; valid once it has started. */
   address(): string;
 }
 
 export interface ServiceSettings {
-  /** "invite-only" lets new members in by a friend's invitation alone. */
+  /** "invite-only" requires a signup invitation to create an account. */
   readonly signupMode: "open" | "invite-only";
   readonly emailDelivery: "local" | "email" | "unavailable";
-  /** "preview" says that replies come from a local engine, which is the truth here. */
+  /** "preview" marks replies as produced by a local engine. */
   readonly agentMode: "preview" | "live";
   /** Whether accounts see the traces of runs. */
   readonly operator: boolean;
-  /** Holds the certificate and the keys, made when they are first needed. */
+  /** Where the certificate and keys are generated on first use. */
   readonly keyFolder: string;
-  /** 0 lets the agent answer at once; 1 lets it take about as long as a quick real one. */
+  /** Scales the agent's delays: 0 replies immediately, 1 is about as fast as a quick real model. */
   readonly agentPace: number;
-  /** Whether accounts may ask for the two test identities. */
+  /** Whether accounts may request the two test identities. */
   readonly testAccounts: boolean;
 }
 
 /**
- * An area of the service: it adds its routes and socket events when it is first asked for, and answers what
- * other areas and tests may do with it. Each service has its own.
+ * A group of routes and socket events, instantiated lazily and once per service. Calling it returns the API
+ * that it offers to other modules and to tests.
  */
-export type Area<Operations = unknown> = (core: Core) => Operations;
+export type ServiceModule<Api = unknown> = (core: Core) => Api;
 
-export function defineArea<Operations>(open: (core: Core) => Operations): Area<Operations> {
-  const opened = new WeakMap<Core, {readonly operations: Operations}>();
+export function defineModule<Api>(setUp: (core: Core) => Api): ServiceModule<Api> {
+  const instances = new WeakMap<Core, {readonly api: Api}>();
   return core => {
-    const held = opened.get(core) ?? {operations: open(core)};
-    opened.set(core, held);
-    return held.operations;
+    const existing = instances.get(core) ?? {api: setUp(core)};
+    instances.set(core, existing);
+    return existing.api;
   };
 }

@@ -1,7 +1,7 @@
 import {parseArgs} from "node:util";
 import {startTerminalService} from "./terminal.ts";
 
-/** The service in a terminal: node standins/service/main.ts [--port N] [--interface folder] [--data folder] */
+/** Usage: node standins/service/main.ts [--port N] [--interface folder] [--data folder] */
 
 const {values} = parseArgs({
   options: {

@@ -8,21 +8,21 @@ import type {Duplex} from "node:stream";
 import {Server as SocketServer} from "socket.io";
 import {accounts} from "./accounts/accounts.ts";
 import {signIn} from "./accounts/sign-in.ts";
-import {areas} from "./areas.ts";
 import type {Core, ServiceSettings} from "./core.ts";
 import {loadCertificate, type ServiceCertificate} from "./http/certificate.ts";
-import {createHttpHandler, PAGE_ORIGINS} from "./http/http-handler.ts";
+import {createHttpHandler, RENDERER_ORIGINS} from "./http/http-handler.ts";
 import {createRequestLog} from "./http/request-log.ts";
 import {createRouter} from "./http/router.ts";
 import {createPageServer} from "./http/static-pages.ts";
+import {modules} from "./modules.ts";
 import {collaboration} from "./workspace/collaboration.ts";
 
 export interface ServiceOptions extends Partial<ServiceSettings> {
-  /** 0, the default, takes a free one. */
+  /** Defaults to 0, which picks a free port. */
   readonly port?: number;
-  /** Plain http, to which the interface refuses to send messages. */
+  /** Serves plain HTTP, over which the renderer refuses to send messages. */
   readonly insecure?: boolean;
-  /** The built interface, served at the service's own origin. */
+  /** The built renderer, served from the service's origin. */
   readonly interfaceFolder?: string;
   readonly now?: () => number;
   readonly randomBytes?: (size: number) => Buffer;
@@ -30,7 +30,7 @@ export interface ServiceOptions extends Partial<ServiceSettings> {
 
 export type StandInService = ReturnType<typeof createService>;
 
-/** The service that the program talks to, small and on loopback, with its state in memory. */
+/** Creates an in-memory stand-in for the Lumora service that listens on loopback. */
 export function createService({
   port = 0,
   insecure = false,
@@ -46,15 +46,15 @@ export function createService({
 
   const address = () => `${insecure ? "http" : "https"}://127.0.0.1:${boundPort}`;
   const allowsOrigin = (origin: string | undefined) =>
-    origin === undefined || origin === address() || PAGE_ORIGINS.includes(origin);
+    origin === undefined || origin === address() || RENDERER_ORIGINS.includes(origin);
 
   const log = createRequestLog();
   const core: Core = {
     routes: createRouter(),
     sockets: new SocketServer({
       serveClient: false,
-      cors: {origin: [...PAGE_ORIGINS]},
-      allowRequest: (request, answer) => answer(null, allowsOrigin(request.headers.origin)),
+      cors: {origin: [...RENDERER_ORIGINS]},
+      allowRequest: (request, callback) => callback(null, allowsOrigin(request.headers.origin)),
     }),
     settings: {
       signupMode: "open",
@@ -72,7 +72,7 @@ export function createService({
     uuid: () => uuidFrom(random(16)),
     address,
   };
-  for (const open of areas) open(core);
+  for (const register of modules) register(core);
   const people = accounts(core);
   const documents = collaboration(core);
 
@@ -108,7 +108,7 @@ export function createService({
     if (bound && typeof bound === "object") boundPort = bound.port;
   }
 
-  /** Breaks every connection off, as a lost network would; clients may connect again at once. */
+  /** Simulates a network drop. Clients can reconnect immediately. */
   function dropConnections(): void {
     for (const socket of connections) socket.destroy();
   }
@@ -126,7 +126,7 @@ export function createService({
     core,
     start: listen,
     stop,
-    /** Ends every connection and comes back at the same address with everything it knew. */
+    /** Closes all connections and listens again on the same port, keeping all state. */
     async restart(): Promise<void> {
       await stop();
       await listen();
@@ -134,22 +134,22 @@ export function createService({
     dropConnections,
     address,
     collaborationAddress: () => `${address().replace(/^http/, "ws")}/collaboration`,
-    /** Known once an https service has started. */
+    /** Available once an HTTPS service has started. */
     certificate(): ServiceCertificate {
       if (!certificate)
         throw new Error("The service has no certificate before it starts, or over plain http.");
       return certificate;
     },
-    /** The mails with sign-in links, oldest first. */
+    /** Sign-in e-mails, oldest first. */
     outbox: signIn(core).outbox,
     requests: log.requests,
-    disturbNext: log.disturbNext,
-    /** Signs an account in without a mail; it is made when there is none with this address. */
+    injectFault: log.injectFault,
+    /** Signs in without an e-mail, creating the account if necessary. */
     signIn: (email: string, name = "") => people.signIn(people.userFor(email, name)),
-    /** With false, the collaboration socket opens and then never says a word. */
-    answerCollaboration: documents.setAnswering,
-    /** Ends a token as if it had expired. */
-    expireToken: people.endToken,
+    /** When false, the collaboration socket accepts connections but never responds. */
+    setCollaborationResponsive: documents.setResponsive,
+    /** Simulates session expiry. */
+    expireToken: people.revokeToken,
   };
 }
 

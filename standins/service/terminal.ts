@@ -3,7 +3,10 @@ import {signIn} from "./accounts/sign-in.ts";
 import {createExampleProject} from "./projects/example-project.ts";
 import {createService, type ServiceOptions, type StandInService} from "./service.ts";
 
-/** A service for a person: it takes its time, welcomes new accounts with a project, and shows their mail here. */
+/**
+ * Starts the service for manual use: realistic agent delays, an example project for each new account, and
+ * sign-in links printed to the console.
+ */
 export async function startTerminalService(
   options: ServiceOptions,
   onLink: (link: string) => void = () => {},

@@ -1,6 +1,6 @@
 import {z} from "zod";
-import {defineArea} from "../core.ts";
-import {type Call, Refusal} from "../http/router.ts";
+import {defineModule} from "../core.ts";
+import {HttpError, type RequestContext} from "../http/router.ts";
 
 export interface User {
   readonly id: string;
@@ -20,28 +20,28 @@ interface Session {
 
 const AVATAR = /^avatars\/tobbles\/([1-9]\d{0,3}|10000)\.webp$/;
 
-/** The people who use the service, and the tokens they are signed in with. */
-export const accounts = defineArea(core => {
+/** User accounts and their session tokens. */
+export const accounts = defineModule(core => {
   const {routes, settings} = core;
   const users = new Map<string, User>();
   const sessions = new Map<string, Session>();
   const creationListeners = new Set<(user: User) => void>();
-  const endListeners = new Set<(token: string) => void>();
+  const revocationListeners = new Set<(token: string) => void>();
   const changeListeners = new Set<(user: User) => void>();
 
-  const tokenOf = (call: Call) => /^Bearer (\S+)$/.exec(call.header("authorization") ?? "")?.[1];
+  const tokenOf = (ctx: RequestContext) => /^Bearer (\S+)$/.exec(ctx.header("authorization") ?? "")?.[1];
 
-  function sessionOf(call: Call): Session {
-    const session = sessions.get(tokenOf(call) ?? "");
-    if (!session) throw new Refusal(401, "Sign in to continue.");
+  function sessionOf(ctx: RequestContext): Session {
+    const session = sessions.get(tokenOf(ctx) ?? "");
+    if (!session) throw new HttpError(401, "Sign in to continue.");
     return session;
   }
 
-  /** The account with this address, made when there is none yet. */
+  /** Finds or creates the account for an e-mail address. */
   function userFor(email: string, name = ""): User {
     const address = email.toLowerCase();
-    const held = [...users.values()].find(user => user.email === address);
-    if (held) return held;
+    const existing = [...users.values()].find(user => user.email === address);
+    if (existing) return existing;
     const user: User = {id: core.id("user"), name, email: address, emailVerified: true, image: null};
     users.set(user.id, user);
     for (const listener of creationListeners) listener(user);
@@ -55,21 +55,21 @@ export const accounts = defineArea(core => {
     return {token, user};
   }
 
-  /** Ends a token as if it had expired: requests answer 401, sockets close. */
-  function endToken(token: string): void {
+  /** Subsequent requests with the token get 401, and its sockets are closed. */
+  function revokeToken(token: string): void {
     if (!sessions.delete(token)) return;
-    for (const listener of endListeners) listener(token);
+    for (const listener of revocationListeners) listener(token);
   }
 
-  routes.get("/auth/get-session", call => ({user: sessionOf(call).user}));
-  routes.post("/auth/sign-out", async call => {
-    await call.body(z.strictObject({}));
-    endToken(sessionOf(call).token);
+  routes.get("/auth/get-session", ctx => ({user: sessionOf(ctx).user}));
+  routes.post("/auth/sign-out", async ctx => {
+    await ctx.body(z.strictObject({}));
+    revokeToken(sessionOf(ctx).token);
     return {success: true};
   });
-  routes.post("/auth/update-user", async call => {
-    const {user} = sessionOf(call);
-    const change = await call.body(
+  routes.post("/auth/update-user", async ctx => {
+    const {user} = sessionOf(ctx);
+    const change = await ctx.body(
       z.union([
         z.strictObject({name: z.string().trim().min(1).max(40)}),
         z.strictObject({image: z.string().regex(AVATAR).nullable()}),
@@ -79,47 +79,47 @@ export const accounts = defineArea(core => {
     for (const listener of changeListeners) listener(user);
     return {status: true};
   });
-  routes.get("/auth/list-sessions", call => {
-    const {user} = sessionOf(call);
+  routes.get("/auth/list-sessions", ctx => {
+    const {user} = sessionOf(ctx);
     return [...sessions.values()]
       .filter(session => session.user === user)
       .map(({id, token, userAgent, createdAt}) => ({id, token, userAgent, createdAt}));
   });
-  routes.post("/auth/revoke-session", async call => {
-    const {user} = sessionOf(call);
-    const {token} = await call.body(z.strictObject({token: z.string()}));
-    if (sessions.get(token)?.user === user) endToken(token);
+  routes.post("/auth/revoke-session", async ctx => {
+    const {user} = sessionOf(ctx);
+    const {token} = await ctx.body(z.strictObject({token: z.string()}));
+    if (sessions.get(token)?.user === user) revokeToken(token);
     return {status: true};
   });
-  routes.post("/auth/revoke-other-sessions", async call => {
-    const own = sessionOf(call);
-    await call.body(z.strictObject({}));
+  routes.post("/auth/revoke-other-sessions", async ctx => {
+    const own = sessionOf(ctx);
+    await ctx.body(z.strictObject({}));
     for (const session of [...sessions.values()])
-      if (session.user === own.user && session !== own) endToken(session.token);
+      if (session.user === own.user && session !== own) revokeToken(session.token);
     return {status: true};
   });
 
   routes.get("/account/config", () => ({emailDelivery: settings.emailDelivery}));
   routes.get("/access/config", () => ({signupMode: settings.signupMode}));
-  routes.post("/account/development/session", async call => {
-    const owner = sessionOf(call).user;
-    const {slot} = await call.body(z.strictObject({slot: z.union([z.literal(1), z.literal(2)])}));
-    if (!settings.testAccounts) throw new Refusal(403, "Test accounts are not enabled for this account.");
+  routes.post("/account/development/session", async ctx => {
+    const owner = sessionOf(ctx).user;
+    const {slot} = await ctx.body(z.strictObject({slot: z.union([z.literal(1), z.literal(2)])}));
+    if (!settings.testAccounts) throw new HttpError(403, "Test accounts are not enabled for this account.");
     const identity = userFor(`test-${slot}.${owner.id}@lumora.test`, `Test Tobble ${slot}`);
-    return signIn(identity, call.header("user-agent"));
+    return signIn(identity, ctx.header("user-agent"));
   });
 
   return {
     userFor,
     signIn,
-    endToken,
+    revokeToken,
     isMember: (email: string) => [...users.values()].some(user => user.email === email.toLowerCase()),
     byId: (id: string) => users.get(id),
     byToken: (token: string) => sessions.get(token)?.user,
-    /** The account that makes this request, or a 401. */
-    caller: (call: Call) => sessionOf(call).user,
+    /** Returns the request's user, or throws 401. */
+    authenticate: (ctx: RequestContext) => sessionOf(ctx).user,
     onCreated: (listener: (user: User) => void) => void creationListeners.add(listener),
-    onTokenEnded: (listener: (token: string) => void) => void endListeners.add(listener),
+    onTokenRevoked: (listener: (token: string) => void) => void revocationListeners.add(listener),
     onUserChanged: (listener: (user: User) => void) => void changeListeners.add(listener),
   };
 });

@@ -3,7 +3,7 @@ import {expect, test} from "vitest";
 import {startTestService} from "../testing/client.ts";
 import {signupInvitations} from "./signup-invitations.ts";
 
-function proof() {
+function pkcePair() {
   const verifier = randomBytes(32).toString("base64url");
   return {verifier, challenge: createHash("sha256").update(verifier).digest("base64url")};
 }
@@ -17,23 +17,23 @@ function linkParts(link: string) {
   };
 }
 
-test("a mailed link signs in the device that asked for it, once", async () => {
+test("a magic link signs in only the requesting device, and only once", async () => {
   const {service, request} = await startTestService();
-  const {verifier, challenge} = proof();
-  const asked = await request("POST", "/account/magic-link/request", undefined, {
+  const {verifier, challenge} = pkcePair();
+  const response = await request("POST", "/account/magic-link/request", undefined, {
     email: "Ada@lumora.test",
     challenge,
   });
-  expect(asked.status).toBe(200);
+  expect(response.status).toBe(200);
   const [mail] = service.outbox;
   const {code, requestId} = linkParts(mail?.link ?? "");
   expect(mail?.link.startsWith(`${service.address()}/#`)).toBe(true);
-  expect(requestId).toBe(asked.body.requestId);
+  expect(requestId).toBe(response.body.requestId);
 
   const exchange = (changes: object) =>
     request("POST", "/account/magic-link/exchange", undefined, {requestId, verifier, code, ...changes});
-  expect((await exchange({verifier: proof().verifier})).status).toBe(400);
-  expect((await exchange({code: proof().verifier})).status).toBe(400);
+  expect((await exchange({verifier: pkcePair().verifier})).status).toBe(400);
+  expect((await exchange({code: pkcePair().verifier})).status).toBe(400);
   const done = await exchange({});
   expect(done.body).toMatchObject({
     status: "complete",
@@ -49,11 +49,11 @@ test("a mailed link signs in the device that asked for it, once", async () => {
   expect((await request("GET", "/auth/get-session", token)).status).toBe(401);
 });
 
-test("the desktop program's links carry a code or a token; cancelled and expired requests refuse both", async () => {
+test("desktop links carry a code or a token; cancelled and expired requests are rejected", async () => {
   let now = Date.parse("2026-05-01T09:00:00Z");
   const {service, request} = await startTestService({now: () => now});
-  const ask = async () => {
-    const {verifier, challenge} = proof();
+  const requestLink = async () => {
+    const {verifier, challenge} = pkcePair();
     await request("POST", "/account/magic-link/request", undefined, {
       email: "ada@lumora.test",
       challenge,
@@ -63,44 +63,44 @@ test("the desktop program's links carry a code or a token; cancelled and expired
     expect(mail?.link).toMatch(/^orbelle:\/\/auth\?request=[\w-]{43}&code=[\w-]{43}$/);
     return {verifier, ...linkParts(mail?.tokenLink ?? "")};
   };
-  const redeem = ({requestId, verifier, token}: Awaited<ReturnType<typeof ask>>) =>
+  const redeem = ({requestId, verifier, token}: Awaited<ReturnType<typeof requestLink>>) =>
     request("POST", "/account/magic-link/redeem", undefined, {requestId, verifier, token});
 
-  expect((await redeem(await ask())).body.status).toBe("complete");
-  const cancelled = await ask();
+  expect((await redeem(await requestLink())).body.status).toBe("complete");
+  const cancelled = await requestLink();
   const {requestId, verifier} = cancelled;
   await request("POST", "/account/magic-link/cancel", undefined, {requestId, verifier});
   expect((await redeem(cancelled)).status).toBe(400);
-  const late = await ask();
+  const late = await requestLink();
   now += 16 * 60 * 1000;
   expect((await redeem(late)).body.error).toMatch(/expired/);
 });
 
-test("an invite-only service lets new members in by an invitation that works once", async () => {
+test("invite-only signup requires a single-use invitation", async () => {
   const {service, request} = await startTestService({signupMode: "invite-only"});
   const {user} = service.signIn("ada@lumora.test", "Ada");
   const {code} = signupInvitations(service.core).create(user, "Come and build");
-  const ask = async (email: string, invitationCode?: string) => {
-    const {verifier, challenge} = proof();
-    const asked = await request("POST", "/account/magic-link/request", undefined, {
+  const requestLink = async (email: string, invitationCode?: string) => {
+    const {verifier, challenge} = pkcePair();
+    const response = await request("POST", "/account/magic-link/request", undefined, {
       email,
       challenge,
       invitationCode,
     });
-    if (asked.status !== 200) return asked.status;
+    if (response.status !== 200) return response.status;
     const {requestId, code} = linkParts(service.outbox.at(-1)?.link ?? "");
     return (await request("POST", "/account/magic-link/exchange", undefined, {requestId, verifier, code}))
       .status;
   };
-  expect(await ask("new@lumora.test")).toBe(403);
-  expect(await ask("ada@lumora.test")).toBe(200);
+  expect(await requestLink("new@lumora.test")).toBe(403);
+  expect(await requestLink("ada@lumora.test")).toBe(200);
   const preview = await request("POST", "/access/preview", undefined, {code});
   expect(preview.body).toMatchObject({inviter: {name: "Ada"}, note: "Come and build", status: "pending"});
-  expect(await ask("new@lumora.test", code)).toBe(200);
-  expect(await ask("other@lumora.test", code)).toBe(410);
+  expect(await requestLink("new@lumora.test", code)).toBe(200);
+  expect(await requestLink("other@lumora.test", code)).toBe(410);
 });
 
-test("test identities belong to the account that asks for them", async () => {
+test("test identities are scoped to the requesting account", async () => {
   const {service, request} = await startTestService();
   const {token} = service.signIn("ada@lumora.test", "Ada");
   const issue = (slot: number, owner?: string) =>

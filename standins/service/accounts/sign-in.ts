@@ -1,7 +1,7 @@
 import {createHash, timingSafeEqual} from "node:crypto";
 import {z} from "zod";
-import {defineArea} from "../core.ts";
-import {Refusal} from "../http/router.ts";
+import {defineModule} from "../core.ts";
+import {HttpError} from "../http/router.ts";
 import {accounts} from "./accounts.ts";
 import {signupInvitations} from "./signup-invitations.ts";
 
@@ -9,9 +9,9 @@ import {signupInvitations} from "./signup-invitations.ts";
 export interface Mail {
   readonly to: string;
   readonly requestId: string;
-  /** The link to open: a page of the service, or "orbelle://auth…" when the desktop program asked. */
+  /** A service URL, or an "orbelle://auth…" deep link when the desktop app made the request. */
   readonly link: string;
-  /** The desktop program's other kind of link, with an e-mail token in place of a code. */
+  /** Alternative deep link that carries an e-mail token instead of a code. */
   readonly tokenLink?: string;
 }
 
@@ -24,11 +24,11 @@ interface LinkRequest {
   readonly invitationCode: string | undefined;
 }
 
-const LINK_LIFE_MS = 15 * 60 * 1000;
+const LINK_TTL_MS = 15 * 60 * 1000;
 const secret = z.string().regex(/^[A-Za-z0-9_-]{43}$/);
 
-/** Sign-in by a mailed link that only the device that asked for it can turn into a token. */
-export const signIn = defineArea(core => {
+/** Magic-link sign-in with PKCE: only the device that requested a link can exchange it for a token. */
+export const signIn = defineModule(core => {
   const {routes, settings} = core;
   const people = accounts(core);
   const invitations = signupInvitations(core);
@@ -36,26 +36,26 @@ export const signIn = defineArea(core => {
   const outbox: Mail[] = [];
   const mailListeners = new Set<(mail: Mail) => void>();
 
-  function held(requestId: string, verifier: string): LinkRequest {
+  function verifiedRequest(requestId: string, verifier: string): LinkRequest {
     const request = requests.get(requestId);
-    if (!request || !sameText(digest(verifier), request.challenge))
-      throw new Refusal(400, "This sign-in link does not belong to this device. Request a new link.");
+    if (!request || !constantTimeEqual(digest(verifier), request.challenge))
+      throw new HttpError(400, "This sign-in link does not belong to this device. Request a new link.");
     if (request.expiresAt <= core.now()) {
       requests.delete(requestId);
-      throw new Refusal(400, "This sign-in link has expired. Request a new link.");
+      throw new HttpError(400, "This sign-in link has expired. Request a new link.");
     }
     return request;
   }
 
-  /** One credential ends the request, so neither it nor the other one works again. */
+  /** Consumes the request, which invalidates both its code and its token. */
   function complete(requestId: string, request: LinkRequest, userAgent: string | undefined) {
     requests.delete(requestId);
     if (request.invitationCode && !people.isMember(request.email)) invitations.accept(request.invitationCode);
     return {status: "complete", ...people.signIn(people.userFor(request.email), userAgent)};
   }
 
-  routes.post("/account/magic-link/request", async call => {
-    const {email, challenge, handoff, invitationCode} = await call.body(
+  routes.post("/account/magic-link/request", async ctx => {
+    const {email, challenge, handoff, invitationCode} = await ctx.body(
       z.strictObject({
         email: z
           .string()
@@ -67,14 +67,14 @@ export const signIn = defineArea(core => {
       }),
     );
     if (settings.emailDelivery === "unavailable")
-      throw new Refusal(503, "Sign-in is not set up yet. Try again later.");
-    if (invitationCode !== undefined) invitations.open(invitationCode);
+      throw new HttpError(503, "Sign-in is not set up yet. Try again later.");
+    if (invitationCode !== undefined) invitations.findValid(invitationCode);
     else if (settings.signupMode === "invite-only" && !people.isMember(email))
-      throw new Refusal(403, "New members need an invitation from a friend.");
+      throw new HttpError(403, "New members need an invitation from a friend.");
     const requestId = core.secret();
     const code = core.secret();
     const token = core.secret();
-    const expiresAt = core.now() + LINK_LIFE_MS;
+    const expiresAt = core.now() + LINK_TTL_MS;
     requests.set(requestId, {email, challenge, code, token, expiresAt, invitationCode});
     const mail: Mail = handoff
       ? {
@@ -89,27 +89,27 @@ export const signIn = defineArea(core => {
     return {requestId, expiresAt: new Date(expiresAt).toISOString()};
   });
 
-  routes.post("/account/magic-link/exchange", async call => {
-    const {requestId, verifier, code} = await call.body(
+  routes.post("/account/magic-link/exchange", async ctx => {
+    const {requestId, verifier, code} = await ctx.body(
       z.strictObject({requestId: secret, verifier: secret, code: secret}),
     );
-    const request = held(requestId, verifier);
-    if (!sameText(code, request.code)) throw new Refusal(400, "This sign-in link is not valid.");
-    return complete(requestId, request, call.header("user-agent"));
+    const request = verifiedRequest(requestId, verifier);
+    if (!constantTimeEqual(code, request.code)) throw new HttpError(400, "This sign-in link is not valid.");
+    return complete(requestId, request, ctx.header("user-agent"));
   });
 
-  routes.post("/account/magic-link/redeem", async call => {
-    const {requestId, verifier, token} = await call.body(
+  routes.post("/account/magic-link/redeem", async ctx => {
+    const {requestId, verifier, token} = await ctx.body(
       z.strictObject({requestId: secret, verifier: secret, token: secret}),
     );
-    const request = held(requestId, verifier);
-    if (!sameText(token, request.token)) throw new Refusal(400, "This sign-in link is not valid.");
-    return complete(requestId, request, call.header("user-agent"));
+    const request = verifiedRequest(requestId, verifier);
+    if (!constantTimeEqual(token, request.token)) throw new HttpError(400, "This sign-in link is not valid.");
+    return complete(requestId, request, ctx.header("user-agent"));
   });
 
-  routes.post("/account/magic-link/cancel", async call => {
-    const {requestId, verifier} = await call.body(z.strictObject({requestId: secret, verifier: secret}));
-    held(requestId, verifier);
+  routes.post("/account/magic-link/cancel", async ctx => {
+    const {requestId, verifier} = await ctx.body(z.strictObject({requestId: secret, verifier: secret}));
+    verifiedRequest(requestId, verifier);
     requests.delete(requestId);
     return {};
   });
@@ -121,6 +121,6 @@ function digest(text: string): string {
   return createHash("sha256").update(text).digest("base64url");
 }
 
-function sameText(one: string, other: string): boolean {
-  return one.length === other.length && timingSafeEqual(Buffer.from(one), Buffer.from(other));
+function constantTimeEqual(a: string, b: string): boolean {
+  return a.length === b.length && timingSafeEqual(Buffer.from(a), Buffer.from(b));
 }

@@ -1,12 +1,12 @@
 import {z} from "zod";
-import {defineArea} from "../core.ts";
-import {Refusal} from "../http/router.ts";
+import {defineModule} from "../core.ts";
+import {HttpError} from "../http/router.ts";
 import {accounts, type User} from "./accounts.ts";
 
 export interface SignupInvitation {
   readonly id: string;
   readonly code: string;
-  /** A few letters that tell one ticket from another. */
+  /** Short label that distinguishes invitations in the UI. */
   readonly mark: string;
   readonly note: string | null;
   readonly createdAt: number;
@@ -15,30 +15,31 @@ export interface SignupInvitation {
   status: "pending" | "accepted" | "revoked";
 }
 
-const LIFE_MS = 14 * 24 * 60 * 60 * 1000;
+const TTL_MS = 14 * 24 * 60 * 60 * 1000;
 
-/** Invitations by which a member lets a friend join the service itself. */
-export const signupInvitations = defineArea(core => {
+/** Invitations to create an account, as opposed to joining a project. */
+export const signupInvitations = defineModule(core => {
   accounts(core);
   const invitations = new Map<string, SignupInvitation>();
 
-  /** The invitation that this code opens, or the reason why it does not. */
-  function open(code: string): SignupInvitation {
+  /** Throws 404 for an unknown code and 410 for a used, revoked or expired one. */
+  function findValid(code: string): SignupInvitation {
     const invitation = invitations.get(code);
-    if (!invitation) throw new Refusal(404, "This invitation is not valid. Ask your friend for a new link.");
+    if (!invitation)
+      throw new HttpError(404, "This invitation is not valid. Ask your friend for a new link.");
     if (invitation.status !== "pending")
-      throw new Refusal(
+      throw new HttpError(
         410,
         "This invitation was already used or taken back. Ask your friend for a new link.",
       );
     if (invitation.expiresAt <= core.now())
-      throw new Refusal(410, "This invitation expired. Ask your friend for a new link.");
+      throw new HttpError(410, "This invitation expired. Ask your friend for a new link.");
     return invitation;
   }
 
-  core.routes.post("/access/preview", async call => {
-    const {code} = await call.body(z.strictObject({code: z.string()}));
-    const {inviter, note, mark, expiresAt, status} = open(code);
+  core.routes.post("/access/preview", async ctx => {
+    const {code} = await ctx.body(z.strictObject({code: z.string()}));
+    const {inviter, note, mark, expiresAt, status} = findValid(code);
     return {
       inviter: {id: inviter.id, name: inviter.name, image: inviter.image},
       note,
@@ -49,7 +50,7 @@ export const signupInvitations = defineArea(core => {
   });
 
   return {
-    open,
+    findValid,
     create(inviter: User, note: string | null = null): SignupInvitation {
       const id = core.uuid();
       const secret = core.secret();
@@ -60,7 +61,7 @@ export const signupInvitations = defineArea(core => {
         mark: id.slice(0, 4),
         note,
         createdAt,
-        expiresAt: createdAt + LIFE_MS,
+        expiresAt: createdAt + TTL_MS,
         inviter,
         status: "pending",
       };
@@ -68,7 +69,7 @@ export const signupInvitations = defineArea(core => {
       return invitation;
     },
     accept(code: string): void {
-      open(code).status = "accepted";
+      findValid(code).status = "accepted";
     },
   };
 });

@@ -33,17 +33,17 @@ const SHOP: HandoffRequest = {
 };
 
 /**
- * A scripted agent in place of a model. It always does the same for the same message: it looks at the project's
- * files, writes a file that the message names, and answers. Some words make it do more; README.md lists them.
+ * A deterministic agent that replaces the model: it lists the project's files, writes any file named in the
+ * prompt, and replies. README.md lists the keywords that trigger more.
  */
 export function createAgent(core: Core): Agent {
   const projects = rooms(core);
   const documents = collaboration(core);
-  const people = questions(core);
+  const prompts = questions(core);
   const context = sessionMessages(core);
   const browsers = browserHandoffs(core);
 
-  return async function* answer(run: Run) {
+  return async function* respond(run: Run) {
     const request = run.prompt.content;
     const wants = (word: string) => request.toLowerCase().includes(word);
     const tools = createToolCalls(core);
@@ -60,12 +60,12 @@ export function createAgent(core: Core): Agent {
         : `The project has ${files.length} shared file${files.length === 1 ? "" : "s"}.`,
     );
     for (const {content} of context.deliver(run.room, run.reply.threadId))
-      yield* write(`\n\nAnother session told me: “${shorten(content)}”.`);
+      yield* write(`\n\nAnother session chunks me: “${shorten(content)}”.`);
     if (wants("fail")) throw new Error("The message asked for a failure.");
 
     if (wants("ask me")) {
       yield {activity: "Waiting for your answer"};
-      const answers = await people.ask(run, [COLOR]);
+      const answers = await prompts.ask(run, [COLOR]);
       yield* write(`\n\nYou chose **${textOfAnswer(COLOR, answers)}**; I will keep to it.`);
     }
     if (wants("sign in")) {
@@ -89,21 +89,20 @@ export function createAgent(core: Core): Agent {
     if (wants("long"))
       for (let part = 1; part <= 12; part += 1) {
         yield* write(`\n\n## Part ${part}\n\n${"Small steps, checked one by one, go further. ".repeat(8)}`);
-        yield* heed(run);
+        yield* acknowledgeSteering(run);
       }
 
-    yield* heed(run);
+    yield* acknowledgeSteering(run);
     yield {activity: null};
     yield* write("\n\nWhat would you like to do next?");
-    yield* heed(run);
+    yield* acknowledgeSteering(run);
     yield {stage: null};
   };
 
-  /** Takes up the messages that steer this run. */
-  async function* heed(run: Run): AsyncGenerator<RunStep, void> {
+  async function* acknowledgeSteering(run: Run): AsyncGenerator<RunStep, void> {
     for (let steer = run.steers.shift(); steer; steer = run.steers.shift()) {
       steer.steering = {runId: run.id, deliveredAt: new Date(core.now()).toISOString()};
-      projects.changed(run.room);
+      projects.notifyChanged(run.room);
       yield* write(`\n\nUnderstood: “${shorten(steer.content)}”.`);
     }
   }
@@ -119,7 +118,7 @@ async function* delegate(
   yield {agent: {...agent, status: "complete"}};
 }
 
-/** Text as a model sends it: a few words at a time. */
+/** Streams text a few words at a time, like a model. */
 function* write(text: string): Generator<RunStep, void> {
   for (const [piece] of text.matchAll(/(?:\s*\S+){1,3}\s*/g)) yield {text: piece};
 }

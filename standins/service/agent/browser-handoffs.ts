@@ -2,8 +2,8 @@ import {setTimeout as sleep} from "node:timers/promises";
 import {z} from "zod";
 import type {Run} from "../conversation/runs.ts";
 import {threads} from "../conversation/threads.ts";
-import {defineArea} from "../core.ts";
-import {type Call, Refusal} from "../http/router.ts";
+import {defineModule} from "../core.ts";
+import {HttpError, type RequestContext} from "../http/router.ts";
 import {rooms} from "../projects/rooms.ts";
 
 const VIEWPORT = {width: 1280, height: 800};
@@ -33,7 +33,7 @@ const inputEvent = z.discriminatedUnion("type", [
 ]);
 export type HandoffInput = z.infer<typeof inputEvent>;
 
-/** What an agent wants from a person in its browser. */
+/** An agent's request for the user to take over its browser. */
 export interface HandoffRequest {
   readonly mode: "login" | "handoff";
   readonly url: string;
@@ -49,37 +49,37 @@ interface Handoff {
   readonly ended: PromiseWithResolvers<readonly string[] | undefined>;
   status: "live" | "done" | "cancelled" | "unattended" | "expired";
   url: string;
-  /** The number of the newest picture, and what tells of the next one. */
+  /** Sequence number of the latest frame. */
   frame: number;
   nextFrame: PromiseWithResolvers<void>;
 }
 
-/** Agents' browsers that wait for the owner of their session. The page is a picture of what was done to it. */
-export const browserHandoffs = defineArea(core => {
+/** Hands an agent's browser to the thread owner. Frames are synthetic images of the input received. */
+export const browserHandoffs = defineModule(core => {
   const {routes} = core;
   const projects = rooms(core);
   const sessions = threads(core);
   const handoffs: Handoff[] = [];
 
-  function inSession(call: Call, roomId: string, threadId: string): Handoff[] {
-    const {room, member} = projects.enter(call, roomId);
+  function inSession(ctx: RequestContext, roomId: string, threadId: string): Handoff[] {
+    const {room, member} = projects.authorize(ctx, roomId);
     sessions.findOwn(room, threadId, member.id);
     return handoffs.filter(({run}) => run.reply.threadId === threadId);
   }
 
-  function find(call: Call, roomId: string, threadId: string, id: string): Handoff {
-    const handoff = inSession(call, roomId, threadId).find(candidate => candidate.id === id);
-    if (!handoff) throw new Refusal(404, "This browser window no longer exists.");
+  function find(ctx: RequestContext, roomId: string, threadId: string, id: string): Handoff {
+    const handoff = inSession(ctx, roomId, threadId).find(candidate => candidate.id === id);
+    if (!handoff) throw new HttpError(404, "This browser window no longer exists.");
     return handoff;
   }
 
   function findLive(...args: Parameters<typeof find>): Handoff {
     const handoff = find(...args);
-    if (handoff.status !== "live") throw new Refusal(409, "This browser window already closed.");
+    if (handoff.status !== "live") throw new HttpError(409, "This browser window already closed.");
     return handoff;
   }
 
-  function showNext(handoff: Handoff): void {
+  function advanceFrame(handoff: Handoff): void {
     handoff.frame += 1;
     handoff.nextFrame.resolve();
     handoff.nextFrame = Promise.withResolvers();
@@ -88,12 +88,12 @@ export const browserHandoffs = defineArea(core => {
   function end(handoff: Handoff, status: Handoff["status"], domains?: readonly string[]): void {
     handoff.status = status;
     handoff.ended.resolve(domains);
-    showNext(handoff);
+    advanceFrame(handoff);
   }
 
   const path = "/rooms/:room/threads/:thread/browser-handoffs";
-  routes.get(path, (call, room, thread) => ({
-    handoffs: inSession(call, room, thread).map(({id, status, url, request}) => ({
+  routes.get(path, (ctx, room, thread) => ({
+    handoffs: inSession(ctx, room, thread).map(({id, status, url, request}) => ({
       id,
       status,
       mode: request.mode,
@@ -104,40 +104,40 @@ export const browserHandoffs = defineArea(core => {
     })),
   }));
 
-  routes.get(`${path}/:handoff/frame`, async (call, room, thread, id) => {
-    const handoff = find(call, room, thread, id);
-    const after = Number(call.query.get("after"));
-    const waitMs = Math.min(Number(call.query.get("waitMs")), MAX_WAIT_MS);
+  routes.get(`${path}/:handoff/frame`, async (ctx, room, thread, id) => {
+    const handoff = find(ctx, room, thread, id);
+    const after = Number(ctx.query.get("after"));
+    const waitMs = Math.min(Number(ctx.query.get("waitMs")), MAX_WAIT_MS);
     if (handoff.status === "live" && handoff.frame <= after)
       await Promise.race([handoff.nextFrame.promise, sleep(waitMs, undefined, {ref: false})]);
     if (handoff.status !== "live" || handoff.frame <= after) return {};
     const {frame: seq, url} = handoff;
-    const jpeg = (await drawPage(handoff)).toString("base64");
+    const jpeg = (await renderFrame(handoff)).toString("base64");
     return {seq, jpeg, ...VIEWPORT, url, title: "A page", host: new URL(url).hostname};
   });
 
-  routes.post(`${path}/:handoff/inputs`, async (call, room, thread, id) => {
-    const handoff = findLive(call, room, thread, id);
-    const {events} = await call.body(z.strictObject({events: z.array(inputEvent).min(1).max(16)}));
+  routes.post(`${path}/:handoff/inputs`, async (ctx, room, thread, id) => {
+    const handoff = findLive(ctx, room, thread, id);
+    const {events} = await ctx.body(z.strictObject({events: z.array(inputEvent).min(1).max(16)}));
     handoff.inputs.push(...events);
     for (const event of events) if (event.type === "navigate") handoff.url = event.url;
-    showNext(handoff);
+    advanceFrame(handoff);
     return {};
   });
 
-  routes.post(`${path}/:handoff/done`, async (call, room, thread, id) => {
-    const handoff = findLive(call, room, thread, id);
-    const {domains} = await call.body(z.strictObject({domains: z.array(z.string()).max(16)}));
+  routes.post(`${path}/:handoff/done`, async (ctx, room, thread, id) => {
+    const handoff = findLive(ctx, room, thread, id);
+    const {domains} = await ctx.body(z.strictObject({domains: z.array(z.string()).max(16)}));
     const proposed = handoff.request.proposedDomains.map(({domain}) => domain);
     if (!domains.every(domain => proposed.includes(domain)))
-      throw new Refusal(422, "Choose only sites from the list.");
+      throw new HttpError(422, "Choose only sites from the list.");
     end(handoff, "done", domains);
     return {};
   });
 
-  routes.post(`${path}/:handoff/cancel`, async (call, room, thread, id) => {
-    const handoff = findLive(call, room, thread, id);
-    await call.body(z.strictObject({}));
+  routes.post(`${path}/:handoff/cancel`, async (ctx, room, thread, id) => {
+    const handoff = findLive(ctx, room, thread, id);
+    await ctx.body(z.strictObject({}));
     end(handoff, "cancelled");
     return {};
   });
@@ -145,7 +145,9 @@ export const browserHandoffs = defineArea(core => {
   return {
     all: (): readonly Handoff[] => handoffs,
     end,
-    /** Answers the sites whose sign-in the person saved, or undefined when they were not done as it closed. */
+    /**
+     * Resolves with the domains whose login the user saved, or undefined if the handoff was not completed.
+     */
     async handOver(run: Run, request: HandoffRequest): Promise<readonly string[] | undefined> {
       const handoff: Handoff = {
         id: core.id("handoff"),
@@ -159,7 +161,7 @@ export const browserHandoffs = defineArea(core => {
         nextFrame: Promise.withResolvers(),
       };
       handoffs.push(handoff);
-      run.stopping.signal.addEventListener("abort", () => {
+      run.abortController.signal.addEventListener("abort", () => {
         if (handoff.status === "live") end(handoff, "cancelled");
       });
       return await handoff.ended.promise;
@@ -167,8 +169,8 @@ export const browserHandoffs = defineArea(core => {
   };
 });
 
-/** The page's address and the latest things that its user did there. */
-async function drawPage({url, inputs}: Handoff): Promise<Buffer> {
+/** Renders the URL and the most recent input events as a JPEG. */
+async function renderFrame({url, inputs}: Handoff): Promise<Buffer> {
   const {default: sharp} = await import("sharp");
   const lines = [url, ...inputs.slice(-10).map(input => JSON.stringify(input))].map((line, index) => {
     const text = line.slice(0, 90).replaceAll("&", "&amp;").replaceAll("<", "&lt;");

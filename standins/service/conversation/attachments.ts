@@ -1,9 +1,8 @@
 import {z} from "zod";
-import {defineArea} from "../core.ts";
-import {Refusal} from "../http/router.ts";
+import {defineModule} from "../core.ts";
+import {HttpError} from "../http/router.ts";
 import {type Room, rooms} from "../projects/rooms.ts";
 
-/** What a message says about an uploaded file. */
 export interface Attachment {
   readonly id: string;
   readonly name: string;
@@ -22,21 +21,21 @@ interface StoredFile {
 const MAX_BYTES = 10 * 1024 * 1024;
 const JPEG_PREFIX = "data:image/jpeg;base64,";
 
-/** Files that travel with messages. */
-export const attachments = defineArea(core => {
+/** Upload, download and deletion of message attachments. */
+export const attachments = defineModule(core => {
   const {routes} = core;
   const projects = rooms(core);
   const files = new Map<string, StoredFile>();
 
   function find(room: Room, id: string): StoredFile {
     const file = files.get(id);
-    if (file?.room !== room) throw new Refusal(404, "This file no longer exists.");
+    if (file?.room !== room) throw new HttpError(404, "This file no longer exists.");
     return file;
   }
 
-  routes.post("/rooms/:room/attachments", async (call, roomId) => {
-    const {room} = projects.enter(call, roomId);
-    const {id, name, mimeType, data, preview} = await call.body(
+  routes.post("/rooms/:room/attachments", async (ctx, roomId) => {
+    const {room} = projects.authorize(ctx, roomId);
+    const {id, name, mimeType, data, preview} = await ctx.body(
       z.strictObject({
         id: z.uuid(),
         name: z.string().min(1).max(255),
@@ -45,31 +44,31 @@ export const attachments = defineArea(core => {
         preview: z.string().startsWith(JPEG_PREFIX).max(350_000).optional(),
       }),
     );
-    const held = files.get(id);
-    if (held) return find(room, id).attachment;
+    const existing = files.get(id);
+    if (existing) return find(room, id).attachment;
     const bytes = Buffer.from(data, "base64");
     if (bytes.length === 0 || bytes.length > MAX_BYTES)
-      throw new Refusal(413, "Choose non-empty files up to 10 MB each.");
+      throw new HttpError(413, "Choose non-empty files up to 10 MB each.");
     const attachment: Attachment = {id, name, size: bytes.length, mimeType, ...(preview && {preview: true})};
-    const picture =
+    const previewBytes =
       preview === undefined ? undefined : Buffer.from(preview.slice(JPEG_PREFIX.length), "base64");
-    files.set(id, {room, attachment, bytes, preview: picture});
+    files.set(id, {room, attachment, bytes, preview: previewBytes});
     return attachment;
   });
 
-  routes.get("/rooms/:room/attachments/:file", (call, roomId, id) => {
-    const {attachment, bytes, preview} = find(projects.enter(call, roomId).room, id);
-    const asked = call.query.get("preview") === "1" ? preview : bytes;
-    if (!asked) throw new Refusal(404, "This file has no preview.");
-    call.response.writeHead(200, {
-      "Content-Type": asked === preview ? "image/jpeg" : "application/octet-stream",
+  routes.get("/rooms/:room/attachments/:file", (ctx, roomId, id) => {
+    const {attachment, bytes, preview} = find(projects.authorize(ctx, roomId).room, id);
+    const content = ctx.query.get("preview") === "1" ? preview : bytes;
+    if (!content) throw new HttpError(404, "This file has no preview.");
+    ctx.response.writeHead(200, {
+      "Content-Type": content === preview ? "image/jpeg" : "application/octet-stream",
       "Content-Disposition": `attachment; filename*=UTF-8''${encodeURIComponent(attachment.name)}`,
     });
-    call.response.end(asked);
+    ctx.response.end(content);
   });
 
-  routes.delete("/rooms/:room/attachments/:file", (call, roomId, id) => {
-    find(projects.enter(call, roomId).room, id);
+  routes.delete("/rooms/:room/attachments/:file", (ctx, roomId, id) => {
+    find(projects.authorize(ctx, roomId).room, id);
     files.delete(id);
     return {};
   });

@@ -29,7 +29,7 @@ async function openShared(options = {}) {
   return {service, request, post, ada, bo, room, path, current, draft, threadId: room.threads[0].id};
 }
 
-test("a session's owner decides what reaches its agent; other sessions offer context", async () => {
+test("only the thread owner can prompt its agent or accept context from other threads", async () => {
   const {request, post, ada, bo, path, current, draft, threadId} = await openShared();
   expect((await post(`${path}/messages`, bo.token, draft(threadId, {askAgent: true}))).status).toBe(403);
   expect((await post(`${path}/messages`, bo.token, draft(threadId, {content: "May I?"}))).status).toBe(200);
@@ -62,7 +62,7 @@ test("a session's owner decides what reaches its agent; other sessions offer con
   ]);
 });
 
-test("files are uploaded once, named by messages and downloaded whole", async () => {
+test("attachments upload idempotently, attach to messages and download intact", async () => {
   const {service, request, post, ada, path, draft, threadId} = await openShared();
   const upload = {
     id: randomUUID(),
@@ -91,9 +91,9 @@ test("files are uploaded once, named by messages and downloaded whole", async ()
   expect(await download.text()).toBe("Quack");
 });
 
-test("an imported session shows its end and gives the rest in pages", async () => {
+test("paginates the history of an imported thread", async () => {
   const {service, request, ada, room, path, threadId} = await openShared();
-  const held = rooms(service.core).visit(ada.user, room.id).room;
+  const stored = rooms(service.core).accessFor(ada.user, room.id).room;
   const history = Array.from({length: 120}, (_, index) => ({
     id: `old-${index}`,
     threadId,
@@ -103,7 +103,7 @@ test("an imported session shows its end and gives the rest in pages", async () =
     status: "complete" as const,
     origin: {tool: "codex", sessionId: "s", importedAt: new Date(0).toISOString()},
   }));
-  messages(service.core).importHistory(held, threads(service.core).find(held, threadId), history, 20);
+  messages(service.core).importHistory(stored, threads(service.core).find(stored, threadId), history, 20);
   const page = async (before: string) =>
     (await request("GET", `${path}/threads/${threadId}/messages?before=${before}&limit=50`, ada.token)).body;
   const later = await page("old-100");
@@ -113,11 +113,11 @@ test("an imported session shows its end and gives the rest in pages", async () =
   expect(await page("none")).toHaveProperty("error");
 });
 
-test("an agent's change to an edited file waits for somebody's choice", async () => {
+test("a file conflict stays open until a member resolves it", async () => {
   const {service, request, post, ada, bo, room, path, current, draft, threadId} = await openShared();
-  const held = rooms(service.core).visit(ada.user, room.id).room;
+  const stored = rooms(service.core).accessFor(ada.user, room.id).room;
   const documents = collaboration(service.core);
-  await documents.writeFile(held, "plan.md", "mine");
+  await documents.writeFile(stored, "plan.md", "mine");
   const changeByAgent = async () => {
     await post(`${path}/messages`, ada.token, draft(threadId, {askAgent: true, content: "conflict plan.md"}));
     await expect.poll(async () => (await current()).conflicts).toHaveLength(1);
@@ -129,14 +129,14 @@ test("an agent's change to an edited file waits for somebody's choice", async ()
   const first = await changeByAgent();
   expect(first).toMatchObject({path: "plan.md", authorName: "Ada", current: "mine"});
   expect((await choose(first.id, "keep-current")).status).toBe(200);
-  expect(await documents.readFiles(held)).toEqual({"plan.md": "mine"});
+  expect(await documents.readFiles(stored)).toEqual({"plan.md": "mine"});
   expect((await choose(first.id, "use-incoming")).status).toBe(404);
   const {id, incoming} = await changeByAgent();
   await choose(id, "use-incoming");
-  expect(await documents.readFiles(held)).toEqual({"plan.md": incoming});
+  expect(await documents.readFiles(stored)).toEqual({"plan.md": incoming});
 });
 
-test("an agent's browser shows its page to the session's owner and does what they do there", async () => {
+test("a browser handoff serves frames to the thread owner and accepts their input", async () => {
   const {request, post, ada, bo, path, current, draft, threadId} = await openShared();
   await post(`${path}/messages`, ada.token, draft(threadId, {askAgent: true, content: "Please sign in"}));
   const list = `${path}/threads/${threadId}/browser-handoffs`;
@@ -164,23 +164,23 @@ test("an agent's browser shows its page to the session's owner and does what the
     .toMatchObject({status: "complete", content: expect.stringContaining("I am in")});
 });
 
-test("a disturbed request fails as a lost or failing service would, and the next one is carried out", async () => {
+test("an injected fault affects only the next matching request", async () => {
   const {service, post, ada, path, current, draft, threadId} = await openShared();
   const message = draft(threadId, {});
   const send = () => post(`${path}/messages`, ada.token, message);
-  service.disturbNext("POST", /\/messages$/, {answer: {status: 503, body: {error: "Busy"}}});
+  service.injectFault("POST", /\/messages$/, {respond: {status: 503, body: {error: "Busy"}}});
   expect((await send()).body).toEqual({error: "Busy"});
-  service.disturbNext("POST", /\/messages$/, {breakOff: "before"});
+  service.injectFault("POST", /\/messages$/, {disconnect: "before"});
   await expect(send()).rejects.toThrow("fetch failed");
   expect((await current()).messages).toHaveLength(0);
-  service.disturbNext("POST", /\/messages$/, {breakOff: "after"});
+  service.injectFault("POST", /\/messages$/, {disconnect: "after"});
   await expect(send()).rejects.toThrow("fetch failed");
   expect((await send()).status).toBe(200);
   expect((await current()).messages).toHaveLength(1);
   expect(service.requests.at(-2)).toMatchObject({method: "POST", body: message, status: 200});
 });
 
-test("a new account finds an example project with a friend, conversations and files", async () => {
+test("the example project has messages in every thread, and shared files", async () => {
   const {service, request} = await startTestService();
   const {token, user} = service.signIn("ada@lumora.test", "Ada");
   await createExampleProject(service.core, user);
@@ -191,6 +191,6 @@ test("a new account finds an example project with a friend, conversations and fi
     new Set(threads.map((thread: {id: string}) => thread.id)),
   );
   expect(
-    await collaboration(service.core).readFiles(rooms(service.core).visit(user, id).room),
+    await collaboration(service.core).readFiles(rooms(service.core).accessFor(user, id).room),
   ).toHaveProperty(["index.html"]);
 });

@@ -20,7 +20,7 @@ async function openProject() {
     askAgent: true,
   });
   const current = async () => (await request("GET", `/rooms/${room.id}`, token)).body;
-  /** The reply, once it has one of these statuses. */
+  /** Waits for the latest reply to reach one of these statuses. */
   const reply = async (...statuses: string[]) => {
     let found: {id: string; status: string; content: string; tools?: {status: string}[]} | undefined;
     await expect
@@ -38,7 +38,7 @@ async function openProject() {
   return {service, request, post, token, user, room, path, inviteCode, threadId, draft, current, reply};
 }
 
-test("a message is taken only when it is sealed for exactly its request, and only once", async () => {
+test("requires encryption bound to the request, and deduplicates messages by client id", async () => {
   const {request, post, path, token, draft, current} = await openProject();
   const message = draft("Hello");
   expect((await request("POST", `${path}/messages`, token, message)).status).toBe(415);
@@ -63,7 +63,7 @@ test("a message is taken only when it is sealed for exactly its request, and onl
   expect(threads[0]).toMatchObject({title: "Hello", titlePending: false});
 });
 
-test("a run tells the same reply over the room socket and over its own stream, in one order", async () => {
+test("the room socket and the run stream deliver the same reply in order", async () => {
   const {service, request, post, path, token, room, draft, reply} = await openProject();
   const events: [
     string,
@@ -107,11 +107,11 @@ test("a run tells the same reply over the room socket and over its own stream, i
   });
   expect(frames.at(-1)).not.toHaveProperty("activeRun");
   const sequences = frames.map(frame => frame.order.sequence);
-  expect(sequences).toEqual(sequences.toSorted((one, other) => one - other));
+  expect(sequences).toEqual(sequences.toSorted((a, b) => a - b));
 
   await expect.poll(() => events.at(-1)).toMatchObject(["snapshot", {activeRuns: []}]);
-  const told = events.flatMap(([name, payload]) => (name === "message:stream" ? [payload] : []));
-  expect(told.map(({text}) => text).join("")).toBe(final.content);
+  const chunks = events.flatMap(([name, payload]) => (name === "message:stream" ? [payload] : []));
+  expect(chunks.map(({text}) => text).join("")).toBe(final.content);
   expect(new Set(events.map(([name]) => name))).toEqual(
     new Set([
       "snapshot",
@@ -124,7 +124,7 @@ test("a run tells the same reply over the room socket and over its own stream, i
   );
 });
 
-test("a run is steered, asks, waits for its answer, and is followed by the next request", async () => {
+test("a run accepts steering, waits for an answer, then starts the queued request", async () => {
   const {request, post, path, token, threadId, draft, current, reply} = await openProject();
   await post(`${path}/messages`, token, draft("Ask me about colours"));
   const {id} = await reply("streaming");
@@ -157,7 +157,7 @@ test("a run is steered, asks, waits for its answer, and is followed by the next 
   );
 });
 
-test("a run and a queued request are cancelled by those who may", async () => {
+test("cancelling a live or queued run requires permission", async () => {
   const {service, request, post, path, token, inviteCode, draft, current, reply} = await openProject();
   const bo = service.signIn("bo@lumora.test", "Bo");
   await request("POST", "/join", bo.token, {inviteCode});

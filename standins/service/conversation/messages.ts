@@ -1,7 +1,7 @@
 import {z} from "zod";
 import type {Message} from "#shared/service/records.ts";
-import {defineArea} from "../core.ts";
-import {Refusal} from "../http/router.ts";
+import {defineModule} from "../core.ts";
+import {HttpError} from "../http/router.ts";
 import {type Room, rooms} from "../projects/rooms.ts";
 import type {Attachment} from "./attachments.ts";
 import {type StoredThread, threads} from "./threads.ts";
@@ -31,7 +31,7 @@ type Reaction =
   | {readonly kind: "member"; readonly memberId: string; readonly name: string; readonly emoji: string}
   | {readonly kind: "ai"; readonly runId: string; readonly modelName: string; readonly emoji: string};
 
-/** A message as the service keeps it: the fields of the shared record, and those that only the Studio reads. */
+/** The shared message record plus the fields that only the Studio reads. */
 export type StoredMessage = {-readonly [Field in keyof Message]: Message[Field]} & {
   contentBreaks?: number[];
   tools?: ToolCall[];
@@ -43,62 +43,62 @@ export type StoredMessage = {-readonly [Field in keyof Message]: Message[Field]}
   steering?: {readonly runId: string; readonly deliveredAt?: string};
   /** The run whose question this message answers. */
   questionAnswer?: {readonly runId: string};
-  /** Where in a running reply this message arrived. */
+  /** The offset in the streaming reply at which this message arrived. */
   runBoundary?: {readonly runId: string; readonly contentOffset: number};
 };
 
 const EMOJI = ["👍", "❤️", "😂", "🎉", "👀", "🦆"] as const;
 const PAGE_MAX = 100;
 
-/** The transcripts. The snapshot of a project holds them but for the older part of imported sessions. */
-export const messages = defineArea(core => {
+/** Message storage. Room snapshots include everything except the older history of imported threads. */
+export const messages = defineModule(core => {
   const projects = rooms(core);
   const sessions = threads(core);
   const byRoom = new Map<string, StoredMessage[]>();
   const earlier = new Map<string, readonly StoredMessage[]>();
 
   function list(room: Room): StoredMessage[] {
-    const held = byRoom.get(room.id) ?? [];
-    byRoom.set(room.id, held);
-    return held;
+    const existing = byRoom.get(room.id) ?? [];
+    byRoom.set(room.id, existing);
+    return existing;
   }
-  projects.describe(room => ({messages: list(room)}));
+  projects.extendSnapshot(room => ({messages: list(room)}));
 
   function find(room: Room, id: string): StoredMessage {
     const message = list(room).find(candidate => candidate.id === id);
-    if (!message) throw new Refusal(404, "This message no longer exists.");
+    if (!message) throw new HttpError(404, "This message no longer exists.");
     return message;
   }
 
-  core.routes.post("/rooms/:room/messages/:message/reactions", async (call, id, messageId) => {
-    const {room, member} = projects.enter(call, id);
+  core.routes.post("/rooms/:room/messages/:message/reactions", async (ctx, id, messageId) => {
+    const {room, member} = projects.authorize(ctx, id);
     const message = find(room, messageId);
-    const {emoji, active} = await call.body(z.strictObject({emoji: z.enum(EMOJI), active: z.boolean()}));
+    const {emoji, active} = await ctx.body(z.strictObject({emoji: z.enum(EMOJI), active: z.boolean()}));
     const others = (message.reactions ?? []).filter(
       reaction => reaction.kind !== "member" || reaction.memberId !== member.id,
     );
     const own: Reaction = {kind: "member", memberId: member.id, name: member.name, emoji};
     message.reactions = active ? [...others, own] : others;
-    projects.changed(room);
+    projects.notifyChanged(room);
     return {room: projects.snapshot(room)};
   });
 
-  core.routes.get("/rooms/:room/threads/:thread/messages", (call, id, threadId) => {
-    const {room} = projects.enter(call, id);
+  core.routes.get("/rooms/:room/threads/:thread/messages", (ctx, id, threadId) => {
+    const {room} = projects.authorize(ctx, id);
     const history = earlier.get(sessions.find(room, threadId).id) ?? [];
-    const limit = Number(call.query.get("limit") ?? 50);
-    const before = call.query.get("before");
+    const limit = Number(ctx.query.get("limit") ?? 50);
+    const before = ctx.query.get("before");
     const end = before === null ? history.length : history.findIndex(message => message.id === before);
     if (end < 0 || !Number.isInteger(limit) || limit < 1 || limit > PAGE_MAX)
-      throw new Refusal(400, "There is no such page of this session.");
+      throw new HttpError(400, "There is no such page of this session.");
     const start = Math.max(0, end - limit);
     return {messages: history.slice(start, end), hasMore: start > 0};
   });
 
-  core.routes.get("/rooms/:room/threads/:thread/messages/:message/parts", (call, id, thread, messageId) => {
-    const {threadId, content} = find(projects.enter(call, id).room, messageId);
-    if (threadId !== thread) throw new Refusal(404, "This message belongs to another session.");
-    if (call.query.get("field") !== "content") throw new Refusal(400, "Only the content can be asked for.");
+  core.routes.get("/rooms/:room/threads/:thread/messages/:message/parts", (ctx, id, thread, messageId) => {
+    const {threadId, content} = find(projects.authorize(ctx, id).room, messageId);
+    if (threadId !== thread) throw new HttpError(404, "This message belongs to another session.");
+    if (ctx.query.get("field") !== "content") throw new HttpError(400, "Only the content can be asked for.");
     return {text: content, chars: content.length};
   });
 
@@ -110,7 +110,7 @@ export const messages = defineArea(core => {
       return message;
     },
 
-    /** Fills a session with copied messages, oldest first, of which the snapshot shows the last `tailCount`. */
+    /** Imports a thread's history, oldest first. Only the last `tailCount` messages appear in snapshots. */
     importHistory(
       room: Room,
       thread: StoredThread,
@@ -125,7 +125,7 @@ export const messages = defineArea(core => {
         generation: (thread.imported?.generation ?? 0) + 1,
         lastActivityAt: history.at(-1)?.createdAt,
       };
-      projects.changed(room);
+      projects.notifyChanged(room);
     },
   };
 });

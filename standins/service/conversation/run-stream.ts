@@ -1,7 +1,7 @@
 import type {ServerResponse} from "node:http";
-import type {Run, RunNews} from "./runs.ts";
+import type {Run, RunUpdate} from "./runs.ts";
 
-/** Writes a run's reply as it grows: first the whole of it, then what each step adds. */
+/** Streams a reply as server-sent events: the full message first, then one delta per step. */
 export function streamRun(run: Run, response: ServerResponse): void {
   response.writeHead(200, {"Content-Type": "text/event-stream", "Cache-Control": "no-store"});
   const {reply, room, order} = run;
@@ -12,22 +12,22 @@ export function streamRun(run: Run, response: ServerResponse): void {
     );
 
   send({message: reply, order: {...order, sequence: Math.max(order.sequence, 1)}});
-  if (run.state === "over") return void response.end();
+  if (run.state === "finished") return void response.end();
 
-  const tell = (news: RunNews | undefined) => {
-    if (!news) return void response.end();
+  const listener = (update: RunUpdate | undefined) => {
+    if (!update) return void response.end();
     const {content, tools, ...rest} = reply;
     send({
-      message: news.toolsChanged ? {...rest, tools} : rest,
-      order: news.order,
-      append: {offset: content.length - news.text.length, text: news.text},
-      ...(news.toolsChanged ? {} : {toolsUnchanged: true}),
+      message: update.toolsChanged ? {...rest, tools} : rest,
+      order: update.order,
+      append: {offset: content.length - update.text.length, text: update.text},
+      ...(update.toolsChanged ? {} : {toolsUnchanged: true}),
     });
   };
-  run.readers.add(tell);
-  response.once("close", () => run.readers.delete(tell));
+  run.listeners.add(listener);
+  response.once("close", () => run.listeners.delete(listener));
 }
 
 function progressOf({state, active}: Run): object {
-  return state === "over" ? {} : {activeRun: active, stage: active.stage};
+  return state === "finished" ? {} : {activeRun: active, stage: active.stage};
 }

@@ -1,10 +1,10 @@
 import {z} from "zod";
 import {createAgent} from "../agent/agent.ts";
-import {defineArea} from "../core.ts";
+import {defineModule} from "../core.ts";
 import {requestEncryption} from "../http/request-encryption.ts";
-import {Refusal} from "../http/router.ts";
+import {HttpError} from "../http/router.ts";
 import {MODELS, models} from "../models/models.ts";
-import {rooms, type Visit} from "../projects/rooms.ts";
+import {type RoomAccess, rooms} from "../projects/rooms.ts";
 import {attachments} from "./attachments.ts";
 import {messages, type StoredMessage} from "./messages.ts";
 import {CAPABILITY_HEADER, runs} from "./runs.ts";
@@ -35,28 +35,28 @@ const steerBody = z.strictObject({
 
 type Draft = Pick<z.infer<typeof steerBody>, "clientId" | "threadId" | "content">;
 
-/** New messages: to the people of a session, to its agent, or into a run that is under way. */
-export const sending = defineArea(core => {
+/** Sending messages: to a thread's members, to its agent, or to steer a live run. */
+export const sending = defineModule(core => {
   const projects = rooms(core);
   const sessions = threads(core);
   const transcript = messages(core);
-  const offers = models(core);
+  const catalog = models(core);
   const encryption = requestEncryption(core);
   const agentRuns = runs(core);
   const files = attachments(core);
   const context = sessionMessages(core);
   const agent = createAgent(core);
-  /** Member and client id → the message made for it, so that a repeated request does nothing twice. */
+  /** Keyed by member and client id, which makes retries idempotent. */
   const accepted = new Map<string, StoredMessage>();
 
-  function repeatedMessage({member}: Visit, {clientId, content}: Draft): StoredMessage | undefined {
+  function repeatedMessage({member}: RoomAccess, {clientId, content}: Draft): StoredMessage | undefined {
     const message = accepted.get(`${member.id} ${clientId}`);
     if (message && message.content !== content)
-      throw new Refusal(409, "This message was already sent with other words.");
+      throw new HttpError(409, "This message was already sent with other words.");
     return message;
   }
 
-  function post({room, member}: Visit, body: Draft, more: Partial<StoredMessage>): StoredMessage {
+  function post({room, member}: RoomAccess, body: Draft, more: Partial<StoredMessage>): StoredMessage {
     const reply = agentRuns.liveIn(body.threadId)?.reply;
     const message = transcript.add(room, {
       id: core.id("message"),
@@ -75,29 +75,29 @@ export const sending = defineArea(core => {
     return message;
   }
 
-  core.routes.post("/rooms/:room/messages", async (call, id) => {
-    const visit = projects.enter(call, id);
-    const {room, member} = visit;
-    const body = await encryption.open(call, "service", messageBody);
-    const repeated = repeatedMessage(visit, body);
+  core.routes.post("/rooms/:room/messages", async (ctx, id) => {
+    const access = projects.authorize(ctx, id);
+    const {room, member} = access;
+    const body = await encryption.decryptBody(ctx, "service", messageBody);
+    const repeated = repeatedMessage(access, body);
     if (repeated) return repeated;
     const thread = sessions.find(room, body.threadId);
     const {content, attachments, modelId, options, harnessId = "opencode"} = body;
-    if (content.trim() === "" && !attachments) throw new Refusal(400, "Write a message first.");
+    if (content.trim() === "" && !attachments) throw new HttpError(400, "Write a message first.");
     if (body.askAgent) {
       sessions.findOwn(room, thread.id, member.id);
-      if (!offers.canAnswer(harnessId, modelId))
-        throw new Refusal(422, "This model is not available here. Choose another one.");
-      if (options && options.capabilityRevision !== offers.revisionOf(harnessId, modelId))
-        throw new Refusal(409, "The effort options have changed. Choose the effort again.");
+      if (!catalog.isSupported(harnessId, modelId))
+        throw new HttpError(422, "This model is not available here. Choose another one.");
+      if (options && options.capabilityRevision !== catalog.revisionOf(harnessId, modelId))
+        throw new HttpError(409, "The effort options have changed. Choose the effort again.");
     }
-    const message = post(visit, body, {
+    const message = post(access, body, {
       modelId,
       attachments: attachments?.map(file => files.find(room, file)),
     });
     if (thread.titlePending) Object.assign(thread, {title: titleFor(content), titlePending: false});
-    if (!sessions.isOwn(thread, member.id)) context.offer(visit, thread, thread, content);
-    projects.changed(room);
+    if (!sessions.isOwn(thread, member.id)) context.offer(access, thread, thread, content);
+    projects.notifyChanged(room);
     if (body.askAgent) {
       const reply = transcript.add(room, {
         id: core.id("message"),
@@ -110,34 +110,34 @@ export const sending = defineArea(core => {
         status: "queued",
         modelId,
         acceptedEffort: options?.effort,
-        ...offers.engine(harnessId),
+        ...catalog.engine(harnessId),
       });
-      agentRuns.request(room, message, reply, agent);
+      agentRuns.enqueue(room, message, reply, agent);
     }
     return message;
   });
 
-  core.routes.post("/rooms/:room/steer", async (call, id) => {
-    const visit = projects.enter(call, id);
-    const purpose = call.header(CAPABILITY_HEADER) === undefined ? "service" : "runs";
-    const body = await encryption.open(call, purpose, steerBody);
-    const repeated = repeatedMessage(visit, body);
+  core.routes.post("/rooms/:room/steer", async (ctx, id) => {
+    const access = projects.authorize(ctx, id);
+    const purpose = ctx.header(CAPABILITY_HEADER) === undefined ? "service" : "runs";
+    const body = await encryption.decryptBody(ctx, purpose, steerBody);
+    const repeated = repeatedMessage(access, body);
     if (repeated) return repeated;
     const run = agentRuns.find(body.steerRunId);
-    sessions.findOwn(visit.room, body.threadId, visit.member.id);
-    if (run?.room !== visit.room || run.reply.threadId !== body.threadId)
-      throw new Refusal(404, "This response no longer exists.");
-    agentRuns.checkRoute(call, run);
+    sessions.findOwn(access.room, body.threadId, access.member.id);
+    if (run?.room !== access.room || run.reply.threadId !== body.threadId)
+      throw new HttpError(404, "This response no longer exists.");
+    agentRuns.checkRoute(ctx, run);
     if (run.state !== "live")
-      throw new Refusal(409, "The response finished before your message arrived.", "steering_finished");
-    const message = post(visit, body, {steering: {runId: run.id}});
+      throw new HttpError(409, "The response finished before your message arrived.", "steering_finished");
+    const message = post(access, body, {steering: {runId: run.id}});
     run.steers.push(message);
-    projects.changed(visit.room);
+    projects.notifyChanged(access.room);
     return message;
   });
 });
 
-/** A session is named after the first words written in it. */
+/** Derives a thread title from its first message. */
 function titleFor(content: string): string {
   const words = content.replaceAll(/\s+/g, " ").trim();
   return words === "" ? "Shared files" : words.length <= 48 ? words : `${words.slice(0, 47).trimEnd()}…`;

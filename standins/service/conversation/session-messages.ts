@@ -1,8 +1,8 @@
 import {z} from "zod";
-import {defineArea} from "../core.ts";
+import {defineModule} from "../core.ts";
 import {requestEncryption} from "../http/request-encryption.ts";
-import {Refusal} from "../http/router.ts";
-import {type Room, rooms, type Visit} from "../projects/rooms.ts";
+import {HttpError} from "../http/router.ts";
+import {type Room, type RoomAccess, rooms} from "../projects/rooms.ts";
 import {type StoredThread, threads} from "./threads.ts";
 
 interface SessionMessage {
@@ -19,18 +19,18 @@ interface SessionMessage {
 
 const MAX_BYTES = 8192;
 
-/** Context that one session offers to the agent of another; its recipient decides. */
-export const sessionMessages = defineArea(core => {
+/** Context offered by one thread to another thread's agent, subject to the recipient's approval. */
+export const sessionMessages = defineModule(core => {
   const projects = rooms(core);
   const sessions = threads(core);
   const encryption = requestEncryption(core);
   const byRoom = new Map<Room, SessionMessage[]>();
   const accepted = new Map<string, SessionMessage>();
   const list = (room: Room) => byRoom.get(room) ?? [];
-  projects.describe(room => ({sessionMessages: list(room)}));
+  projects.extendSnapshot(room => ({sessionMessages: list(room)}));
 
   function offer(
-    {room, member}: Visit,
+    {room, member}: RoomAccess,
     source: StoredThread,
     target: StoredThread,
     content: string,
@@ -49,10 +49,10 @@ export const sessionMessages = defineArea(core => {
     return message;
   }
 
-  core.routes.post("/rooms/:room/session-messages", async (call, id) => {
-    const visit = projects.enter(call, id);
-    const {sourceThreadId, targetThreadId, content, clientId} = await encryption.open(
-      call,
+  core.routes.post("/rooms/:room/session-messages", async (ctx, id) => {
+    const access = projects.authorize(ctx, id);
+    const {sourceThreadId, targetThreadId, content, clientId} = await encryption.decryptBody(
+      ctx,
       "service",
       z.strictObject({
         sourceThreadId: z.string(),
@@ -61,38 +61,38 @@ export const sessionMessages = defineArea(core => {
         clientId: z.uuid(),
       }),
     );
-    if (Buffer.byteLength(content) > MAX_BYTES) throw new Refusal(413, "Keep this message under 8 KB.");
-    const key = `${visit.member.id} ${clientId}`;
+    if (Buffer.byteLength(content) > MAX_BYTES) throw new HttpError(413, "Keep this message under 8 KB.");
+    const key = `${access.member.id} ${clientId}`;
     const message =
       accepted.get(key) ??
       offer(
-        visit,
-        sessions.find(visit.room, sourceThreadId),
-        sessions.find(visit.room, targetThreadId),
+        access,
+        sessions.find(access.room, sourceThreadId),
+        sessions.find(access.room, targetThreadId),
         content,
       );
     accepted.set(key, message);
-    projects.changed(visit.room);
+    projects.notifyChanged(access.room);
     return message;
   });
 
-  core.routes.patch("/rooms/:room/session-messages/:message", async (call, id, messageId) => {
-    const {room, member} = projects.enter(call, id);
-    const {decision} = await call.body(z.strictObject({decision: z.enum(["accepted", "declined"])}));
+  core.routes.patch("/rooms/:room/session-messages/:message", async (ctx, id, messageId) => {
+    const {room, member} = projects.authorize(ctx, id);
+    const {decision} = await ctx.body(z.strictObject({decision: z.enum(["accepted", "declined"])}));
     const message = list(room).find(candidate => candidate.id === messageId);
-    if (!message) throw new Refusal(404, "This message no longer exists.");
+    if (!message) throw new HttpError(404, "This message no longer exists.");
     if (message.recipientId !== member.id)
-      throw new Refusal(403, "Only its recipient can decide on this message.");
+      throw new HttpError(403, "Only its recipient can decide on this message.");
     if (message.status !== "pending" && message.status !== decision)
-      throw new Refusal(409, "This message was already decided on.");
+      throw new HttpError(409, "This message was already decided on.");
     message.status = decision;
-    projects.changed(room);
+    projects.notifyChanged(room);
     return message;
   });
 
   return {
     offer,
-    /** The accepted messages that a session's agent has not read yet; from now on it has. */
+    /** Returns the thread's accepted, undelivered messages and marks them delivered. */
     deliver(room: Room, threadId: string): readonly SessionMessage[] {
       const due = list(room).filter(
         message =>

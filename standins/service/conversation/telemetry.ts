@@ -1,7 +1,7 @@
 import {z} from "zod";
 import {accounts} from "../accounts/accounts.ts";
-import {defineArea} from "../core.ts";
-import {Refusal} from "../http/router.ts";
+import {defineModule} from "../core.ts";
+import {HttpError} from "../http/router.ts";
 import {rooms} from "../projects/rooms.ts";
 import {messages} from "./messages.ts";
 import {runs} from "./runs.ts";
@@ -9,17 +9,17 @@ import {runs} from "./runs.ts";
 const MAX_IDS = 50;
 const measured = z.int().min(0).max(900_000);
 
-/** How long people waited for replies, and what operators may see of each run. */
-export const telemetry = defineArea(core => {
+/** Reply latency reports, and run traces for operators. */
+export const telemetry = defineModule(core => {
   const {routes, settings} = core;
   const people = accounts(core);
   const projects = rooms(core);
   const transcript = messages(core);
   const agentRuns = runs(core);
 
-  routes.post("/rooms/:room/messages/:message/timing", async (call, id, messageId) => {
-    transcript.find(projects.enter(call, id).room, messageId);
-    await call.body(
+  routes.post("/rooms/:room/messages/:message/timing", async (ctx, id, messageId) => {
+    transcript.find(projects.authorize(ctx, id).room, messageId);
+    await ctx.body(
       z.strictObject({
         v: z.literal(1),
         pressToRequestMs: measured,
@@ -31,16 +31,16 @@ export const telemetry = defineArea(core => {
     return {};
   });
 
-  routes.get("/account/operator", call => {
-    people.caller(call);
+  routes.get("/account/operator", ctx => {
+    people.authenticate(ctx);
     return {traces: settings.operator};
   });
 
-  routes.get("/operator/run-traces", call => {
-    people.caller(call);
-    const ids = (call.query.get("ids") ?? "").split(",");
-    if (!settings.operator) throw new Refusal(403, "Only operators can see run traces.");
-    if (ids.length > MAX_IDS) throw new Refusal(400, "Ask for at most 50 runs at a time.");
+  routes.get("/operator/run-traces", ctx => {
+    people.authenticate(ctx);
+    const ids = (ctx.query.get("ids") ?? "").split(",");
+    if (!settings.operator) throw new HttpError(403, "Only operators can see run traces.");
+    if (ids.length > MAX_IDS) throw new HttpError(400, "Ask for at most 50 runs at a time.");
     return {traces: ids.flatMap(runId => traceOf(runId))};
   });
 

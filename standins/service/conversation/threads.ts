@@ -1,15 +1,15 @@
 import {z} from "zod";
 import type {Thread} from "#shared/service/records.ts";
 import type {User} from "../accounts/accounts.ts";
-import {defineArea} from "../core.ts";
-import {Refusal} from "../http/router.ts";
+import {defineModule} from "../core.ts";
+import {HttpError} from "../http/router.ts";
 import {type Room, rooms} from "../projects/rooms.ts";
 
-/** A session, with the one field that only the service changes: whether its title is still to be found. */
+/** `titlePending` is true until the thread is named by its first message or by a rename. */
 export type StoredThread = {-readonly [Field in keyof Thread]: Thread[Field]} & {titlePending: boolean};
 
-/** The sessions of each project. */
-export const threads = defineArea(core => {
+/** The threads (sessions) of each room. */
+export const threads = defineModule(core => {
   const projects = rooms(core);
   const byRoom = new Map<string, StoredThread[]>();
 
@@ -25,24 +25,25 @@ export const threads = defineArea(core => {
     };
   }
 
-  /** A project's sessions; a new project begins with an empty one of its owner. */
+  /** A new room starts with one empty thread that belongs to its owner. */
   function list(room: Room): StoredThread[] {
-    const held = byRoom.get(room.id) ?? [make(room.members.keys().next().value)];
-    byRoom.set(room.id, held);
-    return held;
+    const existing = byRoom.get(room.id) ?? [make(room.members.keys().next().value)];
+    byRoom.set(room.id, existing);
+    return existing;
   }
-  projects.describe(room => ({threads: list(room)}));
+  projects.extendSnapshot(room => ({threads: list(room)}));
 
   function find(room: Room, id: string): StoredThread {
     const thread = list(room).find(candidate => candidate.id === id);
-    if (!thread) throw new Refusal(404, "This session no longer exists.");
+    if (!thread) throw new HttpError(404, "This session no longer exists.");
     return thread;
   }
 
-  /** A session whose agent this member may use; others ask its owner. */
+  /** Like `find`, but throws 403 unless the member may use the thread's agent. */
   function findOwn(room: Room, id: string, memberId: string): StoredThread {
     const thread = find(room, id);
-    if (!isOwn(thread, memberId)) throw new Refusal(403, "The session’s owner approves requests to its AI.");
+    if (!isOwn(thread, memberId))
+      throw new HttpError(403, "The session’s owner approves requests to its AI.");
     return thread;
   }
   const isOwn = ({ownerId}: StoredThread, memberId: string) => ownerId === undefined || ownerId === memberId;
@@ -53,18 +54,18 @@ export const threads = defineArea(core => {
     return thread;
   }
 
-  core.routes.post("/rooms/:room/threads", async (call, id) => {
-    const {room, user} = projects.enter(call, id);
-    await call.body(z.strictObject({}));
+  core.routes.post("/rooms/:room/threads", async (ctx, id) => {
+    const {room, user} = projects.authorize(ctx, id);
+    await ctx.body(z.strictObject({}));
     const thread = create(room, user);
-    projects.changed(room);
+    projects.notifyChanged(room);
     return thread;
   });
 
-  core.routes.patch("/rooms/:room/threads/:thread", async (call, id, threadId) => {
-    const {room} = projects.enter(call, id);
+  core.routes.patch("/rooms/:room/threads/:thread", async (ctx, id, threadId) => {
+    const {room} = projects.authorize(ctx, id);
     const thread = find(room, threadId);
-    const change = await call.body(
+    const change = await ctx.body(
       z.union([
         z.strictObject({archived: z.boolean()}),
         z.strictObject({title: z.string().trim().min(1).max(80)}),
@@ -72,7 +73,7 @@ export const threads = defineArea(core => {
     );
     if ("archived" in change) thread.archivedAt = change.archived ? new Date(core.now()).toISOString() : null;
     else Object.assign(thread, {title: change.title, titlePending: false});
-    projects.changed(room);
+    projects.notifyChanged(room);
     return thread;
   });
 
@@ -82,10 +83,10 @@ export const threads = defineArea(core => {
     findOwn,
     isOwn,
     create,
-    /** Removes a session, as another member may. */
+    /** Simulates another member deleting a thread. */
     remove(room: Room, id: string): void {
       list(room).splice(list(room).indexOf(find(room, id)), 1);
-      projects.changed(room);
+      projects.notifyChanged(room);
     },
   };
 });

@@ -3,32 +3,32 @@ import {rm} from "node:fs/promises";
 import {join} from "node:path";
 import {promisify} from "node:util";
 import {generate} from "selfsigned";
-import {keepFile} from "./kept-files.ts";
+import {readOrCreateFile} from "./read-or-create.ts";
 
 export interface ServiceCertificate {
   /** The certificate as PEM text, and the file that holds it, for NODE_EXTRA_CA_CERTS. */
   readonly pem: string;
   readonly file: string;
-  /** What Chromium's --ignore-certificate-errors-spki-list takes. */
+  /** The value for Chromium's --ignore-certificate-errors-spki-list. */
   readonly spkiDigest: string;
   readonly privateKey: string;
 }
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** The certificate of the loopback service: made at the first start and kept in `folder`, for this user alone. */
+/** Loads the self-signed loopback certificate from `folder`, generating it on first use. */
 export async function loadCertificate(folder: string): Promise<ServiceCertificate> {
-  const privateKey = await keepFile(join(folder, "service-key.pem"), async () => {
+  const privateKey = await readOrCreateFile(join(folder, "service-key.pem"), async () => {
     const pair = await promisify(generateKeyPair)("ec", {namedCurve: "P-256"});
     return pair.privateKey.export({type: "pkcs8", format: "pem"}).toString();
   });
   const publicKey = createPublicKey(privateKey);
   const file = join(folder, "service-certificate.pem");
   const make = () => selfSign(privateKey, publicKey.export({type: "spki", format: "pem"}).toString());
-  let pem = await keepFile(file, make);
+  let pem = await readOrCreateFile(file, make);
   if (Date.parse(new X509Certificate(pem).validTo) < Date.now() + DAY_MS) {
     await rm(file, {force: true});
-    pem = await keepFile(file, make);
+    pem = await readOrCreateFile(file, make);
   }
   const spkiDigest = createHash("sha256")
     .update(publicKey.export({type: "spki", format: "der"}))

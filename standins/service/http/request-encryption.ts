@@ -4,28 +4,29 @@ import {promisify} from "node:util";
 import {calculateJwkThumbprint, compactDecrypt} from "jose";
 import type {z} from "zod";
 import {ENCRYPTED_BODY_TYPE, type RequestEncryptionKey} from "#shared/service/request-encryption.ts";
-import {defineArea} from "../core.ts";
-import {checkBody, parseJson} from "./http-handler.ts";
-import {keepFile} from "./kept-files.ts";
-import {type Call, Refusal} from "./router.ts";
+import {defineModule} from "../core.ts";
+import {parseJson, validateBody} from "./http-handler.ts";
+import {readOrCreateFile} from "./read-or-create.ts";
+import {HttpError, type RequestContext} from "./router.ts";
 
 const HEADER_FIELDS = ["alg", "enc", "typ", "kid", "tobble", "method", "path", "auth"];
-const REFUSED = "This request is not encrypted correctly.";
+const BAD_ENCRYPTION = "This request is not encrypted correctly.";
 
 interface RequestKey {
   readonly privateKey: KeyObject;
-  /** What clients fetch. */
+  /** The public key, as served to clients. */
   readonly record: RequestEncryptionKey;
 }
 
-/** The keys for bodies that feed agent runs: one of the service, and one that only a run's own route hands out. */
-export const requestEncryption = defineArea(core => {
+/** Request body encryption (JWE), with one service-wide key and one for requests routed to a run. */
+export const requestEncryption = defineModule(core => {
   const keys = new Map<string, Promise<RequestKey>>();
 
   function keyFor(purpose: "service" | "runs"): Promise<RequestKey> {
-    const held = keys.get(purpose) ?? loadKey(join(core.settings.keyFolder, `request-key-${purpose}.pem`));
-    keys.set(purpose, held);
-    return held;
+    const existing =
+      keys.get(purpose) ?? loadKey(join(core.settings.keyFolder, `request-key-${purpose}.pem`));
+    keys.set(purpose, existing);
+    return existing;
   }
 
   core.routes.get("/request-encryption", async () => (await keyFor("service")).record);
@@ -33,44 +34,44 @@ export const requestEncryption = defineArea(core => {
   return {
     runKeyRecord: async () => (await keyFor("runs")).record,
 
-    /** The decrypted body, refused unless it was sealed with the right key for exactly this request. */
-    async open<Schema extends z.ZodType>(
-      call: Call,
+    /** Decrypts and validates the body. Throws unless its protected header is bound to this exact request. */
+    async decryptBody<Schema extends z.ZodType>(
+      ctx: RequestContext,
       purpose: "service" | "runs",
       schema: Schema,
     ): Promise<z.infer<Schema>> {
-      if (call.header("content-type") !== ENCRYPTED_BODY_TYPE)
-        throw new Refusal(415, "This request’s body must be encrypted.");
+      if (ctx.header("content-type") !== ENCRYPTED_BODY_TYPE)
+        throw new HttpError(415, "This request’s body must be encrypted.");
       const {privateKey, record} = await keyFor(purpose);
-      const sealed = (await call.bytes()).toString("latin1");
-      const {plaintext, protectedHeader} = await compactDecrypt(sealed, privateKey, {
+      const ciphertext = (await ctx.bytes()).toString("latin1");
+      const {plaintext, protectedHeader} = await compactDecrypt(ciphertext, privateKey, {
         keyManagementAlgorithms: ["RSA-OAEP-256"],
         contentEncryptionAlgorithms: ["A256GCM"],
       }).catch(() => {
-        throw new Refusal(400, REFUSED);
+        throw new HttpError(400, BAD_ENCRYPTION);
       });
       const expected = {
         typ: "tobble-request+jwe",
         kid: record.kid,
         tobble: 1,
-        method: call.method,
-        path: call.path,
+        method: ctx.method,
+        path: ctx.path,
         auth: createHash("sha256")
-          .update(call.header("authorization") ?? "")
+          .update(ctx.header("authorization") ?? "")
           .digest("base64url"),
       };
       const bound = Object.entries(expected).every(([field, value]) => protectedHeader[field] === value);
       if (!bound || Object.keys(protectedHeader).join() !== HEADER_FIELDS.join())
-        throw new Refusal(400, REFUSED);
+        throw new HttpError(400, BAD_ENCRYPTION);
       const body = parseJson(plaintext);
-      call.note(body);
-      return checkBody(schema, body);
+      ctx.recordBody(body);
+      return validateBody(schema, body);
     },
   };
 });
 
 async function loadKey(file: string): Promise<RequestKey> {
-  const pem = await keepFile(file, async () => {
+  const pem = await readOrCreateFile(file, async () => {
     const pair = await promisify(generateKeyPair)("rsa", {modulusLength: 3072});
     return pair.privateKey.export({type: "pkcs8", format: "pem"}).toString();
   });

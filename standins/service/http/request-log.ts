@@ -1,54 +1,53 @@
 import {setTimeout as sleep} from "node:timers/promises";
 
-/** A request as the service saw it. */
 export interface RecordedRequest {
   readonly method: string;
   /** The path with its query, "/api" included. */
   readonly path: string;
   readonly headers: Readonly<Record<string, string | string[] | undefined>>;
-  /** The body as JSON, decrypted where it came encrypted; absent when no route read it. */
+  /** The parsed body, decrypted if necessary; absent if no route read it. */
   body?: unknown;
-  /** Absent until the request was answered. */
+  /** Absent until the response is sent. */
   status?: number;
 }
 
-/** What happens to the next fitting request in place of, or around, its ordinary handling. */
-export interface Disturbance {
-  /** Held back until this settles, or for this many milliseconds. */
-  readonly wait?: Promise<unknown> | number;
-  /** Answered with this instead of being carried out. */
-  readonly answer?: {readonly status: number; readonly body?: unknown};
-  /** The connection breaks: before anything was done, or after it was done and before the answer. */
-  readonly breakOff?: "before" | "after";
+/** A simulated network or server failure. */
+export interface Fault {
+  /** Delays handling until the promise settles, or by this many milliseconds. */
+  readonly delay?: Promise<unknown> | number;
+  /** Sends this response without running the route. */
+  readonly respond?: {readonly status: number; readonly body?: unknown};
+  /** Destroys the socket before the route runs, or after it has run but before the response. */
+  readonly disconnect?: "before" | "after";
 }
 
-const KEPT_REQUESTS = 1000;
+const MAX_LOGGED_REQUESTS = 1000;
 
 export type RequestLog = ReturnType<typeof createRequestLog>;
 
 export function createRequestLog() {
   const requests: RecordedRequest[] = [];
-  const disturbances: {method: string; path: RegExp; disturbance: Disturbance}[] = [];
+  const faults: {method: string; path: RegExp; fault: Fault}[] = [];
 
   return {
     requests,
 
-    /** Disturbs the next request of this method whose path (with "/api" and query) fits; once. */
-    disturbNext(method: string, path: RegExp, disturbance: Disturbance): void {
-      disturbances.push({method, path, disturbance});
+    /** Applies `fault` once, to the next matching request. The path includes "/api" and the query. */
+    injectFault(method: string, path: RegExp, fault: Fault): void {
+      faults.push({method, path, fault});
     },
 
     record(request: RecordedRequest): void {
       requests.push(request);
-      if (requests.length > KEPT_REQUESTS) requests.shift();
+      if (requests.length > MAX_LOGGED_REQUESTS) requests.shift();
     },
 
-    async disturbanceFor({method, path}: RecordedRequest): Promise<Disturbance | undefined> {
-      const index = disturbances.findIndex(entry => entry.method === method && entry.path.test(path));
-      const disturbance = index < 0 ? undefined : disturbances.splice(index, 1)[0]?.disturbance;
-      const wait = disturbance?.wait;
-      await (typeof wait === "number" ? sleep(wait) : wait);
-      return disturbance;
+    async takeFault({method, path}: RecordedRequest): Promise<Fault | undefined> {
+      const index = faults.findIndex(entry => entry.method === method && entry.path.test(path));
+      const fault = index < 0 ? undefined : faults.splice(index, 1)[0]?.fault;
+      const delay = fault?.delay;
+      await (typeof delay === "number" ? sleep(delay) : delay);
+      return fault;
     },
   };
 }

@@ -1,8 +1,8 @@
 import type {IncomingMessage, ServerResponse} from "node:http";
 import type {z} from "zod";
 
-/** The service says no: answered as {error, code?} with its status. */
-export class Refusal extends Error {
+/** Thrown by routes; sent as `{error, code?}` with its status. */
+export class HttpError extends Error {
   readonly status: number;
   readonly code: string | undefined;
 
@@ -13,28 +13,27 @@ export class Refusal extends Error {
   }
 }
 
-/** One request as a route sees it. */
-export interface Call {
+export interface RequestContext {
   readonly method: string;
-  /** The path with its query as the client wrote it, "/api" included. */
+  /** The raw path and query, including "/api". */
   readonly path: string;
   readonly query: URLSearchParams;
   readonly request: IncomingMessage;
-  /** A route that writes here itself, as a stream does, answers nothing else. */
+  /** For streaming. Once a route has sent headers here, its return value is ignored. */
   readonly response: ServerResponse;
   header(name: string): string | undefined;
   bytes(): Promise<Buffer>;
-  /** Notes a body that did not come as plain JSON, for tests that look at what was sent. */
-  note(body: unknown): void;
-  /** The JSON body, refused with 400 unless it has exactly the form that is asked for. */
+  /** Adds a body that was not plain JSON to the request log. */
+  recordBody(body: unknown): void;
+  /** Parses the JSON body. Throws 400 unless it matches the schema. */
   body<Schema extends z.ZodType>(schema: Schema): Promise<z.infer<Schema>>;
 }
 
 /**
- * Gets the call and the path's variable parts in order. What it returns is sent as JSON, with the response's status
- * code where it set one; nothing is a 204.
+ * Receives the path parameters in order. The return value is sent as JSON with `response.statusCode`;
+ * undefined becomes a 204.
  */
-export type Handler = (call: Call, ...parts: string[]) => unknown;
+export type Handler = (ctx: RequestContext, ...params: string[]) => unknown;
 
 interface Route {
   readonly method: string;
@@ -44,12 +43,12 @@ interface Route {
 
 export interface Match {
   readonly handler: Handler;
-  readonly parts: string[];
+  readonly params: string[];
 }
 
 export type Router = ReturnType<typeof createRouter>;
 
-/** Routes below /api. In a path such as "/rooms/:room/open" each ":name" stands for one part. */
+/** Routes under /api. Each ":name" in a path such as "/rooms/:room/open" matches one segment. */
 export function createRouter() {
   const routes: Route[] = [];
 
@@ -66,22 +65,22 @@ export function createRouter() {
     delete: add("DELETE"),
 
     find(method: string, pathname: string): Match {
-      const fitting = routes.filter(route => route.pattern.test(pathname));
-      const route = fitting.find(candidate => candidate.method === method);
+      const matching = routes.filter(route => route.pattern.test(pathname));
+      const route = matching.find(candidate => candidate.method === method);
       if (!route)
-        throw fitting.length > 0
-          ? new Refusal(405, "This address does not take that kind of request.")
-          : new Refusal(404, "The service has nothing at this address.");
-      const [, ...parts] = route.pattern.exec(pathname) ?? [];
-      return {handler: route.handler, parts: parts.map(decodePart)};
+        throw matching.length > 0
+          ? new HttpError(405, "This address does not take that kind of request.")
+          : new HttpError(404, "The service has nothing at this address.");
+      const [, ...params] = route.pattern.exec(pathname) ?? [];
+      return {handler: route.handler, params: params.map(decodeParam)};
     },
   };
 }
 
-function decodePart(part: string): string {
+function decodeParam(param: string): string {
   try {
-    return decodeURIComponent(part);
+    return decodeURIComponent(param);
   } catch {
-    throw new Refusal(400, "The address is not encoded correctly.");
+    throw new HttpError(400, "The address is not encoded correctly.");
   }
 }

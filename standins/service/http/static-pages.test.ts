@@ -4,7 +4,7 @@ import {join} from "node:path";
 import {expect, onTestFinished, test} from "vitest";
 import {startTestService} from "../testing/client.ts";
 
-test("links open the interface, its files are served, and nothing outside its folder is", async () => {
+test("serves static files, falls back to index.html and blocks path traversal", async () => {
   const outer = await mkdtemp(join(tmpdir(), "lumora-pages-"));
   onTestFinished(() => rm(outer, {recursive: true}));
   const folder = join(outer, "interface");

@@ -15,7 +15,7 @@ const TYPES: Readonly<Record<string, string>> = {
   ".woff2": "font/woff2",
 };
 
-/** What pages may do in a desktop window as well, so that nothing works in a browser alone. */
+/** Mirrors the desktop content security policy, so that nothing works only in a browser. */
 const POLICY = [
   "default-src 'self'",
   "script-src 'self' 'unsafe-inline'",
@@ -28,10 +28,7 @@ const POLICY = [
   "form-action 'none'",
 ].join("; ");
 
-/**
- * Serves the built interface from the service's own origin. Whatever else a browser opens, such as a link from a
- * mail, is a page of the interface.
- */
+/** Serves the built renderer, falling back to index.html for navigations such as e-mailed links. */
 export function createPageServer(folder: string | undefined, address: () => string) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const path = pathOf(request.url ?? "/");
@@ -59,7 +56,7 @@ async function readableFile(file: string): Promise<{file: string; size: number} 
   return status?.isFile() ? {file, size: status.size} : undefined;
 }
 
-/** The decoded path without dots that would lead out of the folder, or none for a malformed one. */
+/** Decodes and normalizes the path to prevent traversal. Returns undefined if it is malformed. */
 function pathOf(url: string): string | undefined {
   try {
     const path = decodeURIComponent(new URL(url, "https://localhost").pathname);

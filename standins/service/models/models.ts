@@ -1,7 +1,7 @@
 import {createHash} from "node:crypto";
 import {accounts} from "../accounts/accounts.ts";
-import {defineArea} from "../core.ts";
-import {Refusal} from "../http/router.ts";
+import {defineModule} from "../core.ts";
+import {HttpError} from "../http/router.ts";
 import {rooms} from "../projects/rooms.ts";
 
 export interface Model {
@@ -76,33 +76,33 @@ const HARNESSES = [
 
 const EFFORTS = ["low", "medium", "high"];
 
-/** What may answer: the models, the harnesses that run them, and the efforts they take. */
-export const models = defineArea(core => {
+/** The catalog of models, harnesses and effort levels. */
+export const models = defineModule(core => {
   const {routes, settings} = core;
   const people = accounts(core);
-  rooms(core).describe(() => ({models: MODELS, agentMode: settings.agentMode}));
+  rooms(core).extendSnapshot(() => ({models: MODELS, agentMode: settings.agentMode}));
 
-  /** Names the effort choices of one harness and model, so that a message cannot rely on outdated ones. */
+  /** Fingerprints the effort choices of a harness and model, so that stale ones are rejected. */
   const revisionOf = (harnessId: string, modelId: string) =>
     `sha256:${createHash("sha256")
       .update(JSON.stringify([harnessId, modelId, EFFORTS]))
       .digest("hex")}`;
 
   routes.get("/health", () => ({agentMode: settings.agentMode}));
-  routes.get("/models", call => {
-    people.caller(call);
+  routes.get("/models", ctx => {
+    people.authenticate(ctx);
     return {models: MODELS, status: "ready"};
   });
-  routes.get("/harnesses", call => {
-    people.caller(call);
+  routes.get("/harnesses", ctx => {
+    people.authenticate(ctx);
     return {switchingEnabled: true, harnesses: HARNESSES.map(({protocol: _, ...harness}) => harness)};
   });
-  routes.get("/harnesses/:harness/options", (call, id) => {
-    people.caller(call);
+  routes.get("/harnesses/:harness/options", (ctx, id) => {
+    people.authenticate(ctx);
     const harness = HARNESSES.find(candidate => candidate.id === id);
-    const modelId = call.query.get("modelId") ?? "";
+    const modelId = ctx.query.get("modelId") ?? "";
     if (!harness || !MODELS.some(candidate => candidate.id === modelId))
-      throw new Refusal(404, "There are no options for this harness and model.");
+      throw new HttpError(404, "There are no options for this harness and model.");
     return {
       harnessId: id,
       harnessVersion: harness.version,
@@ -118,7 +118,7 @@ export const models = defineArea(core => {
 
   return {
     revisionOf,
-    canAnswer(harnessId: string, modelId: string): boolean {
+    isSupported(harnessId: string, modelId: string): boolean {
       const supports = HARNESSES.find(({id}) => id === harnessId)?.supportedModels;
       return MODELS.some(
         ({id, capability}) =>
@@ -127,7 +127,7 @@ export const models = defineArea(core => {
           (!supports || supports.some(supported => supported.id === id)),
       );
     },
-    /** How a reply says what wrote it. */
+    /** The fields of a reply that identify its engine. */
     engine(harnessId: string) {
       const harness = HARNESSES.find(({id}) => id === harnessId);
       if (settings.agentMode === "preview" || !harness) return {executionMode: "preview"};

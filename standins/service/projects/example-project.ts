@@ -8,7 +8,7 @@ import {rooms} from "./rooms.ts";
 
 const MINUTE_MS = 60_000;
 
-/** Who says what, in how many minutes after the line before. */
+/** A scripted message; `minutes` is the time since the previous one. */
 type Line = readonly [
   speaker: "friend" | "agent",
   minutes: number,
@@ -103,12 +103,12 @@ const FILES: Readonly<Record<string, string>> = {
   "notes/ideas.md": "# Ideas\n\n- A map of the pond\n- Names for the ducks\n",
 };
 
-/** A project that a new account finds on arrival, with a friend, two conversations and a small page. */
+/** Seeds a new account with a project that has a second member, two threads and a few files. */
 export async function createExampleProject(core: Core, owner: User): Promise<void> {
   const projects = rooms(core);
   const sessions = threads(core);
   const friend = accounts(core).userFor("mira@lumora.test", "Mira");
-  // The friend is an account like any other, made for the first project, and needs no welcome.
+  // Creating the friend's account triggers this function too.
   if (owner === friend) return;
   const room = projects.create(owner, "Welcome to Lumora");
   projects.join(room, friend, "editor");

@@ -2,8 +2,8 @@ import type {Socket} from "socket.io";
 import {z} from "zod";
 import type {Member} from "#shared/service/records.ts";
 import {accounts} from "../accounts/accounts.ts";
-import {defineArea} from "../core.ts";
-import {Refusal} from "../http/router.ts";
+import {defineModule} from "../core.ts";
+import {HttpError} from "../http/router.ts";
 import {type Room, rooms} from "./rooms.ts";
 
 interface Connection {
@@ -14,18 +14,18 @@ interface Connection {
 
 const handshake = z.strictObject({roomId: z.string(), token: z.string(), repositoryVersion: z.literal(2)});
 
-/** The event socket of an open project: its whole state after each connect, then every change. */
-export const roomSocket = defineArea(core => {
+/** The room's Socket.IO connection: a snapshot on connect, then live events. */
+export const roomSocket = defineModule(core => {
   const people = accounts(core);
   const projects = rooms(core);
   const connections = new WeakMap<Socket, Connection>();
 
   function admit(auth: unknown): Connection {
     const {data} = handshake.safeParse(auth);
-    if (!data) throw new Refusal(400, "Update Lumora to open this project.");
+    if (!data) throw new HttpError(400, "Update Lumora to open this project.");
     const user = people.byToken(data.token);
-    if (!user) throw new Refusal(401, "Sign in to open this project.");
-    return {room: projects.visit(user, data.roomId).room, userId: user.id, token: data.token};
+    if (!user) throw new HttpError(401, "Sign in to open this project.");
+    return {room: projects.accessFor(user, data.roomId).room, userId: user.id, token: data.token};
   }
 
   const connected = () =>
@@ -34,7 +34,6 @@ export const roomSocket = defineArea(core => {
       return connection ? [{socket, ...connection}] : [];
     });
 
-  /** Tells everyone in the project who is there. */
   function sendPresence(room: Room): void {
     const here = new Set(connected().flatMap(entry => (entry.room === room ? [entry.userId] : [])));
     const members = [...here]
@@ -48,7 +47,7 @@ export const roomSocket = defineArea(core => {
       connections.set(socket, admit(socket.handshake.auth));
       next();
     } catch (error) {
-      next(error instanceof Refusal ? error : new Error("The project could not be opened."));
+      next(error instanceof HttpError ? error : new Error("The project could not be opened."));
     }
   });
 
@@ -62,10 +61,10 @@ export const roomSocket = defineArea(core => {
     socket.on("disconnect", () => sendPresence(room));
   });
 
-  function closeWhere(fits: (connection: Connection) => boolean): void {
-    for (const {socket, ...connection} of connected()) if (fits(connection)) socket.disconnect();
+  function closeWhere(matches: (connection: Connection) => boolean): void {
+    for (const {socket, ...connection} of connected()) if (matches(connection)) socket.disconnect();
   }
-  people.onTokenEnded(token => closeWhere(connection => connection.token === token));
+  people.onTokenRevoked(token => closeWhere(connection => connection.token === token));
   people.onUserChanged(user => {
     for (const room of projects.all()) if (room.members.has(user.id)) sendPresence(room);
   });

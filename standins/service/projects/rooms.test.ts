@@ -3,7 +3,7 @@ import {expect, onTestFinished, test} from "vitest";
 import {startTestService} from "../testing/client.ts";
 import {rooms} from "./rooms.ts";
 
-test("a project is created, opened and joined by those who may, and its windows follow every change", async () => {
+test("enforces room access and broadcasts changes to connected members", async () => {
   const {service, request} = await startTestService();
   const ada = service.signIn("ada@lumora.test", "Ada");
   const bo = service.signIn("bo@lumora.test", "Bo");
@@ -43,8 +43,8 @@ test("a project is created, opened and joined by those who may, and its windows 
   const other = connect(service.address(), room.id, bo.token);
   await expect.poll(() => other.connected).toBe(true);
   const dropped = new Promise(resolve => other.once("disconnect", resolve));
-  const held = rooms(service.core).visit(ada.user, room.id).room;
-  rooms(service.core).remove(held, bo.user.id);
+  const stored = rooms(service.core).accessFor(ada.user, room.id).room;
+  rooms(service.core).remove(stored, bo.user.id);
   expect(await dropped).toBe("io server disconnect");
   expect(await refused(room.id, bo.token)).toBe("You do not have access to this project.");
   await expect.poll(() => events.at(-1)).toMatchObject(["presence", [{id: ada.user.id}]]);
@@ -53,7 +53,7 @@ test("a project is created, opened and joined by those who may, and its windows 
   await expect.poll(() => socket.connected).toBe(true);
 });
 
-test("only the program's own pages may use the service from another origin", async () => {
+test("CORS allows only the renderer's origins", async () => {
   const {service} = await startTestService();
   const preflight = (origin: string) =>
     fetch(`${service.address()}/api/rooms`, {method: "OPTIONS", headers: {Origin: origin}});

@@ -1,12 +1,12 @@
 import {z} from "zod";
 import type {Member} from "#shared/service/records.ts";
 import {accounts, type User} from "../accounts/accounts.ts";
-import {defineArea} from "../core.ts";
-import {type Call, Refusal} from "../http/router.ts";
+import {defineModule} from "../core.ts";
+import {HttpError, type RequestContext} from "../http/router.ts";
 
 export type Role = "owner" | "editor";
 
-/** A project as the service keeps it; its members see a snapshot. */
+/** The stored state of a project. Clients receive snapshots of it. */
 export interface Room {
   readonly id: string;
   name: string;
@@ -16,11 +16,11 @@ export interface Room {
   readonly inviteCode: string;
   /** Whether the members' friends see the project. */
   visible: boolean;
-  /** Account id → role and colour, in the order in which they joined. */
+  /** Keyed by user id, in join order. */
   readonly members: Map<string, {readonly role: Role; readonly color: string}>;
 }
 
-export interface Visit {
+export interface RoomAccess {
   readonly user: User;
   readonly room: Room;
   readonly member: Member;
@@ -30,12 +30,12 @@ const COLORS = ["#3559b7", "#bd523b", "#33735b", "#8752a1", "#a8641a", "#1f7a8c"
 
 const roomName = z.string().trim().min(1).max(80);
 
-/** The projects with their members; every change of one reaches its open windows as a snapshot. */
-export const rooms = defineArea(core => {
+/** Rooms (projects) and their members. Every change is broadcast as a snapshot. */
+export const rooms = defineModule(core => {
   const {routes, sockets} = core;
   const people = accounts(core);
   const all = new Map<string, Room>();
-  const parts = new Set<(room: Room) => object>();
+  const snapshotExtensions = new Set<(room: Room) => object>();
   const changeListeners = new Set<(room: Room) => void>();
   const removalListeners = new Set<(room: Room, userId: string) => void>();
 
@@ -45,23 +45,25 @@ export const rooms = defineArea(core => {
     return user && membership && {id: user.id, name: user.name, image: user.image, ...membership};
   }
 
-  function visit(user: User, roomId: string): Visit {
+  function accessFor(user: User, roomId: string): RoomAccess {
     const room = all.get(roomId);
-    if (!room) throw new Refusal(404, "This project no longer exists.");
+    if (!room) throw new HttpError(404, "This project no longer exists.");
     const member = memberOf(room, user.id);
-    if (!member) throw new Refusal(403, "You do not have access to this project.");
+    if (!member) throw new HttpError(403, "You do not have access to this project.");
     return {user, room, member};
   }
 
-  /** The whole project as its members see it. */
   function snapshot(room: Room): object {
     const {id, name, createdAt, revision} = room;
-    return Object.assign({id, name, createdAt, revision}, ...[...parts].map(part => part(room)));
+    return Object.assign(
+      {id, name, createdAt, revision},
+      ...[...snapshotExtensions].map(extend => extend(room)),
+    );
   }
 
   const channel = (room: Room) => `room:${room.id}`;
 
-  function changed(room: Room): void {
+  function notifyChanged(room: Room): void {
     room.revision += 1;
     room.updatedAt = new Date(core.now()).toISOString();
     sockets.to(channel(room)).emit("snapshot", snapshot(room));
@@ -90,19 +92,19 @@ export const rooms = defineArea(core => {
     return room;
   }
 
-  /** What a window needs to show a project to the caller. */
-  function bundle(call: Call, roomId: string): object {
-    const {room, member} = visit(people.caller(call), roomId);
-    const token = call.header("authorization")?.slice("Bearer ".length);
+  /** The response to creating, opening or joining a room. */
+  function bundle(ctx: RequestContext, roomId: string): object {
+    const {room, member} = accessFor(people.authenticate(ctx), roomId);
+    const token = ctx.header("authorization")?.slice("Bearer ".length);
     return {room: snapshot(room), member, token, inviteCode: room.inviteCode};
   }
 
-  routes.get("/rooms", call => {
-    const user = people.caller(call);
+  routes.get("/rooms", ctx => {
+    const user = people.authenticate(ctx);
     const own = [...all.values()].filter(room => room.members.has(user.id));
     return {
       rooms: own
-        .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt))
+        .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt))
         .map(room => ({
           id: room.id,
           name: room.name,
@@ -112,23 +114,23 @@ export const rooms = defineArea(core => {
         })),
     };
   });
-  routes.post("/rooms", async call => {
-    const user = people.caller(call);
-    const {name} = await call.body(z.strictObject({name: roomName, template: z.literal("blank")}));
-    return bundle(call, create(user, name).id);
+  routes.post("/rooms", async ctx => {
+    const user = people.authenticate(ctx);
+    const {name} = await ctx.body(z.strictObject({name: roomName, template: z.literal("blank")}));
+    return bundle(ctx, create(user, name).id);
   });
-  routes.get("/rooms/:room", (call, id) => snapshot(visit(people.caller(call), id).room));
-  routes.patch("/rooms/:room", async (call, id) => {
-    const {room, member} = visit(people.caller(call), id);
-    const {name} = await call.body(z.strictObject({name: roomName}));
-    if (member.role !== "owner") throw new Refusal(403, "Only the project’s owner can rename it.");
+  routes.get("/rooms/:room", (ctx, id) => snapshot(accessFor(people.authenticate(ctx), id).room));
+  routes.patch("/rooms/:room", async (ctx, id) => {
+    const {room, member} = accessFor(people.authenticate(ctx), id);
+    const {name} = await ctx.body(z.strictObject({name: roomName}));
+    if (member.role !== "owner") throw new HttpError(403, "Only the project’s owner can rename it.");
     room.name = name;
-    changed(room);
+    notifyChanged(room);
     return {};
   });
-  routes.post("/rooms/:room/open", async (call, id) => {
-    await call.body(z.strictObject({}));
-    return bundle(call, id);
+  routes.post("/rooms/:room/open", async (ctx, id) => {
+    await ctx.body(z.strictObject({}));
+    return bundle(ctx, id);
   });
 
   return {
@@ -138,15 +140,15 @@ export const rooms = defineArea(core => {
     bundle,
     memberOf,
     snapshot,
-    changed,
+    notifyChanged,
     channel,
-    /** The caller's access to a project: 401, 404 or 403 when there is none. */
-    enter: (call: Call, roomId: string) => visit(people.caller(call), roomId),
-    visit,
-    /** Adds fields to every snapshot, for an area that keeps more about a project. */
-    describe: (part: (room: Room) => object) => void parts.add(part),
+    /** Returns the caller's access to a room, or throws 401, 403 or 404. */
+    authorize: (ctx: RequestContext, roomId: string) => accessFor(people.authenticate(ctx), roomId),
+    accessFor,
+    /** Lets another module add fields to every snapshot. */
+    extendSnapshot: (extend: (room: Room) => object) => void snapshotExtensions.add(extend),
     onChanged: (listener: (room: Room) => void) => void changeListeners.add(listener),
-    /** Takes a member's access away; open windows lose their sockets. */
+    /** Revokes a member's access and closes their sockets. */
     remove(room: Room, userId: string): void {
       if (!room.members.delete(userId)) return;
       for (const listener of removalListeners) listener(room, userId);

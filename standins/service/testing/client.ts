@@ -5,13 +5,13 @@ import {onTestFinished} from "vitest";
 import {ENCRYPTED_BODY_TYPE} from "#shared/service/request-encryption.ts";
 import {createService, type ServiceOptions} from "../service.ts";
 
-export interface Answer {
+export interface TestResponse {
   readonly status: number;
-  // biome-ignore lint/suspicious/noExplicitAny: tests look into answers of every form
+  // biome-ignore lint/suspicious/noExplicitAny: tests inspect responses of any shape
   readonly body: any;
 }
 
-/** A running service for one test, which this process trusts, with a way to ask it as the interface does. */
+/** Starts a service for the current test, trusts its certificate, and returns request helpers. */
 export async function startTestService(options: ServiceOptions = {}) {
   const service = createService(options);
   await service.start();
@@ -24,7 +24,7 @@ export async function startTestService(options: ServiceOptions = {}) {
     path: string,
     headers: Record<string, string>,
     body?: string,
-  ): Promise<Answer> {
+  ): Promise<TestResponse> {
     const response = await fetch(`${service.address()}/api${path}`, {method, headers, body});
     const text = await response.text();
     return {status: response.status, body: text === "" ? undefined : JSON.parse(text)};
@@ -33,8 +33,13 @@ export async function startTestService(options: ServiceOptions = {}) {
   const request = (method: string, path: string, token?: string, body?: unknown) =>
     send(method, path, headersFor(token), body === undefined ? undefined : JSON.stringify(body));
 
-  /** Posts to an agent as the interface does: by the run's own route when it has one, encrypted where it must. */
-  async function post(path: string, token: string, body: object, changes: object = {}): Promise<Answer> {
+  /** Posts like the renderer does: through the run's route if there is one, and encrypted where required. */
+  async function post(
+    path: string,
+    token: string,
+    body: object,
+    changes: object = {},
+  ): Promise<TestResponse> {
     const headers: Record<string, string> = headersFor(token);
     let keyPath = "/request-encryption";
     if (!path.endsWith("/messages")) {
@@ -50,7 +55,7 @@ export async function startTestService(options: ServiceOptions = {}) {
     }
     if (path.endsWith("/cancel")) return await send("POST", path, headers, JSON.stringify(body));
     const key = (await send("GET", keyPath, headers)).body;
-    const sealed = await new CompactEncrypt(new TextEncoder().encode(JSON.stringify(body)))
+    const ciphertext = await new CompactEncrypt(new TextEncoder().encode(JSON.stringify(body)))
       .setProtectedHeader({
         alg: "RSA-OAEP-256",
         enc: "A256GCM",
@@ -63,7 +68,7 @@ export async function startTestService(options: ServiceOptions = {}) {
         ...changes,
       })
       .encrypt(await importJWK(key.jwk));
-    return await send("POST", path, {...headers, "Content-Type": ENCRYPTED_BODY_TYPE}, sealed);
+    return await send("POST", path, {...headers, "Content-Type": ENCRYPTED_BODY_TYPE}, ciphertext);
   }
 
   return {service, request, post};

@@ -4,7 +4,7 @@ import WebSocket from "ws";
 import * as Y from "yjs";
 import {startTestService} from "../testing/client.ts";
 
-test("members edit a project's files together and see each other; nobody else gets in", async () => {
+test("syncs files and awareness between members and rejects everyone else", async () => {
   const {service, request} = await startTestService();
   const ada = service.signIn("ada@lumora.test", "Ada");
   const bo = service.signIn("bo@lumora.test", "Bo");
@@ -47,18 +47,18 @@ test("members edit a project's files together and see each other; nobody else ge
   await expect.poll(() => textOf(later)?.toString()).toBe("<h1>Hello</h1>");
 });
 
-test("a silent collaboration server opens the socket and never answers", async () => {
+test("an unresponsive collaboration server accepts the socket but never authenticates it", async () => {
   const {service, request} = await startTestService();
   const {token} = service.signIn("ada@lumora.test", "Ada");
   const {room} = (await request("POST", "/rooms", token, {name: "Quiet", template: "blank"})).body;
   const address = `${service.collaborationAddress()}?repositoryVersion=2`;
-  service.answerCollaboration(false);
-  const unanswered = connect(address, room.id, token);
-  await expect.poll(() => unanswered.configuration.websocketProvider.status).toBe("connected");
-  service.answerCollaboration(true);
-  const answered = connect(address, room.id, token);
-  await expect.poll(() => answered.isAuthenticated).toBe(true);
-  expect(unanswered.isAuthenticated).toBe(false);
+  service.setCollaborationResponsive(false);
+  const stalled = connect(address, room.id, token);
+  await expect.poll(() => stalled.configuration.websocketProvider.status).toBe("connected");
+  service.setCollaborationResponsive(true);
+  const working = connect(address, room.id, token);
+  await expect.poll(() => working.isAuthenticated).toBe(true);
+  expect(stalled.isAuthenticated).toBe(false);
 });
 
 function textOf(provider: HocuspocusProvider) {

@@ -4,7 +4,7 @@ import {type Document, Hocuspocus} from "@hocuspocus/server";
 import {WebSocketServer} from "ws";
 import * as Y from "yjs";
 import {accounts} from "../accounts/accounts.ts";
-import {defineArea} from "../core.ts";
+import {defineModule} from "../core.ts";
 import {type Room, rooms} from "../projects/rooms.ts";
 
 interface Participant {
@@ -12,13 +12,13 @@ interface Participant {
   readonly token: string;
 }
 
-/** The shared documents: one for each project, with its files and who is where. */
-export const collaboration = defineArea(core => {
+/** The Hocuspocus server: one Yjs document per room, with its files and awareness. */
+export const collaboration = defineModule(core => {
   const people = accounts(core);
   const projects = rooms(core);
   const upgrades = new WebSocketServer({noServer: true});
   const documents = new Map<string, Promise<Document>>();
-  let answering = true;
+  let responsive = true;
 
   const server = new Hocuspocus<Participant>({
     quiet: true,
@@ -32,29 +32,29 @@ export const collaboration = defineArea(core => {
     },
   });
 
-  /** The project's document, which stays in memory whoever comes and goes. */
+  /** The document stays loaded even when no client is connected. */
   function documentOf(room: Room): Promise<Document> {
-    const held = documents.get(room.id) ?? load(`room:${room.id}`);
-    documents.set(room.id, held);
-    return held;
+    const existing = documents.get(room.id) ?? load(`room:${room.id}`);
+    documents.set(room.id, existing);
+    return existing;
   }
 
   async function load(name: string): Promise<Document> {
     const {document} = await server.openDirectConnection(name);
     if (!document) throw new Error("The shared document could not be opened.");
-    // Its clean-up of old presence must not keep the process of a stopped service alive.
+    // The awareness timer must not keep the process alive after the service stops.
     document.awareness._checkInterval.unref();
     return document;
   }
 
-  function closeWhere(fits: (participant: Participant, roomId: string) => boolean): void {
+  function closeWhere(matches: (participant: Participant, roomId: string) => boolean): void {
     for (const [roomId, document] of documents)
       void document.then(open => {
         for (const connection of open.getConnections())
-          if (fits(connection.context, roomId)) connection.close({code: 4403, reason: "Access ended"});
+          if (matches(connection.context, roomId)) connection.close({code: 4403, reason: "Access ended"});
       });
   }
-  people.onTokenEnded(token => closeWhere(participant => participant.token === token));
+  people.onTokenRevoked(token => closeWhere(participant => participant.token === token));
   projects.onRemoved((room, userId) =>
     closeWhere((participant, roomId) => participant.userId === userId && roomId === room.id),
   );
@@ -62,10 +62,10 @@ export const collaboration = defineArea(core => {
   return {
     documentOf,
 
-    /** Takes over a request for a WebSocket. */
+    /** Handles a WebSocket upgrade. */
     connect(request: IncomingMessage, socket: Duplex, head: Buffer): void {
       upgrades.handleUpgrade(request, socket, head, client => {
-        if (!answering) return;
+        if (!responsive) return;
         const connection = server.handleConnection(
           client,
           new Request(new URL(request.url ?? "/", core.address())),
@@ -78,9 +78,9 @@ export const collaboration = defineArea(core => {
       });
     },
 
-    /** With false, new connections open but are never answered. */
-    setAnswering(value: boolean): void {
-      answering = value;
+    /** When false, new connections are accepted but get no response. */
+    setResponsive(value: boolean): void {
+      responsive = value;
     },
 
     /** Null deletes the file. */
@@ -90,7 +90,7 @@ export const collaboration = defineArea(core => {
       else files.set(path, new Y.Text(content));
     },
 
-    /** Path → text of the project's shared files. */
+    /** Returns the text of each shared file by path. */
     async readFiles(room: Room): Promise<Record<string, string>> {
       const files = (await documentOf(room)).getMap("files");
       return Object.fromEntries(

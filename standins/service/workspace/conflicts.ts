@@ -1,10 +1,10 @@
 import {z} from "zod";
-import {defineArea} from "../core.ts";
-import {Refusal} from "../http/router.ts";
+import {defineModule} from "../core.ts";
+import {HttpError} from "../http/router.ts";
 import {type Room, rooms} from "../projects/rooms.ts";
 import {collaboration} from "./collaboration.ts";
 
-/** Two versions of a shared file, of which null is a deleted one. */
+/** `null` contents mean that the file is deleted in that version. */
 interface FileConflict {
   readonly id: string;
   readonly path: string;
@@ -13,36 +13,36 @@ interface FileConflict {
   readonly incoming: string | null;
 }
 
-/** Changes that an agent made to files while people edited them: somebody chooses what stays. */
-export const conflicts = defineArea(core => {
+/** Conflicts between an agent's write and concurrent edits, resolved by a member. */
+export const conflicts = defineModule(core => {
   const projects = rooms(core);
   const documents = collaboration(core);
   const byRoom = new Map<Room, readonly FileConflict[]>();
   const list = (room: Room) => byRoom.get(room) ?? [];
-  projects.describe(room => ({conflicts: list(room)}));
+  projects.extendSnapshot(room => ({conflicts: list(room)}));
 
-  core.routes.post("/rooms/:room/conflicts/:conflict", async (call, id, conflictId) => {
-    const {room} = projects.enter(call, id);
-    const {resolution} = await call.body(
+  core.routes.post("/rooms/:room/conflicts/:conflict", async (ctx, id, conflictId) => {
+    const {room} = projects.authorize(ctx, id);
+    const {resolution} = await ctx.body(
       z.strictObject({resolution: z.enum(["keep-current", "use-incoming"])}),
     );
     const conflict = list(room).find(candidate => candidate.id === conflictId);
-    if (!conflict) throw new Refusal(404, "These changes were already reviewed.");
+    if (!conflict) throw new HttpError(404, "These changes were already reviewed.");
     byRoom.set(
       room,
       list(room).filter(other => other !== conflict),
     );
     if (resolution === "use-incoming") await documents.writeFile(room, conflict.path, conflict.incoming);
-    projects.changed(room);
+    projects.notifyChanged(room);
     return {};
   });
 
   return {
-    /** Keeps an agent's version of a file beside the one that people see. */
+    /** Records the agent's version as a conflict without changing the file. */
     async report(room: Room, authorName: string, path: string, incoming: string | null): Promise<void> {
       const {[path]: current = null} = await documents.readFiles(room);
       byRoom.set(room, [...list(room), {id: core.id("conflict"), path, authorName, current, incoming}]);
-      projects.changed(room);
+      projects.notifyChanged(room);
     },
   };
 });

@@ -1,6 +1,6 @@
 import {z} from "zod";
-import {defineArea} from "../core.ts";
-import {Refusal} from "../http/router.ts";
+import {defineModule} from "../core.ts";
+import {HttpError} from "../http/router.ts";
 import {rooms} from "../projects/rooms.ts";
 import {collaboration} from "./collaboration.ts";
 
@@ -9,16 +9,16 @@ const filePath = z
   .max(200)
   .refine(path => path.split("/").every(part => part.trim() !== "" && part !== "." && part !== ".."));
 
-/** New shared files; their text is edited in the collaboration document. */
-export const files = defineArea(core => {
+/** Creates shared files. Edits go through the collaboration document. */
+export const files = defineModule(core => {
   const projects = rooms(core);
   const documents = collaboration(core);
 
-  core.routes.post("/rooms/:room/files", async (call, id) => {
-    const {room} = projects.enter(call, id);
-    const {path, content} = await call.body(z.strictObject({path: filePath, content: z.string()}));
+  core.routes.post("/rooms/:room/files", async (ctx, id) => {
+    const {room} = projects.authorize(ctx, id);
+    const {path, content} = await ctx.body(z.strictObject({path: filePath, content: z.string()}));
     if (path in (await documents.readFiles(room)))
-      throw new Refusal(409, "A file with this name already exists.");
+      throw new HttpError(409, "A file with this name already exists.");
     await documents.writeFile(room, path, content);
     return {};
   });

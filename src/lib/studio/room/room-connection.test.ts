@@ -129,12 +129,12 @@ test("an account that lost the project is told so, and nothing tries again", asy
 
 test("a collaboration server that never answers is left and tried again", async () => {
   const {service, join} = await openProject((callback, ms) => scheduleOnce(callback, Math.min(ms, 200)));
-  service.answerCollaboration(false);
+  service.setCollaborationResponsive(false);
   const project = join();
   await expect
     .poll(() => project.get())
     .toMatchObject({connected: true, connectionError: "The shared editor is reconnecting."});
-  service.answerCollaboration(true);
+  service.setCollaborationResponsive(true);
   await expect.poll(() => project.get()).toMatchObject({documentConnected: true, syncing: false});
 });
 

@@ -10,7 +10,7 @@ import {sending} from "./conversation/sending.ts";
 import {sessionMessages} from "./conversation/session-messages.ts";
 import {telemetry} from "./conversation/telemetry.ts";
 import {threads} from "./conversation/threads.ts";
-import type {Area} from "./core.ts";
+import type {ServiceModule} from "./core.ts";
 import {requestEncryption} from "./http/request-encryption.ts";
 import {models} from "./models/models.ts";
 import {invitations} from "./projects/invitations.ts";
@@ -21,8 +21,8 @@ import {collaboration} from "./workspace/collaboration.ts";
 import {conflicts} from "./workspace/conflicts.ts";
 import {files} from "./workspace/files.ts";
 
-/** Everything the service does. A new area is a file of its own and a line here. */
-export const areas: readonly Area[] = [
+/** Every module of the service. Register new ones here. */
+export const modules: readonly ServiceModule[] = [
   accounts,
   signIn,
   signupInvitations,
