@@ -167,7 +167,7 @@ export interface BridgeEvents {
 
 export type RequestChannel = keyof BridgeRequests;
 export type EventChannel = keyof BridgeEvents;
-export type RequestAnswer<Channel extends RequestChannel> = ReturnType<BridgeRequests[Channel]>;
+export type RequestResult<Channel extends RequestChannel> = ReturnType<BridgeRequests[Channel]>;
 
 /** The page's operations and the channel that each uses. */
 export const OPERATIONS = {
@@ -256,7 +256,7 @@ export const SUBSCRIPTIONS = {
 
 type Operation<Channel extends RequestChannel> = (
   ...args: Parameters<BridgeRequests[Channel]>
-) => Promise<RequestAnswer<Channel>>;
+) => Promise<RequestResult<Channel>>;
 
 type Operations<Table extends Record<string, RequestChannel>> = {
   readonly [Member in keyof Table]: Operation<Table[Member]>;

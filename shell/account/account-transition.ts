@@ -1,3 +1,6 @@
+/** Returns the account token, or null while signed out or during an account change. */
+export type GetOwner = () => string | null;
+
 export interface AccountTransitionOptions {
   readonly getOwner: () => string | null;
   /** Stops all desktop work of the account. A failure keeps the account as it is. */

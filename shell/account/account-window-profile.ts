@@ -1,5 +1,5 @@
 import {join, resolve} from "node:path";
-import {STORAGE_NAME} from "../app/configuration.ts";
+import {STORAGE_NAME} from "../configuration.ts";
 import type {App} from "../electron-types.ts";
 
 /** Which account window this process is: the primary one, or a child with a user-data folder of its own. */

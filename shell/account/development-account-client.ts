@@ -1,4 +1,4 @@
-import {allowedServiceUrl} from "../app/configuration.ts";
+import {allowedServiceUrl} from "../configuration.ts";
 import {TEST_ERRORS} from "./process-channel.ts";
 import {isToken} from "./token-vault.ts";
 

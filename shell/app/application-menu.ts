@@ -1,6 +1,6 @@
+import {PRODUCT_NAME} from "../configuration.ts";
 import type {MenuItemConstructorOptions} from "../electron-types.ts";
 import type {UpdateMenuState} from "../updates/update-status.ts";
-import {PRODUCT_NAME} from "./configuration.ts";
 
 export interface ApplicationMenuOptions {
   /** Builds a menu and makes it the application's. */

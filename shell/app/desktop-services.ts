@@ -1,61 +1,34 @@
 import type {LocalFileScope, LocalFileSharingState} from "#shared/bridge/device.ts";
-import type {
-  DiscoveredCheckout,
-  DiscoveredProject,
-  DiscoveryResult,
-  GitSnapshotExport,
-  GitSnapshotPreview,
-  ProjectPreview,
-  ProjectSelection,
-} from "#shared/bridge/local-projects.ts";
 import type {FolderRegistration, GithubResolution, TobbleSyncState} from "#shared/bridge/tobble.ts";
-import type {ProjectHistoryResult} from "#shared/bridge/transcripts.ts";
 import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
-import type {BridgeHandlers, Broadcast, TrustedSender} from "../bridge/channels.ts";
-import type {App, BrowserWindow, Dialog, Net, Shell, WebContents} from "../electron-types.ts";
+import type {GetOwner} from "../account/account-transition.ts";
+import type {BridgeHandlers, ChannelOptions, TrustedSender} from "../bridge/channels.ts";
+import type {ConfigurationFile} from "../configuration.ts";
+import type {App, Net} from "../electron-types.ts";
+import type {DiscoveryService} from "../local-projects/project-discovery.ts";
+import type {ProjectCopyOptions} from "../local-projects/project-discovery-channels.ts";
+import type {InterfaceUpdater, NativeUpdater} from "../updates/updaters.ts";
 import type {WindowPage} from "../windows/platform-window.ts";
-import type {ConfigurationFile} from "./configuration.ts";
+import type {StoppableWork} from "../windows/stoppable-work.ts";
 
 /**
- * The areas of the desktop program that plug into the shell. `shell/main.ts` names those that are there; without
- * an area the shell starts, runs and quits all the same, and its channels have no answer.
+ * Placeholders for the features that are not implemented yet. An implemented feature owns its types, is imported
+ * directly by its file in `features/`, and removes its entry here; the last one deletes this file.
  */
 export interface DesktopServices {
-  /** Finds the projects of this computer, copies them whole, and reads the transcripts of local agents. */
-  readonly localProjects?: LocalProjectServices;
-  /** Connects folders to projects by the Tobble tool and keeps them fresh; needs `localProjects`. */
   readonly tobble?: TobbleServices;
-  /** Prepares GitHub repositories for Connect and gives Git its credentials; needs `localProjects`. */
+
   readonly github?: GithubServices;
-  /** Lets agents in connected folders read the knowledge of their project. */
+
   readonly projectMemory?: ProjectMemoryServices;
-  /** Turns speech into text on this device. */
+
   readonly dictation?: DictationServices;
-  /** Sends files of this computer to the agents of a session that the user allowed. */
+
   readonly localFiles?: LocalFileServices;
-  /** Replaces the whole application by signed installers. */
+
   readonly nativeUpdates?: NativeUpdateServices;
-  /** Replaces the interface alone by signed packages. */
+
   readonly interfaceUpdates?: InterfaceUpdateServices;
-}
-
-/** What answers channels of its own is given. */
-export interface ChannelOptions {
-  readonly handlers: BridgeHandlers;
-  readonly trusted: TrustedSender;
-}
-
-/** The account's token; none while signed out or while the account changes. */
-export type GetOwner = () => string | null;
-
-/** Work that a window or an account started, and that must not outlive it. */
-export interface StoppableWork {
-  /** Stops all of it and settles once it has stopped. */
-  invalidate(): Promise<unknown>;
-  /** Stops what the window with this page started. */
-  invalidateSender(page: WindowPage): Promise<unknown>;
-  /** Stops all of it for good. */
-  shutdown(): unknown;
 }
 
 export interface ConnectedFolder {
@@ -65,65 +38,6 @@ export interface ConnectedFolder {
 
 interface FolderTask extends ConnectedFolder {
   readonly signal: AbortSignal;
-}
-
-export interface CheckoutRecord {
-  readonly checkout: DiscoveredCheckout;
-  readonly name: string;
-  readonly git: boolean;
-}
-
-export interface ProjectDiscovery {
-  discover(): Promise<DiscoveryResult>;
-  chooseFolder(folder: string): Promise<DiscoveredProject>;
-  preview(checkoutId: string): Promise<ProjectPreview>;
-  readSelection(previewId: string, paths: readonly string[]): Promise<ProjectSelection>;
-  getCheckout(checkoutId: string): Promise<CheckoutRecord>;
-  previewGit(checkoutId: string): Promise<GitSnapshotPreview>;
-  exportGit(previewId: string, paths: readonly string[]): Promise<GitSnapshotExport>;
-}
-
-export interface ProjectCopyOptions {
-  readonly serviceUrl: string;
-  readonly getOwner: GetOwner;
-  /** Where unfinished copies are kept. */
-  readonly directory: string;
-  readonly appVersion: string;
-  /** Runs before the service is asked for an upload. */
-  readonly beforeCreate?: (upload: {
-    readonly checkoutPath: string;
-    readonly importId: string;
-    readonly signal: AbortSignal;
-  }) => Promise<unknown>;
-  readonly broadcast: Broadcast;
-  readonly keepAwake: {start(): number; stop(id: number): void};
-}
-
-export interface ProjectDiscoveryOptions extends ChannelOptions {
-  readonly dialog: Pick<Dialog, "showOpenDialog">;
-  readonly shell: Pick<Shell, "showItemInFolder">;
-  /** The window of a page, else the one that leads. */
-  readonly getWindow: (page: WebContents) => BrowserWindow | null;
-  readonly chosenFoldersFile: string;
-  readonly fullImport: ProjectCopyOptions;
-}
-
-interface ProjectHistoryReader {
-  read(checkoutId: string): Promise<ProjectHistoryResult>;
-}
-
-export interface LocalProjectServices {
-  registerProjectDiscovery(
-    options: ProjectDiscoveryOptions,
-  ): ProjectDiscovery & {readonly fullImport: {shutdown(): void} | null};
-  createProjectHistoryReader(discovery: ProjectDiscovery): ProjectHistoryReader;
-  registerProjectHistory(options: ChannelOptions & {readonly reader: ProjectHistoryReader}): void;
-  registerProjectHistoryArchive(
-    options: ChannelOptions & {readonly discovery: ProjectDiscovery; readonly getOwner: GetOwner},
-  ): {
-    /** Drops the reader of one window, or all of them. */
-    invalidate(page?: WindowPage): void;
-  };
 }
 
 /** How the Tobble tool is started. */
@@ -141,8 +55,8 @@ export interface LauncherInstall {
   readonly warning: string | null;
 }
 
-/** Where the running application lies. */
-export interface ApplicationPlace {
+/** Where the running application is installed. */
+export interface ApplicationLocation {
   readonly packaged: boolean;
   readonly execPath: string;
   readonly resourcesPath: string;
@@ -164,18 +78,18 @@ export interface TobbleServices {
     readonly isOnline: () => boolean;
     readonly onState: (state: TobbleSyncState) => void;
   }): TobbleSyncService;
-  /** The connected folders of the service's file; whatever is malformed reads as none. */
+  /** Reads the connected folders; a malformed file yields none. */
   readRegistry(file: string): Promise<readonly ConnectedFolder[]>;
   installLauncher(
-    options: ApplicationPlace & {readonly home: string; readonly mode: "install" | "repair"},
+    options: ApplicationLocation & {readonly home: string; readonly mode: "install" | "repair"},
   ): Promise<LauncherInstall>;
   launcherReady(install: LauncherInstall | null): boolean;
   runnerFor(
-    options: ApplicationPlace & {readonly install: LauncherInstall | null; readonly appPath: string},
+    options: ApplicationLocation & {readonly install: LauncherInstall | null; readonly appPath: string},
   ): TobbleRunner;
   registerTobbleConnect(
     options: ChannelOptions & {
-      readonly discovery: ProjectDiscovery;
+      readonly discovery: DiscoveryService;
       readonly getRunner: () => Promise<TobbleRunner>;
       readonly beforeConnect?: (task: FolderTask) => Promise<unknown>;
       readonly onConnected: (folder: ConnectedFolder) => unknown;
@@ -197,14 +111,14 @@ export interface GithubServices {
     readonly brokerRoot: string;
   }): GithubDesktop;
   registerTobbleGithub(
-    options: ChannelOptions & {readonly discovery: ProjectDiscovery} & Pick<
+    options: ChannelOptions & {readonly discovery: DiscoveryService} & Pick<
         GithubDesktop,
         "client" | "repository" | "onPrepared"
       >,
   ): StoppableWork;
 }
 
-/** The service's side of GitHub; only the GitHub area looks inside. */
+/** The service's GitHub API client; opaque outside the GitHub feature. */
 export type GithubClient = object;
 
 export interface GithubDesktop extends Pick<StoppableWork, "invalidate" | "shutdown"> {
@@ -221,7 +135,7 @@ export interface ProjectMemoryBroker {
   register(folder: ConnectedFolder): Promise<unknown>;
   /** Revokes what was granted and keeps serving. */
   invalidate(): Promise<unknown>;
-  /** Stops for good; a new broker takes its place. */
+  /** A closed broker cannot be reused. */
   close(): Promise<unknown>;
 }
 
@@ -257,21 +171,6 @@ export interface LocalFileServices {
   }): LocalFileSharing;
 }
 
-interface Updater<State> {
-  /** The state after the check and, where there is something new, its download. */
-  check(): Promise<State>;
-  getState(): State;
-  /** Begins the timed checks. */
-  start(): Promise<unknown>;
-  /** Final for this process. */
-  stop(): void;
-}
-
-export interface NativeUpdater extends Updater<NativeUpdateState> {
-  /** Quits and installs; false when that could not start. */
-  install(): boolean | Promise<boolean>;
-}
-
 export interface NativeUpdateServices {
   /** Loads the package that downloads and installs; called only where it can update something. */
   createMacUpdater(options: object): unknown;
@@ -289,23 +188,6 @@ export interface NativeUpdateServices {
     updater: NativeUpdater,
     confirmInstall: () => Promise<boolean>,
   ): void;
-}
-
-/** The files of the interface update that the windows load. */
-export interface ActiveInterfaceRoot {
-  readonly version: string;
-  readonly dir: string;
-  readonly files: ReadonlySet<string>;
-}
-
-export interface InterfaceUpdater extends Updater<InterfaceUpdateState> {
-  initialize(): Promise<unknown>;
-  activeRoot(): ActiveInterfaceRoot | null;
-  /** Watches whether the interface in the health window works; answers how to stop watching. */
-  armHealthWindow(): () => void;
-  markFailed(version: string, reason: string): Promise<unknown>;
-  apply(): Promise<boolean>;
-  useBuiltIn(): Promise<boolean>;
 }
 
 export interface InterfaceUpdateServices {

@@ -1,20 +1,26 @@
 import type {AccountWindows} from "../account/account-windows.ts";
+import type {Updaters} from "../updates/updaters.ts";
 import type {WindowPage} from "../windows/platform-window.ts";
-import type {DesktopAreas} from "./desktop-areas.ts";
-import type {InterfaceUpdater, NativeUpdater} from "./desktop-services.ts";
-import type {LocalFileScopes} from "./local-file-scopes.ts";
+import type {StoppableWork} from "../windows/stoppable-work.ts";
 
-/** The updaters, once the runtime is ready. */
-export interface Updaters {
-  native: NativeUpdater | null;
-  interface: InterfaceUpdater | null;
+/** How each feature is stopped. Those that only run in the primary process are undefined elsewhere. */
+export interface StoppableFeatures {
+  readonly discovery: {readonly fullImport: {shutdown(): void} | null};
+  readonly archive: {invalidate(page?: WindowPage): void};
+  readonly tobble?: {readonly sync: {stop(): void}; readonly connect?: StoppableWork};
+  readonly github?: {
+    readonly desktop: Omit<StoppableWork, "invalidateSender">;
+    readonly handlers: StoppableWork;
+  };
+  readonly memory?: {invalidate(): unknown; close(): unknown};
+  readonly dictation?: {cancelAll(): unknown; cancelSender(page: WindowPage): unknown};
+  readonly localFiles?: {invalidate(): void; releaseLocalFiles(page: WindowPage): void};
 }
 
 export interface DesktopWorkOptions {
-  readonly areas: DesktopAreas;
+  readonly features: StoppableFeatures;
   readonly accountWindows: Pick<AccountWindows, "closeChildren" | "dispose">;
   readonly updaters: Updaters;
-  readonly releaseLocalFiles: LocalFileScopes["releaseLocalFiles"];
 }
 
 export type DesktopWork = ReturnType<typeof createDesktopWork>;
@@ -27,17 +33,17 @@ async function settleAll(stops: readonly (() => unknown)[]): Promise<void> {
 }
 
 /** Ends the work that a window, an account or the whole program started and that must not outlive it. */
-export function createDesktopWork({areas, accountWindows, updaters, releaseLocalFiles}: DesktopWorkOptions) {
-  const {discovery, archive, localFiles, dictation, connect, github, memory, tobbleSync} = areas;
+export function createDesktopWork({features, accountWindows, updaters}: DesktopWorkOptions) {
+  const {discovery, archive, localFiles, dictation, tobble, github, memory} = features;
 
   return {
     /** The account is about to change, or the windows to load another interface. */
     async stopDesktopWork(): Promise<void> {
       await settleAll([
         () => localFiles?.invalidate(),
-        () => archive?.invalidate(),
+        () => archive.invalidate(),
         () => dictation?.cancelAll(),
-        () => connect?.invalidate(),
+        () => tobble?.connect?.invalidate(),
         () => github?.handlers.invalidate(),
         () => github?.desktop.invalidate(),
         () => memory?.invalidate(),
@@ -51,7 +57,7 @@ export function createDesktopWork({areas, accountWindows, updaters, releaseLocal
       await settleAll([
         () => accountWindows.closeChildren(),
         () => dictation?.cancelAll(),
-        () => connect?.invalidate(),
+        () => tobble?.connect?.invalidate(),
         () => github?.handlers.invalidate(),
         () => github?.desktop.invalidate(),
         () => memory?.close(),
@@ -62,13 +68,13 @@ export function createDesktopWork({areas, accountWindows, updaters, releaseLocal
     },
 
     /** The program ends now. Each of these does its last work at once, and nobody waits for the rest. */
-    endForGood(): void {
+    shutdown(): void {
       void settleAll([
-        () => discovery?.fullImport?.shutdown(),
-        () => connect?.shutdown(),
+        () => discovery.fullImport?.shutdown(),
+        () => tobble?.connect?.shutdown(),
         () => github?.handlers.shutdown(),
         () => github?.desktop.shutdown(),
-        () => tobbleSync?.stop(),
+        () => tobble?.sync.stop(),
         () => accountWindows.dispose(),
       ]).catch(() => {
         // There is no one left to tell.
@@ -78,10 +84,10 @@ export function createDesktopWork({areas, accountWindows, updaters, releaseLocal
     /** One window closed, crashed or loads a new document; it never waits for what it leaves behind. */
     stopWindowWork(page: WindowPage): void {
       void settleAll([
-        () => releaseLocalFiles(page),
-        () => archive?.invalidate(page),
+        () => localFiles?.releaseLocalFiles(page),
+        () => archive.invalidate(page),
         () => dictation?.cancelSender(page),
-        () => connect?.invalidateSender(page),
+        () => tobble?.connect?.invalidateSender(page),
         () => github?.handlers.invalidateSender(page),
       ]).catch(() => {
         // The account-wide stop looks again.

@@ -29,7 +29,7 @@ async function setUp() {
     dialog: calls,
     windows,
     accountWindows: calls,
-    areas: {memory, tobble},
+    features: {memory, tobble},
     stopAccountWork: calls.stopAccountWork,
     restoreWindows: windows.restore,
   });

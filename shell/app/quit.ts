@@ -2,15 +2,15 @@ import type {AccountWindows} from "../account/account-windows.ts";
 import type {App, Dialog} from "../electron-types.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
 import type {DesktopWork} from "./desktop-work.ts";
-import type {ProjectMemory} from "./project-memory.ts";
-import type {TobbleWiring} from "./tobble-wiring.ts";
+import type {ProjectMemory} from "./features/project-memory.ts";
+import type {TobbleWiring} from "./features/tobble-wiring.ts";
 
 export interface QuitOptions {
   readonly app: Pick<App, "quit" | "isReady">;
   readonly dialog: Pick<Dialog, "showErrorBox">;
   readonly windows: Pick<AppWindows, "quit" | "abortCommittedQuit" | "all">;
   readonly accountWindows: Pick<AccountWindows, "acceptWindows">;
-  readonly areas: {
+  readonly features: {
     readonly memory?: Pick<ProjectMemory, "reopen">;
     readonly tobble?: Pick<TobbleWiring, "catchUpTobble">;
   };
@@ -35,7 +35,7 @@ export function createQuit({
   dialog,
   windows,
   accountWindows,
-  areas,
+  features,
   stopAccountWork,
   restoreWindows,
 }: QuitOptions) {
@@ -50,10 +50,10 @@ export function createQuit({
   }
 
   /** Brings back whatever a quit had closed, after its last step failed. */
-  function takeBack({reload = true} = {}): void {
+  function abort({reload = true} = {}): void {
     keepRunning();
     accountWindows.acceptWindows();
-    if (areas.memory?.reopen()) void areas.tobble?.catchUpTobble();
+    if (features.memory?.reopen()) void features.tobble?.catchUpTobble();
     const wasCommitted = windows.abortCommittedQuit({reload});
     if (wasCommitted && reload && app.isReady() && windows.all().length === 0)
       restoreWindows().catch(() => {
@@ -68,7 +68,7 @@ export function createQuit({
       if (localShutdownReady) return;
       await stopAccountWork();
     } catch {
-      takeBack();
+      abort();
       dialog.showErrorBox(
         "Desktop operations are still stopping",
         "Lumora could not confirm that desktop operations stopped. Try again before quitting or installing an update.",
@@ -81,7 +81,7 @@ export function createQuit({
 
   return {
     isRequested: () => localQuitRequested,
-    takeBack,
+    abort,
 
     /** Lets the coming quit pass without asking anybody. */
     commit(): void {

@@ -5,22 +5,22 @@ import {resolveAccountWindowProfile} from "../account/account-window-profile.ts"
 import {createAccountWindows} from "../account/account-windows.ts";
 import {createDevelopmentAccountClient} from "../account/development-account-client.ts";
 import {registerAccountHandlers} from "../bridge/account-handlers.ts";
-import {registerAreaHandlers, registerDeviceHandlers} from "../bridge/device-handlers.ts";
+import {registerDeviceHandlers} from "../bridge/device-handlers.ts";
 import {createTrusted, onlyTrusted} from "../bridge/sender-check.ts";
 import {registerWindowHandlers} from "../bridge/window-handlers.ts";
+import {configureDesktopIdentity, PRODUCT_NAME, readConfiguration} from "../configuration.ts";
 import type {BrowserWindow, DesktopRuntime} from "../electron-types.ts";
 import {registerInvitationSharing} from "../links/invitation-sharing.ts";
 import {createLinkDelivery} from "../links/link-delivery.ts";
 import {createUpdateActions} from "../updates/update-actions.ts";
+import type {Updaters} from "../updates/updaters.ts";
 import {createAppWindows} from "../windows/app-windows.ts";
 import {registerInterfaceScheme} from "../windows/interface/interface-scheme.ts";
 import {createWindowOptions} from "../windows/window-options.ts";
 import {createWindowWiring} from "../windows/window-wiring.ts";
-import {configureDesktopIdentity, PRODUCT_NAME, readConfiguration} from "./configuration.ts";
-import {startDesktopAreas} from "./desktop-areas.ts";
 import type {DesktopServices} from "./desktop-services.ts";
-import {createDesktopWork, type Updaters} from "./desktop-work.ts";
-import {createLocalFileScopes} from "./local-file-scopes.ts";
+import {createDesktopWork} from "./desktop-work.ts";
+import {startFeatures} from "./features/start-features.ts";
 import {openShell} from "./open-shell.ts";
 import {createQuit} from "./quit.ts";
 
@@ -60,7 +60,7 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
     ...configuration,
     preload: join(directory, "preload.cjs"),
     isAccountWindowChild: profile.isChild,
-    hasGithub: () => areas.github !== undefined,
+    hasGithub: () => features.github !== undefined,
   });
   const windows = createAppWindows({
     createWindow: options => new runtime.BrowserWindow(options),
@@ -81,7 +81,7 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
     pinnedRoot: () => updates.pinnedRoot(),
     shell,
     dialog,
-    catchUpTobble: () => void areas.tobble?.catchUpTobble(),
+    catchUpTobble: () => void features.tobble?.catchUpTobble(),
     developmentUrl,
   });
   const leadWindow = (): BrowserWindow | null => {
@@ -99,19 +99,17 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
   });
   registerInvitationSharing({bridge, configuration, openExternal: url => shell.openExternal(url)});
 
-  const areas = startDesktopAreas({
-    ...channels,
+  const features = startFeatures({
     services,
     runtime,
     profile,
     serviceUrl: serverUrl,
-    transition: account.transition,
+    channels,
+    getOwner: account.transition.getOwner,
     broadcast: windows.broadcast,
     getWindow: page => runtime.BrowserWindow.fromWebContents(page) ?? leadWindow(),
-    isQuitRequested: () => quit.isRequested(),
+    isStopping: (): boolean => quit.isRequested() || account.transition.hasPending(),
   });
-  const localFileScopes = createLocalFileScopes(scope => areas.localFiles?.release(scope));
-  registerAreaHandlers({bridge, areas, rememberLocalFiles: localFileScopes.rememberLocalFiles});
 
   const accountWindows = createAccountWindows({
     app,
@@ -149,18 +147,13 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
   });
   registerWindowHandlers({...channels, windows, links});
 
-  const work = createDesktopWork({
-    areas,
-    accountWindows,
-    updaters,
-    releaseLocalFiles: localFileScopes.releaseLocalFiles,
-  });
+  const work = createDesktopWork({features, accountWindows, updaters});
   const quit = createQuit({
     app,
     dialog,
     windows,
     accountWindows,
-    areas,
+    features,
     stopAccountWork: work.stopAccountWork,
     restoreWindows: wiring.createWindow,
   });
@@ -182,7 +175,7 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
     links.focusLead();
   });
   app.on("before-quit", quit.beforeQuit);
-  app.on("will-quit", work.endForGood);
+  app.on("will-quit", work.shutdown);
   app.on("window-all-closed", () => {
     // On macOS an application stays without a window until its user quits it.
     if (profile.isChild || process.platform !== "darwin") app.quit();
@@ -204,7 +197,7 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
         leadWindow,
         links,
         accountWindows,
-        areas,
+        features,
         updaters,
         updates,
       }),

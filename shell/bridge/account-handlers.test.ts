@@ -20,7 +20,7 @@ async function setUp() {
   const {vault} = account;
   vault.set("first-account");
   const refreshOwnerState = vi.fn();
-  const {handlers, ask} = createFakeBridge();
+  const {handlers, invoke} = createFakeBridge();
   registerAccountHandlers({
     bridge: handlers,
     windows: app.windows,
@@ -29,9 +29,9 @@ async function setUp() {
   });
   const other = await app.open("a");
   const window = await app.open("b");
-  const request = (...[channel, ...args]: [Parameters<typeof ask>[1], ...unknown[]]) =>
-    ask(window.webContents, channel, args);
-  return {app, account, vault, cleanup, refreshOwnerState, other, window, request, ask};
+  const request = (...[channel, ...args]: [Parameters<typeof invoke>[1], ...unknown[]]) =>
+    invoke(window.webContents, channel, args);
+  return {app, account, vault, cleanup, refreshOwnerState, other, window, request, invoke};
 }
 
 test("another account closes the other windows once their work and the desktop's has stopped", async () => {

@@ -1,4 +1,4 @@
-import type {BridgeEvents, EventChannel, RequestAnswer, RequestChannel} from "#shared/bridge/contract.ts";
+import type {BridgeEvents, EventChannel, RequestChannel, RequestResult} from "#shared/bridge/contract.ts";
 import type {IpcMainInvokeEvent} from "../electron-types.ts";
 
 /**
@@ -11,7 +11,7 @@ export interface BridgeHandlers {
     handler: (
       event: IpcMainInvokeEvent,
       ...args: unknown[]
-    ) => RequestAnswer<Channel> | Promise<RequestAnswer<Channel>>,
+    ) => RequestResult<Channel> | Promise<RequestResult<Channel>>,
   ): void;
 }
 
@@ -23,3 +23,9 @@ export type Broadcast = <Channel extends EventChannel>(
   channel: Channel,
   payload: BridgeEvents[Channel],
 ) => void;
+
+/** What a feature needs to register its own IPC handlers. */
+export interface ChannelOptions {
+  readonly handlers: BridgeHandlers;
+  readonly trusted: TrustedSender;
+}

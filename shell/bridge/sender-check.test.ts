@@ -8,7 +8,7 @@ import {registerWindowHandlers} from "./window-handlers.ts";
 async function setUp(devUrl: string | null = null) {
   const app = openFakeWindows();
   onTestFinished(app[Symbol.dispose]);
-  const {handlers, ask} = createFakeBridge();
+  const {handlers, invoke} = createFakeBridge();
   const trusted = createTrusted({registry: app.windows, devUrl});
   const clipboard = {writeText: vi.fn(async () => {}), read: async () => []};
   const configuration = {
@@ -28,47 +28,47 @@ async function setUp(devUrl: string | null = null) {
     window.webContents.mainFrame.url = "kivoapp://app/index.html?project=a";
     return window.webContents;
   };
-  return {open, ask, configuration, clipboard};
+  return {open, invoke, configuration, clipboard};
 }
 
 test("only the main frame of a window of ours that shows the interface is answered", async () => {
-  const {open, ask, configuration} = await setUp();
+  const {open, invoke, configuration} = await setUp();
   const page = await open("a");
-  expect(await ask(page, "kivo:config")).toEqual(configuration);
+  expect(await invoke(page, "kivo:config")).toEqual(configuration);
 
   const embedded = {url: "kivoapp://app/index.html"};
-  await expect(ask(page, "kivo:config", [], embedded)).rejects.toThrow("Untrusted window");
-  await expect(ask(page, "kivo:config", [], null)).rejects.toThrow("Untrusted window");
+  await expect(invoke(page, "kivo:config", [], embedded)).rejects.toThrow("Untrusted window");
+  await expect(invoke(page, "kivo:config", [], null)).rejects.toThrow("Untrusted window");
   const stranger = await (await setUp()).open("a");
-  await expect(ask(stranger, "kivo:config")).rejects.toThrow("Untrusted window");
+  await expect(invoke(stranger, "kivo:config")).rejects.toThrow("Untrusted window");
   for (const url of ["https://app/", "kivoapp://other/", "kivoapp:app", ""]) {
     page.mainFrame.url = url;
-    await expect(ask(page, "kivo:config")).rejects.toThrow("Untrusted window");
-    expect(await ask(page, "kivo:pending-invite")).toBeNull();
-    await expect(ask(page, "kivo:copy", ["text"])).rejects.toThrow("Invalid clipboard request");
+    await expect(invoke(page, "kivo:config")).rejects.toThrow("Untrusted window");
+    expect(await invoke(page, "kivo:pending-invite")).toBeNull();
+    await expect(invoke(page, "kivo:copy", ["text"])).rejects.toThrow("Invalid clipboard request");
   }
 });
 
 test("with a development server, its origin is the interface's and the scheme is not", async () => {
-  const {open, ask, configuration} = await setUp("http://localhost:5173/?mode=test");
+  const {open, invoke, configuration} = await setUp("http://localhost:5173/?mode=test");
   const page = await open("a");
-  await expect(ask(page, "kivo:config")).rejects.toThrow("Untrusted window");
+  await expect(invoke(page, "kivo:config")).rejects.toThrow("Untrusted window");
   page.mainFrame.url = "http://localhost:5173/index.html";
-  expect(await ask(page, "kivo:config")).toEqual(configuration);
+  expect(await invoke(page, "kivo:config")).toEqual(configuration);
 });
 
 test("the invitation is told to the window that leads", async () => {
-  const {open, ask} = await setUp();
+  const {open, invoke} = await setUp();
   const [first, second] = [await open("a"), await open("b")];
-  expect(await ask(first, "kivo:pending-invite")).toBeNull();
-  expect(await ask(second, "kivo:pending-invite")).toBe("invitation");
+  expect(await invoke(first, "kivo:pending-invite")).toBeNull();
+  expect(await invoke(second, "kivo:pending-invite")).toBe("invitation");
 });
 
 test("text is copied up to its limit", async () => {
-  const {open, ask, clipboard} = await setUp();
+  const {open, invoke, clipboard} = await setUp();
   const page = await open("a");
-  await ask(page, "kivo:copy", ["x".repeat(100_000)]);
+  await invoke(page, "kivo:copy", ["x".repeat(100_000)]);
   expect(clipboard.writeText).toHaveBeenCalledTimes(1);
   for (const text of ["x".repeat(100_001), 7, undefined])
-    await expect(ask(page, "kivo:copy", [text])).rejects.toThrow("Invalid clipboard request");
+    await expect(invoke(page, "kivo:copy", [text])).rejects.toThrow("Invalid clipboard request");
 });

@@ -1,6 +1,6 @@
 import type {InvitationShareChannel} from "#shared/bridge/account.ts";
-import {PRODUCT_NAME, type ShellConfiguration} from "../app/configuration.ts";
 import type {BridgeHandlers} from "../bridge/channels.ts";
+import {PRODUCT_NAME, type ShellConfiguration} from "../configuration.ts";
 import {INVITATION_CODE} from "./deep-links.ts";
 
 type Destination = (invitation: {readonly title: string; readonly link: string}) => string;

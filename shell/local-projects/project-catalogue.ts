@@ -1,9 +1,14 @@
 import {randomUUID} from "node:crypto";
 import {basename} from "node:path";
 import type {DiscoveredCheckout, DiscoveredProject, ProjectSource} from "#shared/bridge/local-projects.ts";
-import type {CheckoutRecord} from "../app/desktop-services.ts";
 import type {CheckoutIdentity} from "./checkout-identity.ts";
 import type {RegistryCandidate} from "./local-registries.ts";
+
+export interface CheckoutRecord {
+  readonly checkout: DiscoveredCheckout;
+  readonly name: string;
+  readonly git: boolean;
+}
 
 interface ListedCheckout extends Omit<DiscoveredCheckout, "sources" | "lastUsedAt"> {
   readonly sources: ProjectSource[];

@@ -3,11 +3,11 @@ import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {afterEach, beforeEach, expect, test, vi} from "vitest";
 import type {RequestChannel} from "#shared/bridge/contract.ts";
-import type {ProjectCopyOptions} from "../app/desktop-services.ts";
 import {createFakeBridge} from "../bridge/testing/fake-bridge.ts";
 import {readTranscriptHints} from "../transcripts/transcript-hints.ts";
 import {FakePage} from "../windows/testing/fake-windows.ts";
-import {type RegistrationOptions, registerProjectDiscovery} from "./project-discovery-channels.ts";
+import type {ProjectCopyOptions} from "./project-discovery-channels.ts";
+import {type ProjectDiscoveryOptions, registerProjectDiscovery} from "./project-discovery-channels.ts";
 
 let home: string;
 beforeEach(() => {
@@ -16,7 +16,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(home, {recursive: true, force: true}));
 
-function setUp(options: Partial<RegistrationOptions> = {}) {
+function setUp(options: Partial<ProjectDiscoveryOptions> = {}) {
   const bridge = createFakeBridge();
   const showOpenDialog = vi.fn(async () => ({canceled: false, filePaths: [join(home, "notes")]}));
   const showItemInFolder = vi.fn();
@@ -32,7 +32,7 @@ function setUp(options: Partial<RegistrationOptions> = {}) {
     codexHome: join(home, ".codex"),
     ...options,
   });
-  const ask = (channel: RequestChannel, ...args: unknown[]) => bridge.ask(page, channel, args);
+  const ask = (channel: RequestChannel, ...args: unknown[]) => bridge.invoke(page, channel, args);
   return {bridge, discovery, ask, showOpenDialog, showItemInFolder};
 }
 
@@ -79,7 +79,7 @@ const CHANNELS = [
 test("other pages get no answer on any channel", async () => {
   const {bridge} = setUp();
   for (const name of CHANNELS)
-    await expect(bridge.ask(new FakePage(), `kivo:projects:${name}`)).rejects.toThrow("Untrusted window");
+    await expect(bridge.invoke(new FakePage(), `kivo:projects:${name}`)).rejects.toThrow("Untrusted window");
 });
 
 test("while projects cannot be copied, the channels say so", async () => {

@@ -4,8 +4,10 @@ import type {
   UploadCancelOutcome,
 } from "#shared/bridge/project-copies.ts";
 import type {TranscriptHints} from "#shared/bridge/transcripts.ts";
-import type {ProjectCopyOptions, ProjectDiscoveryOptions} from "../app/desktop-services.ts";
+import type {GetOwner} from "../account/account-transition.ts";
+import type {Broadcast, ChannelOptions} from "../bridge/channels.ts";
 import {onlyTrusted} from "../bridge/sender-check.ts";
+import type {BrowserWindow, Dialog, Shell, WebContents} from "../electron-types.ts";
 import {importError} from "../project-upload/import-errors.ts";
 import type {readTranscriptHints} from "../transcripts/transcript-hints.ts";
 import {createProjectDiscovery, type DiscoveryOptions, type DiscoveryService} from "./project-discovery.ts";
@@ -24,15 +26,33 @@ export interface ProjectImportService {
   shutdown(): void;
 }
 
+export interface ProjectCopyOptions {
+  readonly serviceUrl: string;
+  readonly getOwner: GetOwner;
+  /** Where unfinished uploads are stored. */
+  readonly directory: string;
+  readonly appVersion: string;
+  /** Runs before the upload is created on the service. */
+  readonly beforeCreate?: (upload: {
+    readonly checkoutPath: string;
+    readonly importId: string;
+    readonly signal: AbortSignal;
+  }) => Promise<unknown>;
+  readonly broadcast: Broadcast;
+  readonly keepAwake: {start(): number; stop(id: number): void};
+}
+
 export interface ProjectImportServiceOptions extends ProjectCopyOptions {
   readonly discovery: Pick<DiscoveryService, "getCheckout">;
   readonly codexHome?: string;
   readonly homeDirectory?: string;
 }
 
-export interface RegistrationOptions
-  extends DiscoveryOptions,
-    Omit<ProjectDiscoveryOptions, "chosenFoldersFile" | "fullImport"> {
+export interface ProjectDiscoveryOptions extends DiscoveryOptions, ChannelOptions {
+  readonly dialog: Pick<Dialog, "showOpenDialog">;
+  readonly shell: Pick<Shell, "showItemInFolder">;
+  /** Returns the renderer's window, falling back to the lead window. */
+  readonly getWindow: (page: WebContents) => BrowserWindow | null;
   /** With both of these, projects can be copied whole. */
   readonly fullImport?: ProjectCopyOptions;
   readonly createProjectImportService?: (options: ProjectImportServiceOptions) => ProjectImportService;
@@ -50,7 +70,7 @@ export function registerProjectDiscovery({
   createProjectImportService,
   readTranscriptHints: readHints,
   ...options
-}: RegistrationOptions): DiscoveryService & {readonly fullImport: ProjectImportService | null} {
+}: ProjectDiscoveryOptions): DiscoveryService & {readonly fullImport: ProjectImportService | null} {
   const {codexHome, homeDirectory} = options;
   const discovery = createProjectDiscovery(options);
   const fullImport =

@@ -10,7 +10,6 @@ import type {
   RegistrySourceStatus,
 } from "#shared/bridge/local-projects.ts";
 import {validAbsolute} from "#shared/files/plain-files.ts";
-import type {CheckoutRecord} from "../app/desktop-services.ts";
 import {registry} from "../files/bounded-read.ts";
 import {ReviewError} from "../git/review-errors.ts";
 import {codexFolder} from "../transcripts/tool-folders.ts";
@@ -25,6 +24,7 @@ import {createChosenFolders} from "./chosen-folders.ts";
 import {createDiskCheck, type DiskCheck} from "./disk-check.ts";
 import {EXCLUDED_DIRECTORIES, privateName, validRelative} from "./folder-rules.ts";
 import {claudeCandidates, codexCandidates, type RegistryCandidate} from "./local-registries.ts";
+import type {CheckoutRecord} from "./project-catalogue.ts";
 import {createProjectCatalogue, type FoundFolder} from "./project-catalogue.ts";
 import {createProjectPreviews} from "./project-preview.ts";
 

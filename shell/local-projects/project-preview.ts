@@ -2,11 +2,11 @@ import {randomUUID} from "node:crypto";
 import {join} from "node:path";
 import type {ProjectPreview, ProjectSelection, RepositorySnapshot} from "#shared/bridge/local-projects.ts";
 import {sha256Hex} from "#shared/bytes/digests.ts";
-import type {CheckoutRecord} from "../app/desktop-services.ts";
 import {boundedRead} from "../files/bounded-read.ts";
 import {ReviewError} from "../git/review-errors.ts";
 import {validRelative} from "./folder-rules.ts";
 import {type PreviewWalk, walkPreview} from "./preview-walk.ts";
+import type {CheckoutRecord} from "./project-catalogue.ts";
 import * as repositoryReview from "./review/repository-review.ts";
 
 /** What may be copied by hand: files of a selection, bytes of each, bytes of all. */

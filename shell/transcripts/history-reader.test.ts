@@ -25,7 +25,7 @@ test("a page asks for the conversations of a checkout", async () => {
     trusted: ({sender}) => Object.is(sender, page),
     reader,
   });
-  const ask = (args: readonly unknown[], from = page) => bridge.ask(from, "kivo:projects:history", args);
+  const ask = (args: readonly unknown[], from = page) => bridge.invoke(from, "kivo:projects:history", args);
   expect(await ask(["checkout-1"])).toMatchObject({threads: [{title: "Hi"}], notices: [], truncated: false});
   for (const args of [[], [""], [7], ["x".repeat(129)], ["checkout-1", 1], ["unknown"]])
     await expect(ask(args)).rejects.toThrow("Choose a project from the local project list.");

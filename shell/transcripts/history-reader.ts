@@ -1,6 +1,7 @@
 import type {ProjectHistoryResult} from "#shared/bridge/transcripts.ts";
-import type {ChannelOptions, ProjectDiscovery} from "../app/desktop-services.ts";
+import type {ChannelOptions} from "../bridge/channels.ts";
 import {onlyTrusted} from "../bridge/sender-check.ts";
+import type {CheckoutLookup} from "./checkout-lookup.ts";
 import {ID_CHARS} from "./history-text.ts";
 import {claudeFolder, codexFolder, type ToolFolderOptions} from "./tool-folders.ts";
 import {createTranscriptThread, type TranscriptThread} from "./transcript-thread.ts";
@@ -15,7 +16,7 @@ export interface ProjectHistoryReader {
 }
 
 export interface HistoryReaderOptions extends ToolFolderOptions {
-  readonly discovery: Pick<ProjectDiscovery, "getCheckout">;
+  readonly discovery: CheckoutLookup;
   readonly now?: () => number;
   /** How long one read may take. */
   readonly deadlineMs?: number;

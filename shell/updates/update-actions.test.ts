@@ -1,10 +1,11 @@
 import {expect, onTestFinished, test, vi} from "vitest";
 import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
-import type {ActiveInterfaceRoot, InterfaceUpdater, NativeUpdater} from "../app/desktop-services.ts";
 import type {MessageBoxOptions} from "../electron-types.ts";
+import type {ActiveInterfaceRoot} from "../windows/interface/interface-files.ts";
 import {openFakeWindows, settled} from "../windows/testing/fake-windows.ts";
 import {createUpdateActions} from "./update-actions.ts";
 import {createUpdateDialog} from "./update-dialog.ts";
+import type {InterfaceUpdater, NativeUpdater} from "./updaters.ts";
 
 const root = (version: string): ActiveInterfaceRoot => ({version, dir: `/${version}`, files: new Set()});
 
@@ -58,7 +59,7 @@ async function setUp({isAccountWindowChild = false} = {}) {
   const accountWindows = {closeChildren: vi.fn(async () => {})};
   const quit = {
     commit: vi.fn(),
-    takeBack: vi.fn((options?: {reload?: boolean}) => void app.windows.abortCommittedQuit(options)),
+    abort: vi.fn((options?: {reload?: boolean}) => void app.windows.abortCommittedQuit(options)),
   };
   const actions = createUpdateActions({
     updaters,
@@ -108,7 +109,7 @@ test("an install that does not start, or cannot, brings every window back on its
   await expect(actions.installNativeUpdate()).rejects.toThrow("still stopping");
   await settled();
   expect([windows.isQuitting(), first.urls, second.urls]).toEqual([false, ["a", "a", "a"], ["b", "b", "b"]]);
-  expect(quit.takeBack).toHaveBeenCalledTimes(2);
+  expect(quit.abort).toHaveBeenCalledTimes(2);
   expect(updater.stop).not.toHaveBeenCalled();
 
   second.webContents.edits = "kept";

@@ -1,16 +1,18 @@
 import type {AccountWindows} from "../account/account-windows.ts";
-import type {ActiveInterfaceRoot} from "../app/desktop-services.ts";
-import type {DesktopWork, Updaters} from "../app/desktop-work.ts";
-import type {Quit} from "../app/quit.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
+import type {ActiveInterfaceRoot} from "../windows/interface/interface-files.ts";
+import type {Updaters} from "./updaters.ts";
 
 export interface UpdateActionsOptions {
   readonly updaters: Updaters;
   readonly windows: Pick<AppWindows, "prepareReload" | "reloadAll" | "commitQuit">;
   readonly accountWindows: Pick<AccountWindows, "closeChildren">;
   readonly isAccountWindowChild: boolean;
-  readonly work: Pick<DesktopWork, "stopDesktopWork" | "stopAccountWork">;
-  readonly quit: Pick<Quit, "commit" | "takeBack">;
+  readonly work: {
+    stopDesktopWork(): Promise<void>;
+    stopAccountWork(options: {readonly install: boolean}): Promise<void>;
+  };
+  readonly quit: {commit(): void; abort(options: {readonly reload: boolean}): void};
 }
 
 export type UpdateActions = ReturnType<typeof createUpdateActions>;
@@ -27,7 +29,7 @@ export function createUpdateActions({
   // All windows load their files from one root, so it changes only right before they all reload.
   let pinnedRoot: ActiveInterfaceRoot | null = null;
 
-  const resumeAfterFailedInstall = (reload = true) => quit.takeBack({reload});
+  const resumeAfterFailedInstall = (reload = true) => quit.abort({reload});
 
   function pinActiveRoot(): void {
     pinnedRoot = updaters.interface?.activeRoot() ?? null;

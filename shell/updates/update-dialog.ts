@@ -1,7 +1,7 @@
-import {PRODUCT_NAME} from "../app/configuration.ts";
-import type {Updaters} from "../app/desktop-work.ts";
+import {PRODUCT_NAME} from "../configuration.ts";
 import type {MessageBoxOptions} from "../electron-types.ts";
 import type {UpdateActions} from "./update-actions.ts";
+import type {Updaters} from "./updaters.ts";
 
 export interface UpdateDialogOptions {
   readonly updaters: Updaters;

@@ -36,6 +36,8 @@ export function presentUpdates(
   };
 }
 
+export type UpdateStatus = ReturnType<typeof createUpdateStatus>;
+
 export interface UpdateStatusOptions {
   readonly windows: Pick<AppWindows, "lead">;
   readonly broadcast: Broadcast;

@@ -1,4 +1,4 @@
-import {PRODUCT_NAME} from "../app/configuration.ts";
+import {PRODUCT_NAME} from "../configuration.ts";
 import type {BrowserWindowConstructorOptions} from "../electron-types.ts";
 import {INTERFACE_ADDRESS} from "./interface/interface-scheme.ts";
 import type {UrlFor} from "./prepare/reloads.ts";

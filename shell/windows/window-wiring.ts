@@ -1,15 +1,22 @@
-import {isLoopbackHost} from "../app/configuration.ts";
-import type {ActiveInterfaceRoot, InterfaceUpdater} from "../app/desktop-services.ts";
+import {isLoopbackHost} from "../configuration.ts";
 import type {Dialog, Shell} from "../electron-types.ts";
 import {registerExternalLinks} from "../links/external-links.ts";
 import type {AppWindows} from "./app-windows.ts";
+import type {ActiveInterfaceRoot} from "./interface/interface-files.ts";
 import {ABORTED_LOAD, type PlatformWindow, type WindowPage} from "./platform-window.ts";
 import type {WindowRecord} from "./records.ts";
+
+/** Receives the evidence on whether an interface update works. */
+export interface InterfaceHealth {
+  /** Starts the health check of the window that just loaded; returns a function that cancels it. */
+  armHealthWindow(): () => void;
+  markFailed(version: string, reason: string): Promise<unknown>;
+}
 
 export interface WindowWiringOptions {
   readonly windows: Pick<AppWindows, "lead" | "restore" | "unresponsive" | "responsive">;
   /** The updater of the interface appears once the runtime is ready. */
-  readonly updaters: {readonly interface: Pick<InterfaceUpdater, "armHealthWindow" | "markFailed"> | null};
+  readonly updaters: {readonly interface: InterfaceHealth | null};
   readonly pinnedRoot: () => Pick<ActiveInterfaceRoot, "version"> | null;
   readonly shell: Pick<Shell, "openExternal">;
   readonly dialog: Pick<Dialog, "showErrorBox">;

@@ -17,7 +17,7 @@ export function createFakeBridge() {
   return {
     handlers,
     /** A request of a page's main frame, or of another frame. */
-    async ask(
+    async invoke(
       page: WindowPage,
       channel: RequestChannel,
       args: readonly unknown[] = [],

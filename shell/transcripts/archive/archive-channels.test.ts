@@ -37,7 +37,7 @@ function setUp() {
     },
   });
   const reference = async (page: FakePage) => {
-    const answer = (await bridge.ask(page, LIST, [
+    const answer = (await bridge.invoke(page, LIST, [
       CHECKOUT,
       {},
     ])) as HistoryArchiveAnswer<HistoryArchiveSourcePage>;
@@ -61,7 +61,7 @@ test("each window reads through its own references, until it is bound anew", asy
   const [first, second] = [new FakePage(), new FakePage()];
   const source = await reference(first);
   const read = (page: FakePage, frame = page.mainFrame) =>
-    bridge.ask(page, READ, [CHECKOUT, {source}], frame);
+    bridge.invoke(page, READ, [CHECKOUT, {source}], frame);
   expect(await read(first)).toMatchObject({ok: true, value: {records: [{kind: "message"}]}});
   expect(await read(second)).toMatchObject(refused("INVALID_CURSOR"));
 
@@ -97,7 +97,7 @@ test("an answer never reaches another account, document or window than asked", a
     for (const options of [{}, {limit: 0}]) {
       Object.assign(state, {owner: "token-1", trusted: true, whileReading: disturb});
       archive.invalidate();
-      expect(await bridge.ask(page, LIST, [CHECKOUT, options]), name).toEqual(changed);
+      expect(await bridge.invoke(page, LIST, [CHECKOUT, options]), name).toEqual(changed);
     }
 });
 
@@ -106,13 +106,13 @@ test("failures are answers that say what can be done", async () => {
   const page = new FakePage();
   const source = await reference(page);
   for (const args of [[CHECKOUT], [CHECKOUT, {}, 1], ["unknown", {}], [CHECKOUT, null]])
-    expect(await bridge.ask(page, LIST, args)).toMatchObject({
+    expect(await bridge.invoke(page, LIST, args)).toMatchObject({
       ok: false,
       error: {code: "INVALID_REQUEST", message: "Choose a project and a valid archive page."},
     });
-  const first = await bridge.ask(page, READ, [CHECKOUT, {source}]);
+  const first = await bridge.invoke(page, READ, [CHECKOUT, {source}]);
   const {nextCursor: cursor} = Object(first).value;
-  expect(await bridge.ask(page, READ, [CHECKOUT, {source, cursor}])).toMatchObject({
+  expect(await bridge.invoke(page, READ, [CHECKOUT, {source, cursor}])).toMatchObject({
     ok: false,
     error: {
       code: "MALFORMED_RECORD",
@@ -125,11 +125,11 @@ test("failures are answers that say what can be done", async () => {
   state.whileReading = () => {
     throw new Error(`${agents.home} is gone`);
   };
-  const {error} = Object(await bridge.ask(page, LIST, [CHECKOUT, {}]));
+  const {error} = Object(await bridge.invoke(page, LIST, [CHECKOUT, {}]));
   expect(error).toMatchObject({
     code: "UNREADABLE_SOURCE",
     message: "A saved history source could not be read.",
   });
   state.trusted = false;
-  await expect(bridge.ask(page, LIST, [CHECKOUT, {}])).rejects.toThrow("Untrusted window");
+  await expect(bridge.invoke(page, LIST, [CHECKOUT, {}])).rejects.toThrow("Untrusted window");
 });

@@ -1,8 +1,10 @@
 import type {HistoryArchiveAnswer, HistoryArchiveFailure} from "#shared/bridge/transcripts.ts";
-import type {ChannelOptions, GetOwner, ProjectDiscovery} from "#shell/app/desktop-services.ts";
+import type {GetOwner} from "#shell/account/account-transition.ts";
+import type {ChannelOptions} from "#shell/bridge/channels.ts";
 import {onlyTrusted} from "#shell/bridge/sender-check.ts";
 import type {IpcMainInvokeEvent} from "#shell/electron-types.ts";
 import type {WindowPage} from "#shell/windows/platform-window.ts";
+import type {CheckoutLookup} from "../checkout-lookup.ts";
 import {archiveError, ERROR_TEXT} from "./archive-errors.ts";
 import {
   type ArchiveReaderOptions,
@@ -11,7 +13,7 @@ import {
 } from "./archive-reader.ts";
 
 export interface ProjectHistoryArchiveOptions extends ChannelOptions {
-  readonly discovery: Pick<ProjectDiscovery, "getCheckout">;
+  readonly discovery: CheckoutLookup;
   readonly getOwner: GetOwner;
   /** What every window's reader is made with. */
   readonly readerOptions: Omit<ArchiveReaderOptions, "discovery">;

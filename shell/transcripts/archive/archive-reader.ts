@@ -1,7 +1,7 @@
 import {isAbsolute, join, resolve} from "node:path";
 import type {HistoryArchiveRecordPage, HistoryArchiveSourcePage} from "#shared/bridge/transcripts.ts";
-import type {ProjectDiscovery} from "#shell/app/desktop-services.ts";
 import type {WorkThread} from "#shell/threads/work-thread.ts";
+import type {CheckoutLookup} from "../checkout-lookup.ts";
 import {isRow, type JsonRow} from "../json-rows.ts";
 import {claudeFolder, codexFolder, type ToolFolderOptions} from "../tool-folders.ts";
 import {refuse} from "./archive-errors.ts";
@@ -20,7 +20,7 @@ export interface ProjectHistoryArchiveReader {
 }
 
 export interface ArchiveReaderOptions extends ToolFolderOptions {
-  readonly discovery: Pick<ProjectDiscovery, "getCheckout">;
+  readonly discovery: CheckoutLookup;
   /** Makes the pages, away from the loop that the windows wait for. */
   readonly thread: Pick<WorkThread<ArchiveWork>, "call">;
   /** Whom the reader serves, when one discovery serves several. */

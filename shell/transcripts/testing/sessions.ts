@@ -2,7 +2,7 @@ import {mkdirSync, mkdtempSync, realpathSync, rmSync, utimesSync, writeFileSync}
 import {tmpdir} from "node:os";
 import {dirname, join} from "node:path";
 import type {ProjectHistoryResult} from "#shared/bridge/transcripts.ts";
-import type {CheckoutRecord, ProjectDiscovery} from "#shell/app/desktop-services.ts";
+import type {CheckoutLookup} from "../checkout-lookup.ts";
 import {readHistory} from "../history-work.ts";
 
 /** Session files as the local agents write them, for tests: in a home folder of their own, for one checkout. */
@@ -85,21 +85,8 @@ export function readConversations(
 }
 
 /** A discovery that knows one checkout. */
-export function onlyCheckout(id: string, path: string): Pick<ProjectDiscovery, "getCheckout"> {
-  const record: CheckoutRecord = {
-    name: "Engine",
-    git: false,
-    checkout: {
-      id,
-      path,
-      branch: null,
-      available: true,
-      sources: ["folder"],
-      lastUsedAt: null,
-      remote: "none",
-      tobbleProject: null,
-    },
-  };
+export function onlyCheckout(id: string, path: string): CheckoutLookup {
+  const record = {checkout: {path}};
   return {
     async getCheckout(asked) {
       if (asked !== id) throw new Error("Choose a project from the local project list.");

@@ -1,7 +1,13 @@
 import {realpath, stat} from "node:fs/promises";
 import {join} from "node:path";
 import {within} from "#shared/files/plain-files.ts";
-import type {ActiveInterfaceRoot} from "#shell/app/desktop-services.ts";
+
+/** The downloaded interface update that windows load their files from. */
+export interface ActiveInterfaceRoot {
+  readonly version: string;
+  readonly dir: string;
+  readonly files: ReadonlySet<string>;
+}
 
 const ENTRY_PAGE = "index.html";
 

@@ -3,7 +3,7 @@ import {join} from "node:path";
 import {fileURLToPath} from "node:url";
 import {afterEach, beforeEach, expect, test} from "vitest";
 import {makePrivateFolder, removePrivateFolder} from "#shared/files/plain-files.ts";
-import type {ActiveInterfaceRoot} from "#shell/app/desktop-services.ts";
+import type {ActiveInterfaceRoot} from "./interface-files.ts";
 import {contentPolicy, serveInterface} from "./interface-scheme.ts";
 
 let folder: string;

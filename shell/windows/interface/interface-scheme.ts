@@ -1,6 +1,6 @@
 import {pathToFileURL} from "node:url";
-import type {ActiveInterfaceRoot} from "#shell/app/desktop-services.ts";
 import type {Net, Protocol} from "#shell/electron-types.ts";
+import type {ActiveInterfaceRoot} from "./interface-files.ts";
 import {resolveRendererPath} from "./interface-files.ts";
 
 const SCHEME = "kivoapp";

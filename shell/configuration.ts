@@ -1,6 +1,6 @@
 import {mkdirSync, readFileSync} from "node:fs";
 import {join, resolve} from "node:path";
-import type {App} from "../electron-types.ts";
+import type {App} from "./electron-types.ts";
 
 /** What users read. */
 export const PRODUCT_NAME = "Lumora";

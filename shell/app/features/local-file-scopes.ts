@@ -1,7 +1,5 @@
 import type {LocalFileScope} from "#shared/bridge/device.ts";
-import type {WindowPage} from "../windows/platform-window.ts";
-
-export type LocalFileScopes = ReturnType<typeof createLocalFileScopes>;
+import type {WindowPage} from "#shell/windows/platform-window.ts";
 
 const keyOf = ({roomId, threadId}: LocalFileScope) => JSON.stringify([roomId, threadId]);
 

@@ -1,42 +1,50 @@
 import {homedir} from "node:os";
-import type {App} from "../electron-types.ts";
-import type {DesktopAreas} from "./desktop-areas.ts";
-import type {ApplicationPlace, LauncherInstall, TobbleRunner, TobbleServices} from "./desktop-services.ts";
+import type {App} from "#shell/electron-types.ts";
+import type {
+  ApplicationLocation,
+  LauncherInstall,
+  TobbleRunner,
+  TobbleServices,
+} from "../desktop-services.ts";
+import type {ProjectMemory} from "./project-memory.ts";
 
 export interface TobbleWiringOptions {
   readonly services: Pick<TobbleServices, "installLauncher" | "launcherReady" | "runnerFor" | "readRegistry">;
-  /** Looked into at each use, since some of them start later. */
-  readonly areas: Pick<DesktopAreas, "github" | "tobbleSync" | "memory">;
+  readonly github: {resumeCredentials(): Promise<unknown>} | undefined;
+  readonly memory: Pick<ProjectMemory, "register"> | undefined;
+  readonly catchUpSync: () => unknown;
   readonly app: Pick<App, "isPackaged" | "getAppPath">;
   readonly isPrimary: boolean;
   /** The list of connected folders. */
   readonly registryFile: string;
-  /** A quit was asked for, or the account is changing. */
-  readonly isLeaving: () => boolean;
+  /** True once a quit was requested, and during an account change. */
+  readonly isStopping: () => boolean;
   readonly warn?: (line: string) => void;
 }
 
 export type TobbleWiring = ReturnType<typeof createTobbleWiring>;
 
-/** Puts the Tobble tool in its place, says how to run it, and catches up on connected folders. */
+/** Installs the Tobble launcher, resolves how to run the CLI, and catches up on connected folders. */
 export function createTobbleWiring({
   services,
-  areas,
+  github,
+  memory,
+  catchUpSync,
   app,
   isPrimary,
   registryFile,
-  isLeaving,
+  isStopping,
   warn = console.warn,
 }: TobbleWiringOptions) {
   let launcher: LauncherInstall | null = null;
-  const place = (): ApplicationPlace => ({
+  const location = (): ApplicationLocation => ({
     packaged: app.isPackaged,
     execPath: process.execPath,
     resourcesPath: process.resourcesPath,
   });
 
   async function placeLauncher(mode: "install" | "repair"): Promise<void> {
-    launcher = await services.installLauncher({...place(), home: homedir(), mode});
+    launcher = await services.installLauncher({...location(), home: homedir(), mode});
     const {status, reason, links, warning} = launcher;
     if (!services.launcherReady(launcher) && status !== "absent")
       warn(
@@ -54,20 +62,20 @@ export function createTobbleWiring({
     async tobbleRunner({install = false} = {}): Promise<TobbleRunner> {
       if (install && app.isPackaged && isPrimary && !services.launcherReady(launcher))
         await placeLauncher("install");
-      return services.runnerFor({...place(), install: launcher, appPath: app.getAppPath()});
+      return services.runnerFor({...location(), install: launcher, appPath: app.getAppPath()});
     },
 
     async catchUpTobble(): Promise<void> {
-      if (isLeaving()) return;
-      await areas.github?.desktop.resumeCredentials().catch(() => {
-        // Git asks again when it needs them.
+      if (isStopping()) return;
+      await github?.resumeCredentials().catch(() => {
+        // The next catch-up retries.
       });
-      if (isLeaving()) return;
-      areas.tobbleSync?.catchUp();
+      if (isStopping()) return;
+      catchUpSync();
       for (const folder of await services.readRegistry(registryFile)) {
-        if (isLeaving()) return;
-        await areas.memory?.register(folder).catch(() => {
-          // One folder that lost its project must not keep the others out.
+        if (isStopping()) return;
+        await memory?.register(folder).catch(() => {
+          // A folder whose project is gone must not block the others.
         });
       }
     },

@@ -1,8 +1,8 @@
 import {statSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test, vi} from "vitest";
-import {testFolder} from "../files/testing/temporary-folder.ts";
 import {allowedServiceUrl, configureDesktopIdentity, readConfiguration} from "./configuration.ts";
+import {testFolder} from "./files/testing/temporary-folder.ts";
 
 test.each([
   ["https://studio.example/", false, "https://studio.example"],

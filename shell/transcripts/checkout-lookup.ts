@@ -1,0 +1,4 @@
+/** Resolves a checkout id from the renderer to its folder; rejects for an unknown id. */
+export interface CheckoutLookup {
+  getCheckout(checkoutId: string): Promise<{readonly checkout: {readonly path: string}}>;
+}
