@@ -3,6 +3,7 @@ import {join} from "node:path";
 import type {ChangeCounts} from "#shared/bridge/local-projects.ts";
 import {gitObjectId, sha256Hex} from "#shared/bytes/digests.ts";
 import {PRIVATE_KEY_TEXT} from "#shared/secrets/private-keys.ts";
+import type {GitCore} from "./core-types.ts";
 import {type ListedEntry, listing, pathListing} from "./git-listings.ts";
 import {
   demandSame,
@@ -12,7 +13,6 @@ import {
   type WorktreeState,
   worktreeState,
 } from "./guarded-files.ts";
-import type {GitCore} from "./review-core.ts";
 import {isUnread} from "./reviewed-paths.ts";
 
 /** Git's own listings of a checkout, as bytes. */

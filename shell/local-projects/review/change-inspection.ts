@@ -1,6 +1,6 @@
 import type {ChangeLimits, CountedChanges} from "./change-counts.ts";
+import type {CapturedCore, GitCore} from "./core-types.ts";
 import {LIMITS} from "./limits.ts";
-import type {CapturedCore, GitCore} from "./review-core.ts";
 import {type ReviewRunOptions, runReviewCommand, withCapturedIndex} from "./review-git.ts";
 import {reviewThread} from "./review-thread.ts";
 

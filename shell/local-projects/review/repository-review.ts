@@ -4,8 +4,9 @@ import {validAbsolute} from "#shared/files/plain-files.ts";
 import {ReviewError} from "#shell/git/review-errors.ts";
 import type {CountedChanges} from "./change-counts.ts";
 import {type InspectionOptions, inspectChanges} from "./change-inspection.ts";
+import type {CapturedCore, GitCore} from "./core-types.ts";
 import {changed, demandSame, unavailable} from "./guarded-files.ts";
-import {type CapturedCore, core, type GitCore} from "./review-core.ts";
+import {core} from "./review-core.ts";
 import {
   assertAllowed,
   type ReviewRun,

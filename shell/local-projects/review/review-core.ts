@@ -3,7 +3,7 @@ import type {GitObjectFormat} from "#shared/bytes/digests.ts";
 import {validAbsolute, within} from "#shared/files/plain-files.ts";
 import {gitMarker} from "#shell/git/git-marker.ts";
 import {ReviewError} from "#shell/git/review-errors.ts";
-import type {GitFiles} from "./git-files.ts";
+import type {CapturedCore} from "./core-types.ts";
 import {changed, type FolderIdentity, folderIdentity, unavailable} from "./guarded-files.ts";
 import {runReviewCommand} from "./review-git.ts";
 import {reviewThread} from "./review-thread.ts";
@@ -11,33 +11,6 @@ import {reviewThread} from "./review-thread.ts";
 const LAYOUT_BYTES = 32 * 1024;
 const NAME_BYTES = 4096;
 const BRANCH_LENGTH = 1024;
-
-interface FolderCore {
-  readonly selected: FolderIdentity;
-  readonly kind: "folder";
-}
-
-export interface GitCore extends GitFiles {
-  readonly kind: "git";
-  readonly selected: FolderIdentity;
-  /** The top of the working tree. */
-  readonly checkout: FolderIdentity;
-  readonly git: FolderIdentity;
-  /** The Git folder that linked worktrees share. */
-  readonly common: FolderIdentity;
-  readonly objectFormat: GitObjectFormat;
-  readonly branch: string | null;
-  readonly baseCommit: string | null;
-}
-
-/** What identifies a folder and its Git state. Its JSON text, members in the order of `core`, is fingerprinted. */
-export type ReviewCore = FolderCore | GitCore;
-
-/** A core with the index as it was read for it. */
-export interface CapturedCore<Core extends ReviewCore = ReviewCore> {
-  readonly core: Core;
-  readonly index: Uint8Array | null;
-}
 
 export async function core(root: string): Promise<CapturedCore> {
   const selected = await directory(root);

@@ -4,8 +4,8 @@ import {join} from "node:path";
 import {makePrivateFolder, removePrivateFolder} from "#shared/files/plain-files.ts";
 import {ReviewError} from "#shell/git/review-errors.ts";
 import {gitFlags, userEnvironment} from "#shell/git/sealed-git.ts";
+import type {CapturedCore} from "./core-types.ts";
 import {LIMITS} from "./limits.ts";
-import type {CapturedCore} from "./review-core.ts";
 
 export interface ReviewRunOptions {
   readonly timeoutMs?: number;

@@ -13,6 +13,7 @@ import {HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuse} from "./arch
 import {revisionOf, withFile} from "./archive-files.ts";
 import {createLineReader, type Line, type LineAt, parseLine} from "./archive-lines.ts";
 import {type InsideAnswers, insideCheckout, sameCwd} from "./archive-scope.ts";
+import type {IdentifiedSource} from "./identified-source.ts";
 
 /** A workflow run's folder. */
 export const WORKFLOW_ID = /^[A-Za-z0-9_-]{1,128}$/;
@@ -23,20 +24,6 @@ export interface TranscriptPlaces {
   /** The folders below which each tool keeps its transcripts. */
   readonly roots: Readonly<Record<AgentTool, string>>;
   readonly checkout: string;
-}
-
-export interface IdentifiedSource {
-  readonly tool: AgentTool;
-  /** Below the tool's root. */
-  readonly relative: string;
-  readonly sessionId: string;
-  readonly subagent: boolean;
-  readonly id: string;
-  readonly revision: string;
-  readonly bytes: number;
-  /** The session that started this agent belongs to the checkout, so the agent may have worked below it. */
-  readonly parentAdmitted?: true;
-  readonly agent?: HistoryArchiveAgentLink;
 }
 
 /** What one page found out beside its sources, each once, and how many bytes that took to read. */

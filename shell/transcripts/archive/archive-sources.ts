@@ -4,10 +4,11 @@ import type {
   HistoryArchiveSourcePage,
 } from "#shared/bridge/transcripts.ts";
 import {archiveError, HISTORY_ARCHIVE_LIMITS, refuse} from "./archive-errors.ts";
-import {createPageMemo, type IdentifiedSource, identify, type TranscriptPlaces} from "./archive-identity.ts";
+import {createPageMemo, identify, type TranscriptPlaces} from "./archive-identity.ts";
 import {decode, type ListCursor, sign, type TokenScope} from "./archive-tokens.ts";
 import {createPageFolders, entryKind} from "./archive-walk.ts";
 import type {FolderMemory} from "./folder-memory.ts";
+import type {IdentifiedSource} from "./identified-source.ts";
 
 const DEFAULT_SOURCES = 16;
 

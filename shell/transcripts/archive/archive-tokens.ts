@@ -3,7 +3,7 @@ import type {AgentTool, HistoryArchiveErrorCode} from "#shared/bridge/transcript
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {isRow, parseRow} from "../json-rows.ts";
 import {refuse} from "./archive-errors.ts";
-import type {IdentifiedSource} from "./archive-identity.ts";
+import type {IdentifiedSource} from "./identified-source.ts";
 
 /** A folder that a listing still has to walk, or walks at the moment. */
 export interface HistoryArchiveListFrame {
