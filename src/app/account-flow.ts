@@ -10,6 +10,7 @@ import {
 import {cancelAccountChange, loadVerifiedUser, requestAccountChange} from "../lib/account/session-check.ts";
 import {accountErrorText, api, errorText, isAccessRefusal, isTokenRefusal} from "../lib/api.ts";
 import {leaveWithGuards} from "../lib/app/leaving/leave-guards.ts";
+import {openLinkedProject, openProject} from "../lib/app/projects/open-project.ts";
 import {recordRecentProject} from "../lib/app/projects/recent-projects.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {clearSignInCallback} from "../lib/sign-in/sign-in.ts";
@@ -21,7 +22,6 @@ import {
   projectFromUrl,
   syncWindowUrl,
 } from "../lib/window-address.ts";
-import {openLinkedProject, openProject} from "./open-project.ts";
 import {invitationKind, type PendingInvitation} from "./pending-invitation.ts";
 import {ACTIVE_ROOM, type RootStore} from "./root-state.ts";
 

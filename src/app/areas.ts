@@ -1,10 +1,8 @@
 import type {ComponentType} from "react";
 import type {WindowsState} from "#shared/bridge/windows.ts";
 import type {AccountSession, RoomSummary, SessionBundle} from "#shared/service/records.ts";
+import type {RailMark} from "../lib/workspace/rail/rail-marks.ts";
 import type {ImportNotice} from "./root-state.ts";
-
-/** What an open project asks of its user from afar. */
-export type RailMark = "needs-you" | "failed" | "working" | "finished";
 
 export interface RailProject {
   readonly id: string;

@@ -2,6 +2,7 @@ import {readRoomSummaries, type SessionBundle} from "#shared/service/records.ts"
 import {getAccountToken} from "../lib/account/account-token.ts";
 import {api, isAccessRefusal} from "../lib/api.ts";
 import {leaveWithGuards} from "../lib/app/leaving/leave-guards.ts";
+import {openProject} from "../lib/app/projects/open-project.ts";
 import {createProjectSwitcher} from "../lib/app/projects/project-switcher.ts";
 import {
   mergeProjects,
@@ -14,7 +15,6 @@ import {parseInvite} from "../lib/lobby/invitations/invitation-codes.ts";
 import {persist} from "../lib/storage/preferences.ts";
 import {removeKnowledgeLink, syncWindowUrl} from "../lib/window-address.ts";
 import type {ProjectRailController} from "./areas.ts";
-import {openProject} from "./open-project.ts";
 import {clearAddress, invitationKind, type PendingInvitation} from "./pending-invitation.ts";
 import {ACTIVE_ROOM, type ImportNotice, type Moment, type RootStore} from "./root-state.ts";
 

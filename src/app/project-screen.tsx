@@ -1,9 +1,9 @@
 import {lazy, useEffect} from "react";
 import type {AccountSession, SessionBundle} from "#shared/service/records.ts";
+import {openSwitcher} from "../lib/app/projects/switcher-menu.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {native} from "../lib/bridge.ts";
 import type {ConversationCopy, RootAreas} from "./areas.ts";
-import {openSwitcher} from "./project-shortcuts.ts";
 import {type RailView, railEntries, switcherProjects} from "./rail-inputs.ts";
 import type {Root} from "./root.ts";
 import type {RootState} from "./root-state.ts";

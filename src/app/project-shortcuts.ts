@@ -6,15 +6,11 @@ import {
   railProjectForDigit,
 } from "../lib/app/projects/project-shortcuts.ts";
 import {createRecentCycle} from "../lib/app/projects/recent-cycle.ts";
+import {openSwitcher} from "../lib/app/projects/switcher-menu.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {bridge, native} from "../lib/bridge.ts";
 import type {RailProject} from "./areas.ts";
 import {isRailVisible} from "./rail-inputs.ts";
-
-/** Asks the screen that is shown to offer its projects. */
-export const OPEN_SWITCHER_EVENT = "open-project-switcher";
-
-export const openSwitcher = () => window.dispatchEvent(new Event(OPEN_SWITCHER_EVENT));
 
 const isMac = () => bridge()?.platform === "darwin" || /Mac|iPhone|iPad/.test(navigator.platform);
 

@@ -2,10 +2,11 @@ import {useEffect, useEffectEvent, useRef, useState} from "react";
 import type {WindowsState} from "#shared/bridge/windows.ts";
 import type {RoomSummary} from "#shared/service/records.ts";
 import {railShortcutLabel} from "../lib/app/projects/project-shortcuts.ts";
+import type {SwitcherProject} from "../lib/app/projects/switcher-menu.ts";
 import {signalRoom} from "../lib/app/windows/background-polling.ts";
 import {native} from "../lib/bridge.ts";
 import {isElementVisible} from "../lib/focus.ts";
-import type {ProjectRailController, ProjectRailEntry, RailMark} from "./areas.ts";
+import type {ProjectRailController, ProjectRailEntry} from "./areas.ts";
 import type {RootState, RootStore} from "./root-state.ts";
 
 const RECENT_ORDER_MAX = 32;
@@ -42,15 +43,6 @@ export function railEntries(
     ...(native && {shortcut: railShortcutLabel(index, rail.items.length)}),
     elsewhere: isElsewhere(id, currentId, windows),
   }));
-}
-
-/** One project that the open project's screen offers to go to. */
-export interface SwitcherProject {
-  readonly id: string;
-  readonly name: string;
-  readonly mark: RailMark | null;
-  readonly current: boolean;
-  readonly elsewhere: boolean;
 }
 
 /** The rail's projects, then the account's others. */

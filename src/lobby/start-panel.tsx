@@ -1,10 +1,10 @@
 import {type FormEvent, useEffect, useState} from "react";
 import {textOf} from "#shared/service/fields.ts";
 import type {AccountSession, SessionBundle} from "#shared/service/records.ts";
-import {readSession} from "../app/open-project.ts";
 import {Button, ErrorLine, Field} from "../kit/controls.tsx";
 import {SegmentedControl} from "../kit/segmented-control.tsx";
 import {accountErrorText, api, apiPath} from "../lib/api.ts";
+import {readSession} from "../lib/app/projects/open-project.ts";
 import {parseInvite} from "../lib/lobby/invitations/invitation-codes.ts";
 
 const NAME_MAX = 80;

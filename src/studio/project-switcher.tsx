@@ -1,9 +1,9 @@
 import {ChevronDown} from "lucide-react";
 import {useEffect, useEffectEvent, useRef, useState} from "react";
-import {OPEN_SWITCHER_EVENT} from "../app/project-shortcuts.ts";
-import type {SwitcherProject} from "../app/rail-inputs.ts";
 import {IconButton} from "../kit/controls.tsx";
 import {MenuList} from "../kit/menu.tsx";
+import type {SwitcherProject} from "../lib/app/projects/switcher-menu.ts";
+import {OPEN_SWITCHER_EVENT} from "../lib/app/projects/switcher-menu.ts";
 import {ProjectBadge} from "../people/emblems/emblem-variants.tsx";
 
 export interface ProjectSwitcherProps {

@@ -1,7 +1,7 @@
 import {textOf} from "#shared/service/fields.ts";
 import {isSessionBundle, readRoomSummaries, type SessionBundle} from "#shared/service/records.ts";
-import {API_ACCEPT_HEADER, ApiError, api, apiPath} from "../lib/api.ts";
-import {serverUrl} from "../lib/service/addresses.ts";
+import {API_ACCEPT_HEADER, ApiError, api, apiPath} from "#src/lib/api.ts";
+import {serverUrl} from "#src/lib/service/addresses.ts";
 
 const LINKED_OPEN_LIMIT_MS = 20_000;
 const NOT_OPENED = "The linked project could not be opened.";
