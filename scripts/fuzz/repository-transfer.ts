@@ -21,7 +21,7 @@ import {
   withChecksum,
 } from "#shared/repository-transfer/testing/archives.ts";
 import {type PathKind, pathRegistry} from "#shared/repository-transfer/transfer-paths.ts";
-import {finishAtOnce} from "#shared/turns.ts";
+import {runToCompletion} from "#shared/time-slicing.ts";
 import {createRandom, type Random} from "./random.ts";
 import {findContradiction, linksStayInside, pathsCollide} from "./transfer-models.ts";
 
@@ -265,7 +265,7 @@ function tryRules(random: Random): void {
     }
   };
   const registry = pathRegistry();
-  if (passes(() => finishAtOnce(validateLinkGraph(links))) !== linksStayInside(links))
+  if (passes(() => runToCompletion(validateLinkGraph(links))) !== linksStayInside(links))
     throw new Error(`Links are judged in two ways: ${JSON.stringify([...links])}`);
   if (passes(() => void paths.map(([path, kind]) => registry.add(path, kind))) === pathsCollide(paths))
     throw new Error(`Paths are judged in two ways: ${JSON.stringify(paths)}`);

@@ -1,7 +1,7 @@
 import {createHash} from "node:crypto";
 import type {GitProjectFile} from "../bridge/local-projects.ts";
 import {gitObjectHasher} from "../bytes/digests.ts";
-import {createTurns, digestInTurns} from "../turns.ts";
+import {createTimeSlicer, digestTimeSliced} from "../time-slicing.ts";
 import {type InspectedFile, inspectBundle} from "./bundle-inspector.ts";
 import {type IsolatedGit, isolated, QUIET_BYTES} from "./isolated-git.ts";
 import {fail, type GitProjectOptions, type GitProjectSettings, settings} from "./transfer-settings.ts";
@@ -57,7 +57,7 @@ export async function withImportedBundle<Answer>(
         output: blobs.read,
       });
     const files = await proven(inspected, blobs.contents());
-    const digest = await digestInTurns(createHash("sha256"), bundle, createTurns());
+    const digest = await digestTimeSliced(createHash("sha256"), bundle, createTimeSlicer());
     return await consume({result: {...identity, digest, files}, repo, git, config});
   });
 }
@@ -119,13 +119,13 @@ async function proven(
   files: readonly InspectedFile[],
   contents: readonly Buffer[],
 ): Promise<readonly ImportedFile[]> {
-  const turns = createTurns();
+  const slicer = createTimeSlicer();
   const proven: ImportedFile[] = [];
   for (const [index, bytes] of contents.entries()) {
     const file = files[index];
-    const oid = await digestInTurns(gitObjectHasher("blob", bytes.length, "sha1"), bytes, turns);
+    const oid = await digestTimeSliced(gitObjectHasher("blob", bytes.length, "sha1"), bytes, slicer);
     if (file?.oid !== oid) fail("invalid-object", "Git blob integrity check failed.");
-    proven.push({...file, sha256: await digestInTurns(createHash("sha256"), bytes, turns), bytes});
+    proven.push({...file, sha256: await digestTimeSliced(createHash("sha256"), bytes, slicer), bytes});
   }
   return proven;
 }

@@ -2,7 +2,7 @@ import {createHash} from "node:crypto";
 import type {GitProjectFile} from "../bridge/local-projects.ts";
 import {gitObjectHasher} from "../bytes/digests.ts";
 import {compareUtf8, decodeStrictUtf8} from "../bytes/strict-text.ts";
-import {createTurns, digestInTurns, type Turns} from "../turns.ts";
+import {createTimeSlicer, digestTimeSliced, type TimeSlicer} from "../time-slicing.ts";
 import {BLOB, COMMIT, inflateObject, type ObjectHeader, readObjectHeader, TREE} from "./packed-objects.ts";
 import {conflict, nameKey, validateGitProjectPath} from "./project-paths.ts";
 import {canonicalCommit, fail, type GitProjectSettings, METADATA_BYTES} from "./transfer-settings.ts";
@@ -39,10 +39,10 @@ export async function inspectBundle(
 ): Promise<GitProjectInspection> {
   if (!(bundle instanceof Uint8Array) || bundle.length > settings.limits.bundleBytes)
     fail("bundle-limit", "The Git project bundle is too large or invalid.");
-  const turns = createTurns();
+  const slicer = createTimeSlicer();
   const {pack, commit} = splitHeader(Buffer.from(bundle.buffer, bundle.byteOffset, bundle.length));
-  const objects = await readObjects(pack, commit, settings, turns);
-  return {pack, commit, tree: objects.tree, ...(await listFiles(objects, settings, turns))};
+  const objects = await readObjects(pack, commit, settings, slicer);
+  return {pack, commit, tree: objects.tree, ...(await listFiles(objects, settings, slicer))};
 }
 
 function splitHeader(bundle: Buffer): {readonly pack: Buffer; readonly commit: string} {
@@ -67,13 +67,13 @@ async function readObjects(
   pack: Buffer,
   commit: string,
   settings: GitProjectSettings,
-  turns: Turns,
+  slicer: TimeSlicer,
 ): Promise<PackObjects> {
   const {limits, check} = settings;
   const end = pack.length - CHECKSUM_BYTES;
   if (end < PACK_HEADER_BYTES || pack.toString("latin1", 0, 4) !== "PACK" || pack.readUInt32BE(4) !== 2)
     fail("invalid-pack", "Unsupported Git pack format.");
-  const checksum = await digestInTurns(createHash("sha1"), pack.subarray(0, end), turns);
+  const checksum = await digestTimeSliced(createHash("sha1"), pack.subarray(0, end), slicer);
   if (checksum !== pack.toString("hex", end)) fail("invalid-pack", "The project bundle checksum is invalid.");
   const count = pack.readUInt32BE(8);
   if (count < 2 || count > limits.entries * 33 + 2)
@@ -86,7 +86,7 @@ async function readObjects(
   let position = PACK_HEADER_BYTES;
   for (let index = 0; index < count; index++) {
     check();
-    if (turns.isOver()) await turns.next();
+    if (slicer.shouldYield()) await slicer.yield();
     const header = readObjectHeader(pack, position, end);
     admit(header);
     const object = await inflateObject(pack, header, end);
@@ -94,7 +94,7 @@ async function readObjects(
     position = object.end;
     const {content} = object;
     const type = ({[COMMIT]: "commit", [TREE]: "tree", [BLOB]: "blob"} as const)[header.type];
-    const oid = await digestInTurns(gitObjectHasher(type, content.length, "sha1"), content, turns);
+    const oid = await digestTimeSliced(gitObjectHasher(type, content.length, "sha1"), content, slicer);
     if (commits.has(oid) || trees.has(oid) || blobs.has(oid))
       fail("invalid-pack", "Duplicate objects are not supported in project bundles.");
     if (type === "blob") {
@@ -105,7 +105,7 @@ async function readObjects(
     else {
       for (const {name} of treeEntries(content)) {
         validateGitProjectPath(name);
-        if (turns.isOver()) await turns.next();
+        if (slicer.shouldYield()) await slicer.yield();
       }
       trees.set(oid, content);
     }
@@ -169,7 +169,7 @@ function* treeEntries(tree: Buffer): Generator<TreeEntry> {
 async function listFiles(
   {tree: root, trees, blobs}: PackObjects,
   {limits, check}: GitProjectSettings,
-  turns: Turns,
+  slicer: TimeSlicer,
 ): Promise<Pick<GitProjectInspection, "files" | "totalBytes">> {
   const files: InspectedFile[] = [];
   const reached = new Set<string>();
@@ -187,7 +187,7 @@ async function listFiles(
     // Where no two names of one folder collide, no two paths do.
     const names = new Set<string>();
     for (const {mode, name, oid} of treeEntries(tree)) {
-      if (turns.isOver()) await turns.next();
+      if (slicer.shouldYield()) await slicer.yield();
       const path = validateGitProjectPath(prefix + name);
       const key = nameKey(name);
       if (names.has(key)) conflict();

@@ -4,7 +4,7 @@ import {join} from "node:path";
 import type {GitProjectFile} from "../bridge/local-projects.ts";
 import {gitObjectHasher} from "../bytes/digests.ts";
 import {compareUtf8} from "../bytes/strict-text.ts";
-import {createTurns, digestInTurns} from "../turns.ts";
+import {createTimeSlicer, digestTimeSliced} from "../time-slicing.ts";
 import {inspectBundle} from "./bundle-inspector.ts";
 import {isolated, QUIET_BYTES} from "./isolated-git.ts";
 import {pathRegistry} from "./project-paths.ts";
@@ -69,7 +69,7 @@ export async function createGitProjectBundle(
       bundle,
       commit,
       tree,
-      digest: await digestInTurns(createHash("sha256"), bundle, createTurns()),
+      digest: await digestTimeSliced(createHash("sha256"), bundle, createTimeSlicer()),
       totalBytes: files.reduce((sum, {size}) => sum + size, 0),
       files,
     };
@@ -90,7 +90,7 @@ async function* importCommands(
   files: GitProjectFile[],
   {limits, check}: GitProjectSettings,
 ): AsyncGenerator<string | Uint8Array> {
-  const turns = createTurns();
+  const slicer = createTimeSlicer();
   const register = pathRegistry();
   let totalBytes = 0;
   yield `commit ${GIT_PROJECT_REF}\nauthor ${IDENTITY}\ncommitter ${IDENTITY}\ndata ${MESSAGE.length}\n${MESSAGE}`;
@@ -114,8 +114,8 @@ async function* importCommands(
       path,
       mode,
       size,
-      oid: await digestInTurns(gitObjectHasher("blob", size, "sha1"), bytes, turns),
-      sha256: await digestInTurns(createHash("sha256"), bytes, turns),
+      oid: await digestTimeSliced(gitObjectHasher("blob", size, "sha1"), bytes, slicer),
+      sha256: await digestTimeSliced(createHash("sha256"), bytes, slicer),
     });
     yield piece;
   }

@@ -13,7 +13,7 @@ import {
   writeSync,
 } from "node:fs";
 import {dirname, join} from "node:path";
-import {createTurns} from "../turns.ts";
+import {createTimeSlicer} from "../time-slicing.ts";
 import {fail, GitProjectError} from "./transfer-settings.ts";
 
 type Identity = Pick<BigIntStats, "dev" | "ino">;
@@ -36,7 +36,7 @@ export interface GuardedDestination {
 
 /** Watches over a folder that is still to be made in an existing one. */
 export function guardDestination(destination: string): GuardedDestination {
-  const turns = createTurns();
+  const slicer = createTimeSlicer();
   const known = new Map<string, Identity>();
   const ownedFolders: string[] = [];
   const ownedFiles = new Map<string, Identity>();
@@ -102,7 +102,7 @@ export function guardDestination(destination: string): GuardedDestination {
     },
 
     async writeFile(relative, bytes, mode) {
-      if (turns.isOver()) await turns.next();
+      if (slicer.shouldYield()) await slicer.yield();
       const path = join(destination, relative);
       makeFoldersTo(dirname(path));
       const file = openSync(path, CREATE, mode);
@@ -113,7 +113,7 @@ export function guardDestination(destination: string): GuardedDestination {
         ownedFiles.set(path, identity);
         for (let written = 0; written < bytes.length; ) {
           written += writeSync(file, bytes, written, Math.min(PIECE_BYTES, bytes.length - written));
-          if (turns.isOver()) await turns.next();
+          if (slicer.shouldYield()) await slicer.yield();
         }
         assertFile(path, identity, {file, size: bytes.length});
         fchmodSync(file, mode);
@@ -126,7 +126,7 @@ export function guardDestination(destination: string): GuardedDestination {
     async assertAll() {
       for (const [path, identity] of ownedFiles) {
         assertFile(path, identity);
-        if (turns.isOver()) await turns.next();
+        if (slicer.shouldYield()) await slicer.yield();
       }
       assertAncestry(destination);
     },
@@ -137,7 +137,7 @@ export function guardDestination(destination: string): GuardedDestination {
           assertFile(path, identity);
           unlinkSync(path);
         });
-        if (turns.isOver()) await turns.next();
+        if (slicer.shouldYield()) await slicer.yield();
       }
       for (const folder of ownedFolders.toReversed())
         orLeave(() => {

@@ -1,10 +1,8 @@
-import type {ChildProcess} from "node:child_process";
 import {mkdir} from "node:fs/promises";
 import {devNull} from "node:os";
 import {join} from "node:path";
-import {pipeline} from "node:stream/promises";
 import {makePrivateFolder, removePrivateFolder} from "../files/plain-files.ts";
-import {signalGroup, startInGroup} from "../processes/process-group.ts";
+import {type ProcessFailure, runProcess} from "../processes/run-process.ts";
 import {
   cancelled,
   fail,
@@ -103,10 +101,6 @@ function flags(empty: string): readonly string[] {
   return ["--no-pager", ...overrides.flatMap(override => ["-c", override])];
 }
 
-/**
- * Runs Git once. The first failure counts: it ends Git with all that it started, and is answered only when Git has
- * ended and its output is closed.
- */
 async function runGit(
   args: readonly string[],
   cwd: string,
@@ -115,78 +109,45 @@ async function runGit(
   {input = [], maxOutput = METADATA_BYTES, output}: GitRunOptions = {},
 ): Promise<Buffer> {
   check();
-  const child = start(gitPath, args, {cwd, env});
-  let failure: unknown;
-  const stop = (reason: unknown) => {
-    if (failure !== undefined) return;
-    failure = reason;
-    signalGroup(child, "SIGKILL");
-    child.stdin?.destroy();
-  };
-  const onAbort = () => stop(cancelled());
-  signal?.addEventListener("abort", onAbort, {once: true});
-  const timer = setTimeout(() => stop(overdue()), Math.max(1, deadline - performance.now()));
-
-  const pieces: Buffer[] = [];
-  let outputBytes = 0;
-  child.stdout?.on("data", (piece: Buffer) => {
-    if (failure !== undefined) return;
-    outputBytes += piece.length;
-    if (outputBytes > maxOutput)
-      stop(new GitProjectError("output-limit", "Git returned too much project data."));
-    else if (output === undefined) pieces.push(piece);
-    else
-      try {
-        output(piece);
-      } catch (error) {
-        stop(error);
-      }
+  const {code, stdout, failure} = await runProcess(gitPath, args, {
+    cwd,
+    env,
+    signal,
+    timeoutMs: Math.max(1, deadline - performance.now()),
+    input: readable(input, check),
+    stdout: {maxBytes: maxOutput, onData: output},
+    stderr: {maxBytes: DIAGNOSTICS_BYTES},
   });
-  let diagnosticBytes = 0;
-  child.stderr?.on("data", (piece: Buffer) => {
-    diagnosticBytes += piece.length;
-    if (diagnosticBytes > DIAGNOSTICS_BYTES)
-      stop(new GitProjectError("output-limit", "Git returned too much diagnostic data."));
-  });
-  if (child.stdin)
-    pipeline(readable(input, check), child.stdin).catch((error: unknown) =>
-      stop(
-        error instanceof GitProjectError
-          ? error
-          : new GitProjectError("git-failed", "Git could not process the project transfer."),
-      ),
-    );
+  if (failure !== undefined) throw toError(failure);
+  if (code !== 0) fail("git-failed", "Git rejected the project transfer.");
+  return stdout;
+}
 
-  try {
-    const exit = await new Promise((resolve, reject) => {
-      child.on("error", () => {
-        if (child.pid === undefined) reject(unavailable());
-      });
-      child.on("close", resolve);
-    });
-    if (failure !== undefined) throw failure;
-    if (exit !== 0) fail("git-failed", "Git rejected the project transfer.");
-    return Buffer.concat(pieces);
-  } finally {
-    clearTimeout(timer);
-    signal?.removeEventListener("abort", onAbort);
+function toError(failure: ProcessFailure): unknown {
+  switch (failure.kind) {
+    case "aborted":
+      return cancelled();
+    case "timeout":
+      return overdue();
+    case "spawn":
+      return new GitProjectError("git-unavailable", "A supported local Git executable is required.");
+    case "output-limit":
+      return new GitProjectError(
+        "output-limit",
+        failure.stream === "stdout"
+          ? "Git returned too much project data."
+          : "Git returned too much diagnostic data.",
+      );
+    case "input":
+      return failure.cause instanceof GitProjectError
+        ? failure.cause
+        : new GitProjectError("git-failed", "Git could not process the project transfer.");
+    case "consumer":
+      return failure.cause;
   }
 }
 
-/** Some failures to start are thrown at once. Others are told later, by a child that may have no pipes. */
-function start(...command: Parameters<typeof startInGroup>): ChildProcess {
-  try {
-    return startInGroup(...command);
-  } catch {
-    throw unavailable();
-  }
-}
-
-function unavailable(): GitProjectError {
-  return new GitProjectError("git-unavailable", "A supported local Git executable is required.");
-}
-
-/** The input, with the one failure that a broken source has. */
+/** Checks for cancellation between chunks, and distinguishes a failing source from a broken pipe. */
 async function* readable(input: Iterable<Bytes> | AsyncIterable<Bytes>, check: () => void) {
   try {
     for await (const piece of input) {

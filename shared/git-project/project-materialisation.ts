@@ -2,6 +2,7 @@ import {cp, lstat, mkdir, realpath, rename} from "node:fs/promises";
 import {devNull} from "node:os";
 import {dirname, isAbsolute, join, resolve} from "node:path";
 import type {GitProjectFile} from "../bridge/local-projects.ts";
+import {isErrno} from "../files/errno.ts";
 import {type GitProjectImport, withImportedBundle} from "./bundle-import.ts";
 import {guardDestination} from "./guarded-destination.ts";
 import {type IsolatedGit, QUIET_BYTES} from "./isolated-git.ts";
@@ -35,8 +36,7 @@ export async function materializeGitProjectBundle(
     try {
       guard.make();
     } catch (error) {
-      if (systemCode(error) === "EEXIST")
-        fail("destination-exists", "The project destination already exists.");
+      if (isErrno(error, "EEXIST")) fail("destination-exists", "The project destination already exists.");
       throw error;
     }
     try {
@@ -80,7 +80,7 @@ async function exists(path: string): Promise<boolean> {
     await lstat(path);
     return true;
   } catch (error) {
-    if (systemCode(error) === "ENOENT") return false;
+    if (isErrno(error, "ENOENT")) return false;
     throw error;
   }
 }
@@ -89,11 +89,7 @@ async function move(from: string, to: string): Promise<void> {
   try {
     await rename(from, to);
   } catch (error) {
-    if (systemCode(error) !== "EXDEV") throw error;
+    if (!isErrno(error, "EXDEV")) throw error;
     await cp(from, to, {recursive: true, force: false, errorOnExist: true});
   }
-}
-
-function systemCode(error: unknown): unknown {
-  return error instanceof Error && "code" in error ? error.code : undefined;
 }

@@ -1,6 +1,6 @@
 import {isWellFormedText, utf8Length} from "../bytes/strict-text.ts";
 import {HIDDEN_CHARACTERS, isPortableName, UNSAFE_PATH_CHARACTERS} from "../paths/hostile-names.ts";
-import {isSecretName} from "../paths/secret-names.ts";
+import {isSecretName, PRIVATE_NAMES, SENSITIVE_DIRECTORIES} from "../paths/secret-names.ts";
 import {fail} from "./transfer-settings.ts";
 
 const MAX_PATH_BYTES = 1024;
@@ -8,39 +8,10 @@ const MAX_PARTS = 32;
 
 /** Names of private files and folders, besides those that `isSecretName` knows. */
 const PRIVATE: ReadonlySet<string> = new Set([
-  ".git",
-  ".ssh",
-  ".aws",
-  ".azure",
-  ".kube",
-  ".gnupg",
-  ".config",
-  ".docker",
-  ".codex",
-  ".claude",
+  ...SENSITIVE_DIRECTORIES,
+  ...PRIVATE_NAMES,
   ".runs",
-  ".npmrc",
-  ".pypirc",
-  ".netrc",
-  ".git-credentials",
-  ".gitconfig",
   ".gitmodules",
-  ".claude.json",
-  ".codex-global-state.json",
-  ".bash_history",
-  ".zsh_history",
-  ".python_history",
-  ".bashrc",
-  ".zshrc",
-  ".profile",
-  ".bash_profile",
-  ".zprofile",
-  ".ds_store",
-  "auth.json",
-  "id_rsa",
-  "id_dsa",
-  "id_ecdsa",
-  "id_ed25519",
 ]);
 
 /** Answers a path that names the same file on every system and nothing private; refuses any other. */

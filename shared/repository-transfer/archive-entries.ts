@@ -13,7 +13,7 @@ import {
 import {dirname} from "node:path";
 import {promisify} from "node:util";
 import {type GitObjectFormat, type GitObjectType, gitObjectHasher} from "../bytes/digests.ts";
-import type {Turns} from "../turns.ts";
+import type {TimeSlicer} from "../time-slicing.ts";
 import {count} from "./manifest-values.ts";
 import {refuse} from "./transfer-errors.ts";
 
@@ -49,7 +49,7 @@ export interface ArchiveEntries {
 }
 
 /** `check` is asked before and after every piece of work, and ends it by throwing. */
-export function archiveEntries(root: string, turns: Turns, check: () => void): ArchiveEntries {
+export function archiveEntries(root: string, slicer: TimeSlicer, check: () => void): ArchiveEntries {
   const signatures = new Map<string, Signature>();
   const statusOf = (path: string) => lstatSync(`${root}/${path}`, {bigint: true});
 
@@ -75,7 +75,7 @@ export function archiveEntries(root: string, turns: Turns, check: () => void): A
       if (bytesRead === 0) break;
       hasher.update(target.subarray(0, bytesRead));
       length += bytesRead;
-      if (turns.isOver()) await turns.next();
+      if (slicer.shouldYield()) await slicer.yield();
       check();
     }
     return {size: length, digest: hasher.digest("hex"), bytes: contents?.subarray(0, length)};
@@ -114,7 +114,7 @@ export function archiveEntries(root: string, turns: Turns, check: () => void): A
         if (contents.size !== size || !isSame(fstatSync(file, {bigint: true}), opened))
           refuse("INCOMPLETE_TRANSFER", "An archive entry changed during validation.");
         signatures.set(path, signatureOf(opened));
-        if (turns.isOver()) await turns.next();
+        if (slicer.shouldYield()) await slicer.yield();
         return contents;
       } finally {
         closeSync(file);
@@ -131,7 +131,7 @@ export function archiveEntries(root: string, turns: Turns, check: () => void): A
         check();
         if (!isSame(statusOf(path), signature))
           refuse("INCOMPLETE_TRANSFER", "The archive changed while being validated.");
-        if (turns.isOver()) await turns.next();
+        if (slicer.shouldYield()) await slicer.yield();
       }
     },
   };

@@ -1,4 +1,4 @@
-import type {Steps} from "../turns.ts";
+import type {Steps} from "../time-slicing.ts";
 import type {ListedManifest} from "./archive-manifest.ts";
 import type {ArchiveReading} from "./archive-reading.ts";
 import {keepContents} from "./kept-contents.ts";
@@ -24,7 +24,7 @@ interface Payload {
 /** Proves that the working tree is complete, can be written anywhere and leads nowhere else. */
 export async function readFiles(
   listed: Pick<ListedManifest, "files" | "directories">,
-  {entries, limits, turns, finish}: ArchiveReading,
+  {entries, limits, slicer, finish}: ArchiveReading,
 ): Promise<ArchiveFiles> {
   const paths = pathRegistry();
   const directories = await finish(checkDirectories(listed.directories, paths));
@@ -34,7 +34,7 @@ export async function readFiles(
   let totalFileBytes = 0;
   for (const value of listed.files) {
     // Files with contents that are known already read nothing that would wait.
-    if (turns.isOver()) await turns.next();
+    if (slicer.shouldYield()) await slicer.yield();
     const fields = objectKeys(value, ["path", "mode", "size", "sha256"]);
     const path = paths.add(fields.path, "file");
     const {mode, sha256} = fields;

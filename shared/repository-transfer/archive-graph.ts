@@ -1,5 +1,5 @@
 import type {GitObjectType} from "../bytes/digests.ts";
-import type {Steps} from "../turns.ts";
+import type {Steps} from "../time-slicing.ts";
 import type {GraphObject, ObjectGraph} from "./archive-objects.ts";
 import {refuseExpansion, TREE_ENTRIES_PER_OBJECT} from "./archive-objects.ts";
 import type {RefsByName} from "./archive-references.ts";

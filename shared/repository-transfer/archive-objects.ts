@@ -1,5 +1,5 @@
 import type {GitObjectFormat, GitObjectType} from "../bytes/digests.ts";
-import type {Steps} from "../turns.ts";
+import type {Steps} from "../time-slicing.ts";
 import type {ArchiveReading} from "./archive-reading.ts";
 import {readReferences} from "./git-object-references.ts";
 import {keepContents} from "./kept-contents.ts";

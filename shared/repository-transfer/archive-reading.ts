@@ -1,4 +1,4 @@
-import type {Steps, Turns} from "../turns.ts";
+import type {Steps, TimeSlicer} from "../time-slicing.ts";
 import type {ArchiveEntries} from "./archive-entries.ts";
 import type {TransferLimits} from "./manifest-values.ts";
 
@@ -6,7 +6,7 @@ import type {TransferLimits} from "./manifest-values.ts";
 export interface ArchiveReading {
   readonly entries: ArchiveEntries;
   readonly limits: TransferLimits;
-  readonly turns: Turns;
+  readonly slicer: TimeSlicer;
   /** Does long work in turns, until the caller wants no result any more. */
   finish<Result>(steps: Steps<Result>): Promise<Result>;
 }

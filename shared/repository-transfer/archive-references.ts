@@ -1,5 +1,5 @@
 import type {GitObjectFormat} from "../bytes/digests.ts";
-import type {Steps} from "../turns.ts";
+import type {Steps} from "../time-slicing.ts";
 import {objectKeys, requireOid} from "./manifest-values.ts";
 import {refuse} from "./transfer-errors.ts";
 import {pathRegistry, validRef} from "./transfer-paths.ts";

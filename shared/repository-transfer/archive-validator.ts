@@ -1,6 +1,6 @@
 import {lstat, realpath} from "node:fs/promises";
 import {isAbsolute, resolve} from "node:path";
-import {createTurns, finishInTurns, type Steps} from "../turns.ts";
+import {createTimeSlicer, runTimeSliced, type Steps} from "../time-slicing.ts";
 import {archiveEntries} from "./archive-entries.ts";
 import {readFiles} from "./archive-files.ts";
 import {checkHistoryLinks, checkIndexLinks, checkReachability, type Root} from "./archive-graph.ts";
@@ -64,8 +64,8 @@ async function validateRepositoryTransferV2Internal(
   const check = () => checkAborted(options.signal);
   check();
   const root = await findRoot(directory);
-  const turns = createTurns();
-  const entries = archiveEntries(root.path, turns, check);
+  const slicer = createTimeSlicer();
+  const entries = archiveEntries(root.path, slicer, check);
 
   const stored = new Set<string>();
   for (const name of entries.names(".")) {
@@ -75,9 +75,9 @@ async function validateRepositoryTransferV2Internal(
   entries.addFolder("objects");
   entries.addFolder("files");
 
-  const finish: ArchiveReading["finish"] = steps => finishInTurns(steps, turns, check);
+  const finish: ArchiveReading["finish"] = steps => runTimeSliced(steps, slicer, check);
   const {validation, graph, payloads} = await readArchive(
-    {entries, limits, turns, finish},
+    {entries, limits, slicer, finish},
     stored.has("index.bin"),
   );
 

@@ -1,7 +1,7 @@
 import {createHash} from "node:crypto";
 import type {GitObjectFormat} from "../bytes/digests.ts";
 import {compareUtf8} from "../bytes/strict-text.ts";
-import {finishAtOnce, type Steps} from "../turns.ts";
+import {runToCompletion, type Steps} from "../time-slicing.ts";
 import {
   type CacheTreeEntry,
   type IndexData,
@@ -41,7 +41,7 @@ const INTENT_TO_ADD = 0x2000;
  * carry faithfully is refused, so that no state is dropped in silence.
  */
 export function parseGitIndex(bytes: Uint8Array, objectFormat: GitObjectFormat = "sha1"): ParsedGitIndex {
-  return finishAtOnce(readGitIndex(bytes, objectFormat));
+  return runToCompletion(readGitIndex(bytes, objectFormat));
 }
 
 export function* readGitIndex(bytes: Uint8Array, format: GitObjectFormat): Steps<ParsedGitIndex> {

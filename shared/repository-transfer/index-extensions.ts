@@ -1,5 +1,5 @@
 import type {GitObjectFormat} from "../bytes/digests.ts";
-import type {Steps} from "../turns.ts";
+import type {Steps} from "../time-slicing.ts";
 import {DEFAULT_LIMITS, decode, requireOid} from "./manifest-values.ts";
 import {refuse} from "./transfer-errors.ts";
 import {fold, pathRegistry, placeIn, TOP, type TreePlace, validateTransferPath} from "./transfer-paths.ts";

@@ -1,8 +1,8 @@
 import {expect, test} from "vitest";
-import {finishAtOnce} from "../turns.ts";
+import {runToCompletion} from "../time-slicing.ts";
 import {readManifestText} from "./manifest-text.ts";
 
-const read = (text: string | Uint8Array) => finishAtOnce(readManifestText(Buffer.from(text)));
+const read = (text: string | Uint8Array) => runToCompletion(readManifestText(Buffer.from(text)));
 
 const NOT_JSON = "The transfer manifest is not valid JSON.";
 const REPEATED = "Duplicate manifest keys are not accepted.";

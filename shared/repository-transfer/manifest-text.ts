@@ -1,5 +1,5 @@
 import {isUtf8} from "node:buffer";
-import type {Steps} from "../turns.ts";
+import type {Steps} from "../time-slicing.ts";
 import {DEFAULT_LIMITS, MAX_MANIFEST_DEPTH, refuseDepth, refuseFields} from "./manifest-values.ts";
 import {refuse} from "./transfer-errors.ts";
 

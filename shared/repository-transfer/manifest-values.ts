@@ -1,7 +1,7 @@
 import {createHash} from "node:crypto";
 import type {GitObjectFormat} from "../bytes/digests.ts";
 import {decodeStrictUtf8} from "../bytes/strict-text.ts";
-import {finishAtOnce, type Steps} from "../turns.ts";
+import {runToCompletion, type Steps} from "../time-slicing.ts";
 import {type RepositoryTransferErrorCode, refuse} from "./transfer-errors.ts";
 
 export type TransferLimits = Readonly<Record<keyof typeof DEFAULT_LIMITS, number>>;
@@ -112,7 +112,7 @@ export function* snapshotDigest(manifest: unknown): Steps<string> {
 
 /** The digest that seals a manifest: of its canonical text without the member that holds the digest. */
 export function computeSnapshotSha256(manifest: unknown): string {
-  return finishAtOnce(snapshotDigest(manifest));
+  return runToCompletion(snapshotDigest(manifest));
 }
 
 type Fields<Required extends string, Optional extends string> = Readonly<

@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {finishAtOnce} from "../turns.ts";
+import {runToCompletion} from "../time-slicing.ts";
 import {linkText, readLinkTarget, validateLinkGraph} from "./symlink-graph.ts";
 
 const textAt = (name: string, target: string | Buffer) =>
@@ -38,7 +38,7 @@ test("a link's target stays inside the project and names only safe paths", () =>
 
 test("links are followed through each other as a file system would", () => {
   const check = (links: Record<string, string>) => () =>
-    finishAtOnce(validateLinkGraph(new Map(Object.entries(links))));
+    runToCompletion(validateLinkGraph(new Map(Object.entries(links))));
   const chain = (length: number) =>
     Object.fromEntries(Array.from({length}, (_, index) => [`l${index}`, `l${index + 1}`]));
   const safe: Record<string, string>[] = [

@@ -1,6 +1,6 @@
 import {decodeStrictUtf8} from "../bytes/strict-text.ts";
 import {UNSAFE_PATH_CHARACTERS} from "../paths/hostile-names.ts";
-import type {Steps} from "../turns.ts";
+import type {Steps} from "../time-slicing.ts";
 import {type Branch, createPathTree, type Place, partAt, valueAt} from "./path-tree.ts";
 import {type RepositoryTransferErrorCode, refuse} from "./transfer-errors.ts";
 import {fold, pathFlaw} from "./transfer-paths.ts";

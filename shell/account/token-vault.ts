@@ -1,7 +1,8 @@
-import {mkdirSync, readFileSync, renameSync, rmSync, writeFileSync} from "node:fs";
+import {readFileSync, rmSync} from "node:fs";
 import {join} from "node:path";
 import type {TokenPersistence} from "#shared/bridge/account.ts";
 import type {SafeStorage} from "../electron-types.ts";
+import {replacePrivateFileSync} from "../files/private-files.ts";
 
 /** What a vault can hold: 8 to 4096 printable characters without a space. */
 export const isToken = (value: unknown): value is string =>
@@ -68,12 +69,9 @@ export function createTokenVault({
       cached = value;
       try {
         if (value !== null && canEncrypt()) {
-          mkdirSync(directory, {recursive: true, mode: 0o700});
           const record = JSON.stringify({version: 1, serviceUrl, token: value});
           rmSync(temporary, {force: true});
-          writeFileSync(temporary, safeStorage.encryptString(record), {mode: 0o600, flag: "wx"});
-          // In one step, so that a process killed here starts again with the old value or the new one.
-          renameSync(temporary, file);
+          replacePrivateFileSync(file, safeStorage.encryptString(record), {temporaryPath: temporary});
           return {persistent: true};
         }
       } catch {

@@ -1,5 +1,6 @@
 import type {FullImportErrorCode} from "#shared/bridge/project-copies.ts";
 import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
+import {errnoCode} from "#shared/files/errno.ts";
 import {RepositoryTransferError} from "#shared/repository-transfer/transfer-errors.ts";
 import {formatBytes} from "#shared/text/byte-sizes.ts";
 
@@ -127,13 +128,8 @@ export function normalize(error: unknown, userSignal?: AbortSignal): FullExportE
     if (error.code === "ABORTED") return cancelled();
     return refusal(TRANSFER_CODES.find(code => code === error.code) ?? "REPOSITORY_DAMAGED");
   }
-  const code = systemCode(error);
+  const code = errnoCode(error);
   return refusal(code === "ENOSPC" || code === "EDQUOT" ? "NOT_ENOUGH_DISK" : "INTERNAL");
-}
-
-/** The operating system's name for what went wrong, such as "ENOENT". */
-export function systemCode(error: unknown): string | undefined {
-  return error instanceof Error && "code" in error && typeof error.code === "string" ? error.code : undefined;
 }
 
 const DISK_FULL = /No space left on device|Out of diskspace|Disk quota exceeded|\bENOSPC\b|\bEDQUOT\b/i;

@@ -3,6 +3,7 @@ import {open} from "node:fs/promises";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {afterAll, afterEach, expect, test, vi} from "vitest";
+import {isRunning} from "#shared/processes/testing/is-running.ts";
 import {GitFailure, requireGit, runGit, sleep} from "./export-git.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "lumora-export-git-"));
@@ -74,12 +75,6 @@ test("cancelling ends the program and what it started before the run is over", a
   for (const pid of [program, grandchild]) expect(isRunning(pid), `${pid}`).toBe(false);
   await expect(runGit(controller.signal, [], fakeGit("exit 0"))).rejects.toMatchObject({code: "CANCELLED"});
 });
-
-/** A killed process whose parent has not collected it yet is a zombie, not running. */
-function isRunning(pid: number | undefined): boolean {
-  const status = `/proc/${pid}/stat`;
-  return existsSync(status) && !/\) Z /.test(readFileSync(status, "utf8"));
-}
 
 test("short commands have a minute in all, streamed ones five minutes of silence", async () => {
   vi.useFakeTimers({toFake: ["setTimeout", "clearTimeout"]});

@@ -1,5 +1,6 @@
-import type {ChildProcess} from "node:child_process";
-import {signalGroup, startInGroup, startInGroupWritingTo} from "#shared/processes/process-group.ts";
+import {StringDecoder} from "node:string_decoder";
+import {isErrno} from "#shared/files/errno.ts";
+import {type ProcessFailure, runProcess} from "#shared/processes/run-process.ts";
 import {environment, gitFlags, userEnvironment} from "../git/sealed-git.ts";
 import {
   cancelled,
@@ -9,7 +10,6 @@ import {
   gitFailureCode,
   refusal,
   refuse,
-  systemCode,
 } from "./export-errors.ts";
 import type {ExportSession} from "./export-records.ts";
 
@@ -80,101 +80,47 @@ export class GitFailure extends Error {
   }
 }
 
-/**
- * Runs one Git command in a process group of its own. The answer, or the refusal, comes only when the child has
- * ended and its output is closed, so nothing of a run outlives it. The first fault decides the refusal.
- */
+/** Runs one Git command. Settles only after the child has exited and closed its output, so nothing outlives it. */
 export async function runGit(
   signal: AbortSignal,
   args: readonly string[],
   options: GitRunOptions,
 ): Promise<GitAnswer> {
   check(signal);
-  const {ok = [0], maxStdout = MAX_STDOUT_BYTES, onStdout, onStderr} = options;
-  const pieces: Buffer[] = [];
-  let collected = 0;
+  const {cwd, env, input, streamed, ok = [0], maxStdout = MAX_STDOUT_BYTES, onStdout, onStderr} = options;
+  const decoder = new StringDecoder();
   let stderr = "";
-  let fault: unknown;
-  let timer: NodeJS.Timeout | undefined;
-  let child: ChildProcess;
-  try {
-    child = start(args, options);
-  } catch (error) {
-    throw startFailure(error);
-  }
-
-  const fail = (error: unknown) => {
-    fault ??= error;
-    signalGroup(child, "SIGKILL");
+  const onStderrData = (chunk: Buffer) => {
+    const text = decoder.write(chunk);
+    stderr = (stderr + text).slice(-KEPT_STDERR_CHARACTERS);
+    try {
+      onStderr?.(text);
+    } catch {
+      // A failing progress listener must not fail the command.
+    }
   };
-  const arm = () => {
-    clearTimeout(timer);
-    const limit = options.streamed ? IDLE_TIMEOUT_MS + (options.patienceMs ?? 0) : METADATA_TIMEOUT_MS;
-    timer = setTimeout(() => fail(refusal("INTERNAL")), limit);
-  };
-  const onAbort = () => fail(cancelled());
-
-  arm();
-  signal.addEventListener("abort", onAbort, {once: true});
-  try {
-    return await new Promise((resolve, reject) => {
-      child.stdout?.on("data", (piece: Buffer) => {
-        if (options.streamed) arm();
-        if (fault !== undefined) return;
-        if (onStdout !== undefined) {
-          try {
-            onStdout(piece);
-          } catch (error) {
-            fail(error);
-          }
-          return;
-        }
-        collected += piece.length;
-        if (collected > maxStdout) fail(refusal("INTERNAL"));
-        else pieces.push(piece);
-      });
-      child.stderr?.setEncoding("utf8").on("data", (text: string) => {
-        if (options.streamed) arm();
-        stderr = (stderr + text).slice(-KEPT_STDERR_CHARACTERS);
-        if (fault !== undefined) return;
-        try {
-          onStderr?.(text);
-        } catch {
-          // Progress is only shown; it never decides a run.
-        }
-      });
-      // Git may end before it has read everything; its exit status tells whether that was right.
-      child.stdin?.on("error", () => {});
-      child.stdin?.end(options.input);
-      child.on("error", error => {
-        if (child.pid === undefined) reject(startFailure(error));
-        else fail(startFailure(error));
-      });
-      child.on("close", exit => {
-        if (fault !== undefined) reject(fault);
-        else if (exit !== null && ok.includes(exit))
-          resolve({code: exit, stdout: Buffer.concat(pieces, collected), stderr});
-        else {
-          const code = gitFailureCode(stderr, options.failure);
-          reject(code === undefined ? new GitFailure(exit, stderr) : refusal(code));
-        }
-      });
-    });
-  } finally {
-    clearTimeout(timer);
-    signal.removeEventListener("abort", onAbort);
-  }
+  const {code, stdout, failure} = await runProcess("git", options.raw ? args : [...GIT_FLAGS, ...args], {
+    cwd,
+    env,
+    signal,
+    input,
+    timeoutMs: streamed ? IDLE_TIMEOUT_MS + (options.patienceMs ?? 0) : METADATA_TIMEOUT_MS,
+    resetTimeoutOnOutput: streamed,
+    stdout: options.outputFile ?? (onStdout ? {onData: onStdout} : {maxBytes: maxStdout}),
+    stderr: {onData: onStderrData},
+  });
+  if (failure !== undefined) throw toError(failure);
+  if (code !== null && ok.includes(code)) return {code, stdout, stderr};
+  const errorCode = gitFailureCode(stderr, options.failure);
+  throw errorCode === undefined ? new GitFailure(code, stderr) : refusal(errorCode);
 }
 
-function start(args: readonly string[], {raw, outputFile, cwd, env}: GitRunOptions): ChildProcess {
-  const all = raw ? args : [...GIT_FLAGS, ...args];
-  return outputFile === undefined
-    ? startInGroup("git", all, {cwd, env})
-    : startInGroupWritingTo(outputFile, "git", all, {cwd, env});
-}
-
-function startFailure(error: unknown): FullExportError {
-  return refusal(systemCode(error) === "ENOENT" ? "GIT_UNAVAILABLE" : "INTERNAL");
+function toError(failure: ProcessFailure): unknown {
+  if (failure.kind === "aborted") return cancelled();
+  if (failure.kind === "consumer") return failure.cause;
+  return refusal(
+    failure.kind === "spawn" && isErrno(failure.cause, "ENOENT") ? "GIT_UNAVAILABLE" : "INTERNAL",
+  );
 }
 
 type ProbeOptions = Omit<GitRunOptions, "cwd" | "env">;

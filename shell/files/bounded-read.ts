@@ -1,8 +1,8 @@
 import type {Stats} from "node:fs";
 import {type FileHandle, lstat, realpath} from "node:fs/promises";
 import {dirname, sep} from "node:path";
+import {isErrno} from "#shared/files/errno.ts";
 import {openPlainFile, stamp} from "#shared/files/plain-files.ts";
-import {isMissing} from "../git/metadata-reads.ts";
 
 const REGISTRY_BYTES = 8 * 1024 * 1024;
 
@@ -83,6 +83,6 @@ export async function registry(file: string): Promise<RegistryRead> {
     return {data: JSON.parse((await boundedRead(file, REGISTRY_BYTES)).toString("utf8"))};
   } catch (error) {
     if (error instanceof SyntaxError) return {error: "unsupported"};
-    return {error: isMissing(error) ? "not-found" : "unavailable"};
+    return {error: isErrno(error, "ENOENT") ? "not-found" : "unavailable"};
   }
 }

@@ -50,7 +50,7 @@ export interface PrivateFileOptions extends NewFileOptions {
 export async function replacePrivateFile(
   path: string,
   data: string | Uint8Array,
-  {temporaryPath = `${path}.${randomUUID()}.tmp`, ...options}: PrivateFileOptions = {},
+  {temporaryPath = temporaryPathFor(path), ...options}: PrivateFileOptions = {},
 ): Promise<void> {
   await mkdir(dirname(path), {recursive: true, mode: 0o700});
   try {
@@ -62,9 +62,12 @@ export async function replacePrivateFile(
   }
 }
 
-/** The same before the call returns, for a small file that must stand when the program ends right after. */
-export function replacePrivateFileSync(path: string, data: string | Uint8Array): void {
-  const temporaryPath = `${path}.${randomUUID()}.tmp`;
+/** Synchronous `replacePrivateFile`, for a small file that must be written before the process exits. */
+export function replacePrivateFileSync(
+  path: string,
+  data: string | Uint8Array,
+  {temporaryPath = temporaryPathFor(path)}: Pick<PrivateFileOptions, "temporaryPath"> = {},
+): void {
   mkdirSync(dirname(path), {recursive: true, mode: 0o700});
   try {
     writeFileSync(temporaryPath, data, {flag: "wx", mode: 0o600});
@@ -73,4 +76,8 @@ export function replacePrivateFileSync(path: string, data: string | Uint8Array):
     rmSync(temporaryPath, {force: true});
     throw error;
   }
+}
+
+function temporaryPathFor(path: string): string {
+  return `${path}.${randomUUID()}.tmp`;
 }

@@ -1,5 +1,6 @@
 import {lstat} from "node:fs/promises";
 import {dirname, join} from "node:path";
+import {isErrno} from "#shared/files/errno.ts";
 
 export interface GitMarker {
   /** The `.git` entry that was found, or the bare repository itself. */
@@ -45,7 +46,6 @@ async function examine(path: string): Promise<"absent" | "unreadable" | "file" |
     const status = await lstat(path);
     return status.isFile() ? "file" : status.isDirectory() ? "folder" : "other";
   } catch (error) {
-    const code = error instanceof Error && "code" in error ? error.code : undefined;
-    return code === "ENOENT" || code === "ENOTDIR" ? "absent" : "unreadable";
+    return isErrno(error, "ENOENT", "ENOTDIR") ? "absent" : "unreadable";
   }
 }

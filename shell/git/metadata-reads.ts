@@ -1,15 +1,12 @@
 import {lstat, realpath} from "node:fs/promises";
 import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
+import {isErrno} from "#shared/files/errno.ts";
 import {openPlainFile, stamp} from "#shared/files/plain-files.ts";
 import {LFS_POINTER_VERSION} from "#shared/lfs-pointer.ts";
 import {RepositoryTransferError, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
 
 const READ_PIECE_BYTES = 65_536;
 const LFS_POINTER_BYTES = 4096;
-
-export function isMissing(error: unknown): boolean {
-  return error instanceof Error && "code" in error && error.code === "ENOENT";
-}
 
 /** The canonical path of an existing folder, with every link on the way resolved. */
 export async function canonicalDirectory(name: string): Promise<string> {
@@ -33,7 +30,7 @@ export function stableBytes(name: string, maximum: number): Promise<Buffer>;
 export function stableBytes(name: string, maximum: number, optional: true): Promise<Buffer | null>;
 export async function stableBytes(name: string, maximum: number, optional = false): Promise<Buffer | null> {
   const before = await lstat(name).catch((error: unknown) => {
-    if (optional && isMissing(error)) return null;
+    if (optional && isErrno(error, "ENOENT")) return null;
     throw error;
   });
   if (before === null) return null;

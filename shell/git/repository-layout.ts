@@ -1,8 +1,9 @@
 import {lstat} from "node:fs/promises";
 import {join, resolve} from "node:path";
 import {type GitObjectFormat, sha256Hex} from "#shared/bytes/digests.ts";
+import {isErrno} from "#shared/files/errno.ts";
 import {RepositoryTransferError, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
-import {canonicalDirectory, decodeMetadata, isLfsPointer, isMissing, stableBytes} from "./metadata-reads.ts";
+import {canonicalDirectory, decodeMetadata, isLfsPointer, stableBytes} from "./metadata-reads.ts";
 import {environment, git, gitFlags} from "./sealed-git.ts";
 
 const MARKER_BYTES = 8192;
@@ -72,7 +73,7 @@ export async function layoutFor(root: string): Promise<RepositoryLayout> {
 async function findGitFolder(root: string): Promise<{gitDir: string; markerSha256: string | null}> {
   const marker = join(root, ".git");
   const status = await lstat(marker).catch((error: unknown) => {
-    throw isMissing(error) ? sourceRefusal("NOT_GIT_REPOSITORY") : error;
+    throw isErrno(error, "ENOENT") ? sourceRefusal("NOT_GIT_REPOSITORY") : error;
   });
   if (status.isDirectory()) return {gitDir: await canonicalDirectory(marker), markerSha256: null};
   if (!status.isFile())

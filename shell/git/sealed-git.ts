@@ -1,5 +1,5 @@
-import {execFile} from "node:child_process";
 import {devNull} from "node:os";
+import {runProcess} from "#shared/processes/run-process.ts";
 import {RepositoryTransferError, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
 
 const INSPECTION_TIMEOUT_MS = 15_000;
@@ -69,26 +69,18 @@ export async function git(
   allowAbsent = false,
 ): Promise<Buffer> {
   checkNotAborted(signal);
-  return await new Promise((resolve, reject) => {
-    execFile(
-      "git",
-      [...gitFlags, ...command],
-      {
-        cwd: control,
-        env: environment(control),
-        signal,
-        timeout: INSPECTION_TIMEOUT_MS,
-        maxBuffer: INSPECTION_OUTPUT_BYTES,
-        encoding: "buffer",
-        windowsHide: true,
-      },
-      (error, stdout) => {
-        if (error === null) resolve(stdout);
-        else if (allowAbsent && error.code === 1) resolve(Buffer.alloc(0));
-        else if (signal?.aborted) reject(sourceRefusal("ABORTED"));
-        else
-          reject(new RepositoryTransferError("GIT_READ_FAILED", "Read-only Git metadata inspection failed."));
-      },
-    );
+  const output = {maxBytes: INSPECTION_OUTPUT_BYTES};
+  const {code, stdout, failure} = await runProcess("git", [...gitFlags, ...command], {
+    cwd: control,
+    env: environment(control),
+    signal,
+    timeoutMs: INSPECTION_TIMEOUT_MS,
+    abandonOnStop: true,
+    stdout: output,
+    stderr: output,
   });
+  if (failure === undefined && code === 0) return stdout;
+  if (failure === undefined && code === 1 && allowAbsent) return Buffer.alloc(0);
+  checkNotAborted(signal);
+  throw new RepositoryTransferError("GIT_READ_FAILED", "Read-only Git metadata inspection failed.");
 }

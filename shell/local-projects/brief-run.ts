@@ -1,8 +1,7 @@
-import {execFile} from "node:child_process";
+import {runProcess} from "#shared/processes/run-process.ts";
 
-/** A program had no answer when its time was up. */
-export class TookTooLong extends Error {
-  override readonly name = "TookTooLong";
+export class TimeoutError extends Error {
+  override readonly name = "TimeoutError";
 }
 
 export interface BriefRunOptions {
@@ -13,30 +12,22 @@ export interface BriefRunOptions {
 }
 
 /**
- * The output of a program that ends well within its time. A program that waits for a disk that never answers cannot
- * be ended, not even by force, so nobody waits here for its end.
+ * Returns the output of a short command, and throws unless it exits with 0. A process blocked on an unresponsive disk
+ * cannot be killed, so a timeout does not wait for it to exit.
  */
-export function runBriefly(
+export async function runBriefly(
   program: string,
   args: readonly string[],
   {timeoutMs, maxBytes, env}: BriefRunOptions,
 ): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const child = execFile(
-      program,
-      args,
-      {env, maxBuffer: maxBytes, killSignal: "SIGKILL", windowsHide: true},
-      (error, output) => {
-        clearTimeout(timer);
-        if (error) reject(error);
-        else resolve(output);
-      },
-    );
-    const timer = setTimeout(() => {
-      reject(new TookTooLong());
-      child.kill("SIGKILL");
-      for (const stream of [child.stdin, child.stdout, child.stderr]) stream?.destroy();
-      child.unref();
-    }, timeoutMs);
+  const {code, stdout, failure} = await runProcess(program, args, {
+    env,
+    timeoutMs,
+    abandonOnStop: true,
+    stdout: {maxBytes},
+    stderr: {maxBytes},
   });
+  if (failure?.kind === "timeout") throw new TimeoutError();
+  if (failure !== undefined || code !== 0) throw new Error(`${program} failed.`, {cause: failure ?? {code}});
+  return stdout.toString();
 }

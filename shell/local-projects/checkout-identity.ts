@@ -2,11 +2,11 @@ import {lstat, realpath, stat} from "node:fs/promises";
 import {devNull} from "node:os";
 import {basename, dirname, join, parse, resolve, sep} from "node:path";
 import {validAbsolute} from "#shared/files/plain-files.ts";
+import {SENSITIVE_DIRECTORIES} from "#shared/paths/secret-names.ts";
 import {hasGitMarker} from "../git/git-marker.ts";
 import {userEnvironment} from "../git/sealed-git.ts";
 import {PROJECT_ID, type RemoteKind, remoteKind} from "../tobble/github-remote.ts";
 import {runBriefly} from "./brief-run.ts";
-import {SENSITIVE_DIRECTORIES} from "./folder-rules.ts";
 
 export interface CheckoutIdentity {
   /** The canonical folder; the path as it was given for a folder that is not there. */

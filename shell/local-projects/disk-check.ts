@@ -1,4 +1,4 @@
-import {runBriefly, TookTooLong} from "./brief-run.ts";
+import {runBriefly, TimeoutError} from "./brief-run.ts";
 
 /** Without a sign of life for this long, a disk counts as one that may never answer. */
 const PATIENCE_MS = 1_500;
@@ -32,7 +32,7 @@ export function createDiskCheck({run = runBriefly, now = Date.now} = {}): DiskCh
     });
     const isSilent = await looking.then(
       () => false,
-      error => error instanceof TookTooLong,
+      error => error instanceof TimeoutError,
     );
     for (const folder of folders)
       if (isSilent) answeredAt.delete(folder);

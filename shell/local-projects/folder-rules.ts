@@ -1,19 +1,5 @@
 import {isAbsolute} from "node:path";
-import {isSecretName} from "#shared/paths/secret-names.ts";
-
-/** Folders of tools and accounts. Nothing below them is ever offered as a project. Names are compared in lower case. */
-export const SENSITIVE_DIRECTORIES: ReadonlySet<string> = new Set([
-  ".git",
-  ".ssh",
-  ".aws",
-  ".azure",
-  ".kube",
-  ".gnupg",
-  ".config",
-  ".docker",
-  ".codex",
-  ".claude",
-]);
+import {isSecretName, PRIVATE_NAMES, SENSITIVE_DIRECTORIES} from "#shared/paths/secret-names.ts";
 
 /** What a copy of a project's files leaves out whole, be it a folder or a file. Compared in lower case. */
 export const EXCLUDED_DIRECTORIES: ReadonlySet<string> = new Set([
@@ -31,30 +17,6 @@ export const EXCLUDED_DIRECTORIES: ReadonlySet<string> = new Set([
   "coverage",
   "target",
   "__pycache__",
-]);
-
-export const PRIVATE_NAMES: ReadonlySet<string> = new Set([
-  ".npmrc",
-  ".pypirc",
-  ".netrc",
-  ".git-credentials",
-  ".gitconfig",
-  ".claude.json",
-  ".codex-global-state.json",
-  ".bash_history",
-  ".zsh_history",
-  ".python_history",
-  ".bashrc",
-  ".zshrc",
-  ".profile",
-  ".bash_profile",
-  ".zprofile",
-  ".ds_store",
-  "auth.json",
-  "id_rsa",
-  "id_dsa",
-  "id_ecdsa",
-  "id_ed25519",
 ]);
 
 /** Whether a file or folder of this name is private to its owner. */

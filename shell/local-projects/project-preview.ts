@@ -2,6 +2,7 @@ import {randomUUID} from "node:crypto";
 import {join} from "node:path";
 import type {ProjectPreview, ProjectSelection, RepositorySnapshot} from "#shared/bridge/local-projects.ts";
 import {sha256Hex} from "#shared/bytes/digests.ts";
+import {errnoCode} from "#shared/files/errno.ts";
 import {boundedRead} from "../files/bounded-read.ts";
 import {ReviewError} from "../git/review-errors.ts";
 import {validRelative} from "./folder-rules.ts";
@@ -167,7 +168,7 @@ async function readTexts(
     const changed = `File changed since the preview: ${path}. Refresh before creating a hosted copy.`;
     const bytes = await boundedRead(join(root, path), LIMITS.fileBytes, root).catch((error: unknown) => {
       // The system's own words for a missing or forbidden file name its absolute path.
-      throw error instanceof Error && "code" in error ? new Error(changed) : error;
+      throw errnoCode(error) === undefined ? error : new Error(changed);
     });
     if (sha256Hex(bytes) !== fingerprint) throw new Error(changed);
     totalBytes += bytes.length;

@@ -1,6 +1,6 @@
 import {snapshotDigest} from "#shared/repository-transfer/manifest-values.ts";
 import type {RepositoryTransferManifest} from "#shared/repository-transfer/transfer-records.ts";
-import type {Steps} from "#shared/turns.ts";
+import type {Steps} from "#shared/time-slicing.ts";
 
 const PIECE_LENGTH = 4 * 1024;
 

@@ -1,9 +1,9 @@
-import {type ChildProcessByStdio, spawn} from "node:child_process";
 import type {Hash} from "node:crypto";
 import {open} from "node:fs/promises";
 import {join} from "node:path";
-import type {Readable, Writable} from "node:stream";
+import {PassThrough} from "node:stream";
 import {type GitObjectFormat, type GitObjectType, gitObjectHasher} from "#shared/bytes/digests.ts";
+import {runProcess} from "#shared/processes/run-process.ts";
 import type {TransferLimits} from "#shared/repository-transfer/repository-transfer.ts";
 import {refuse, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
 import {isObjectType, type TransferObject} from "#shared/repository-transfer/transfer-records.ts";
@@ -29,32 +29,30 @@ export interface ReadObject extends TransferObject {
 export class ObjectReader {
   readonly #format: GitObjectFormat;
   readonly #signal: AbortSignal;
-  readonly #git: ChildProcessByStdio<Writable, Readable, null>;
-  readonly #output: AsyncIterator<Buffer>;
+  readonly #requests = new PassThrough();
+  readonly #responses = new PassThrough();
+  readonly #output: AsyncIterator<Buffer> = this.#responses[Symbol.asyncIterator]();
+  readonly #kill = new AbortController();
   readonly #ended: Promise<unknown>;
-  readonly #onAbort: () => void;
   #unread: Buffer = Buffer.alloc(0);
 
   /** `control` holds the private repository "repo.git"; `objects` is the source's object store. */
   constructor(control: string, objects: string, format: GitObjectFormat, signal: AbortSignal) {
     this.#format = format;
     this.#signal = signal;
-    this.#git = spawn("git", [...gitFlags, "--git-dir", join(control, "repo.git"), "cat-file", "--batch"], {
-      cwd: control,
-      env: environment(control, objects),
-      stdio: ["pipe", "pipe", "ignore"],
-      windowsHide: true,
-    });
-    this.#ended = new Promise(resolve => {
-      // Git that cannot start gives no output, which whoever reads it learns.
-      this.#git.once("close", resolve).once("error", resolve);
-    });
-    this.#output = this.#git.stdout[Symbol.asyncIterator]();
-    // The write itself answers with the failure.
-    this.#git.stdin.on("error", () => {});
-    this.#onAbort = () => this.#git.kill("SIGKILL");
-    if (signal.aborted) this.#onAbort();
-    else signal.addEventListener("abort", this.#onAbort, {once: true});
+    // Any failure ends the response stream early, which `take` reports.
+    this.#ended = runProcess(
+      "git",
+      [...gitFlags, "--git-dir", join(control, "repo.git"), "cat-file", "--batch"],
+      {
+        cwd: control,
+        env: environment(control, objects),
+        signal: AbortSignal.any([signal, this.#kill.signal]),
+        timeoutMs: null,
+        input: this.#requests,
+        stdout: this.#responses,
+      },
+    );
   }
 
   /** The next bytes that Git wrote, at most `count`. */
@@ -85,7 +83,7 @@ export class ObjectReader {
   async object(oid: string, output: string, limits: TransferLimits, remaining: number): Promise<ReadObject> {
     checkNotAborted(this.#signal);
     if (!oidPattern(this.#format).test(oid)) throw sourceRefusal("INVALID_OID");
-    await this.#ask(oid);
+    this.#requests.write(`${oid}\n`);
     const {type, size} = parseHeader(await this.line(), oid);
     if (!Number.isSafeInteger(size) || size > Math.min(limits.maxObjectBytes, remaining))
       refuse("LIMIT_EXCEEDED", "The original Git object graph exceeds the supported capacity.");
@@ -122,19 +120,12 @@ export class ObjectReader {
   }
 
   async close(): Promise<void> {
-    this.#signal.removeEventListener("abort", this.#onAbort);
-    this.#git.stdin.end();
-    // An answer that nobody reads any more would keep the process waiting.
-    this.#git.stdout.destroy();
-    const timer = setTimeout(() => this.#git.kill("SIGKILL"), CLOSE_MS);
+    this.#requests.end();
+    // Git would block writing a response that is no longer read.
+    this.#responses.destroy();
+    const timer = setTimeout(() => this.#kill.abort(), CLOSE_MS);
     await this.#ended;
     clearTimeout(timer);
-  }
-
-  #ask(oid: string): Promise<void> {
-    return new Promise((resolve, reject) => {
-      this.#git.stdin.write(`${oid}\n`, error => (error ? reject(error) : resolve()));
-    });
   }
 }
 

@@ -7,7 +7,7 @@ import {
 } from "#shared/repository-transfer/repository-transfer.ts";
 import {refuse} from "#shared/repository-transfer/transfer-errors.ts";
 import type {TransferObject} from "#shared/repository-transfer/transfer-records.ts";
-import {createTurns, finishInTurns, type Steps} from "#shared/turns.ts";
+import {createTimeSlicer, runTimeSliced, type Steps} from "#shared/time-slicing.ts";
 import {checkNotAborted} from "../git/sealed-git.ts";
 import {ObjectReader} from "./object-reader.ts";
 import type {SourceMetadata} from "./source-metadata.ts";
@@ -80,7 +80,7 @@ async function walk(
       if (queue.push(reference) > limits.maxObjects * QUEUED_PER_OBJECT)
         refuse("LIMIT_EXCEEDED", "The Git reference graph exceeds the supported capacity.");
   }
-  const objects = await finishInTurns(sortedById(read.values()), createTurns(), () =>
+  const objects = await runTimeSliced(sortedById(read.values()), createTimeSlicer(), () =>
     checkNotAborted(signal),
   );
   return {objects, totalObjectBytes};

@@ -4,7 +4,7 @@ import {type ParsedGitIndex, readGitIndex} from "#shared/repository-transfer/git
 import type {TransferLimits} from "#shared/repository-transfer/repository-transfer.ts";
 import {sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
 import type {TransferHead, TransferIndex, TransferRef} from "#shared/repository-transfer/transfer-records.ts";
-import {createTurns, finishInTurns} from "#shared/turns.ts";
+import {createTimeSlicer, runTimeSliced} from "#shared/time-slicing.ts";
 import {decodeMetadata, stableBytes} from "../git/metadata-reads.ts";
 import {layoutFor, type RepositoryLayout, readConfig} from "../git/repository-layout.ts";
 import {checkNotAborted} from "../git/sealed-git.ts";
@@ -69,7 +69,7 @@ async function readIndex(bytes: Buffer | null, format: GitObjectFormat, signal: 
     return {index, resolveUndoEntries: [], cacheTreeOids: []};
   }
   const steps = readGitIndex(bytes, format);
-  const parsed = await finishInTurns(steps, createTurns(), () => checkNotAborted(signal));
+  const parsed = await runTimeSliced(steps, createTimeSlicer(), () => checkNotAborted(signal));
   const {version, entries, resolveUndoEntries, cacheTreeOids} = parsed;
   const index: TransferIndex = {
     present: true,

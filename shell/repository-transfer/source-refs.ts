@@ -1,9 +1,10 @@
 import {lstat, realpath} from "node:fs/promises";
 import {join} from "node:path";
 import {type GitObjectFormat, sha256Hex} from "#shared/bytes/digests.ts";
+import {isErrno} from "#shared/files/errno.ts";
 import {refuse} from "#shared/repository-transfer/transfer-errors.ts";
 import type {TransferRef} from "#shared/repository-transfer/transfer-records.ts";
-import {decodeMetadata, isMissing, stableBytes} from "../git/metadata-reads.ts";
+import {decodeMetadata, stableBytes} from "../git/metadata-reads.ts";
 import type {RepositoryLayout} from "../git/repository-layout.ts";
 import {oidPattern, sortedNames} from "./source-text.ts";
 
@@ -85,7 +86,7 @@ async function* looseRefs(
   const path = join(folder, parent);
   const canonical = await realpath(path).catch((error: unknown) => {
     // A linked worktree has none until it needs references of its own.
-    if (parent === "refs" && isMissing(error)) return undefined;
+    if (parent === "refs" && isErrno(error, "ENOENT")) return undefined;
     throw error;
   });
   if (canonical === undefined) return;

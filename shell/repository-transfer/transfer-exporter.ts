@@ -9,7 +9,7 @@ import {
   validateRepositoryTransferV2,
 } from "#shared/repository-transfer/repository-transfer.ts";
 import {RepositoryTransferError, refuse, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
-import {createTurns, finishInTurns, type Steps} from "#shared/turns.ts";
+import {createTimeSlicer, runTimeSliced, type Steps} from "#shared/time-slicing.ts";
 import {writeNewFile} from "../files/private-files.ts";
 import {canonicalDirectory} from "../git/metadata-reads.ts";
 import {layoutFor, type RepositoryLayout} from "../git/repository-layout.ts";
@@ -95,8 +95,9 @@ async function fillArchive(
   limits: TransferLimits,
 ): Promise<void> {
   const {root} = layout;
-  const turns = createTurns();
-  const finish = <Result>(steps: Steps<Result>) => finishInTurns(steps, turns, () => checkNotAborted(signal));
+  const slicer = createTimeSlicer();
+  const finish = <Result>(steps: Steps<Result>) =>
+    runTimeSliced(steps, slicer, () => checkNotAborted(signal));
   await mkdir(join(output, "objects"), {mode: 0o700});
   await mkdir(join(output, "files"), {mode: 0o700});
   const control = await makePrivateFolder("control-", output);

@@ -2,12 +2,13 @@ import {lstatSync, readlinkSync, type Stats} from "node:fs";
 import {realpath} from "node:fs/promises";
 import {join, posix} from "node:path";
 import {sha256Hex} from "#shared/bytes/digests.ts";
+import {isErrno} from "#shared/files/errno.ts";
 import {stamp} from "#shared/files/plain-files.ts";
 import {areSameRecords} from "#shared/repository-transfer/manifest-values.ts";
 import {type TransferLimits, validateTransferPath} from "#shared/repository-transfer/repository-transfer.ts";
 import {refuse, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
 import type {TransferFile, TransferFileMode} from "#shared/repository-transfer/transfer-records.ts";
-import {createTurns, type Steps} from "#shared/turns.ts";
+import {createTimeSlicer, type Steps} from "#shared/time-slicing.ts";
 import {decodeMetadata, isLfsPointer, stableBytes} from "../git/metadata-reads.ts";
 import {checkNotAborted} from "../git/sealed-git.ts";
 import {readSourceFile, refuseFileChange, writePayload} from "./small-files.ts";
@@ -34,7 +35,7 @@ export async function scanTree(
   const files: TransferFile[] = [];
   const directories: string[] = [];
   const known = new Set<string>();
-  const turns = createTurns();
+  const slicer = createTimeSlicer();
   let totalFileBytes = 0;
 
   const visitFolder = async (folder: string): Promise<void> => {
@@ -43,7 +44,7 @@ export async function scanTree(
     const before = lstatSync(path);
     if (!before.isDirectory() || (await realpath(path)) !== path) refuseFolderChange();
     for (const name of await sortedNames(path)) {
-      if (turns.isOver()) await turns.next();
+      if (slicer.shouldYield()) await slicer.yield();
       checkNotAborted(signal);
       if (name.toLowerCase() !== ".git") await visitEntry(folder === "" ? name : `${folder}/${name}`);
       else if (folder !== "" || name !== ".git") throw sourceRefusal("UNSUPPORTED_NESTED_REPOSITORY");
@@ -112,7 +113,7 @@ async function storeContent(path: string, bytes: Buffer, sha256: string): Promis
   try {
     await writePayload(path, bytes);
   } catch (error) {
-    if (!(error instanceof Error && "code" in error && error.code === "EEXIST")) throw error;
+    if (!isErrno(error, "EEXIST")) throw error;
     if (sha256Hex(await stableBytes(path, bytes.length)) !== sha256) throw sourceRefusal("ARTIFACT_CHANGED");
   }
 }

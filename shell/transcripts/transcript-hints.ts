@@ -2,9 +2,9 @@ import type {Stats} from "node:fs";
 import {lstat, realpath} from "node:fs/promises";
 import {basename, join} from "node:path";
 import type {CodexMirror, TranscriptHints} from "#shared/bridge/transcripts.ts";
+import {isErrno} from "#shared/files/errno.ts";
 import {openPlainFile, stamp} from "#shared/files/plain-files.ts";
 import {textOf} from "#shared/service/fields.ts";
-import {isMissing} from "../git/metadata-reads.ts";
 import {oneLine, TITLE_CHARS} from "./history-text.ts";
 import {objectsIn} from "./json-rows.ts";
 import {codexRoot, SESSION_ID, type ToolFolderOptions, UUID} from "./tool-folders.ts";
@@ -120,7 +120,7 @@ async function readStable(
   try {
     before = await lstat(path);
   } catch (error) {
-    return isMissing(error) ? "absent" : "unreadable";
+    return isErrno(error, "ENOENT") ? "absent" : "unreadable";
   }
   try {
     if (!before.isFile() || (whole && before.size > max) || (await realpath(path)) !== path)

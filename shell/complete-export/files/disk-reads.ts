@@ -1,5 +1,5 @@
 import {join} from "node:path";
-import {createTurns} from "#shared/turns.ts";
+import {createTimeSlicer} from "#shared/time-slicing.ts";
 import {check, refuse} from "../export-errors.ts";
 import {sleep} from "../export-git.ts";
 import type {DiskRecord, ExportSession, ReadDiskRecord} from "../export-records.ts";
@@ -17,7 +17,7 @@ export async function readDisk(
 ): Promise<{readonly records: ReadDiskRecord[]; readonly totalBytes: number}> {
   const totalBytes = files.reduce((sum, file) => sum + file.size, 0);
   const records: ReadDiskRecord[] = [];
-  const turns = createTurns();
+  const slicer = createTimeSlicer();
   let completed = 0;
   const report = () => {
     const fraction = totalBytes === 0 ? null : Math.min(1, completed / totalBytes);
@@ -27,7 +27,7 @@ export async function readDisk(
     completed += bytes;
     report();
     // A cancellation arrives between turns.
-    if (turns.isOver()) await turns.next();
+    if (slicer.shouldYield()) await slicer.yield();
     check(session.signal);
   };
   report();

@@ -4,7 +4,7 @@ import {compareUtf8} from "#shared/bytes/strict-text.ts";
 import {isFullProjectPath} from "#shared/complete-copy/copy-names.ts";
 import {credentialRuleByName} from "#shared/complete-copy/credential-rules.ts";
 import type {FileMode} from "#shared/complete-copy/manifest-records.ts";
-import {createTurns} from "#shared/turns.ts";
+import {createTimeSlicer} from "#shared/time-slicing.ts";
 import {check, refuse} from "../export-errors.ts";
 import type {
   CarriedRecord,
@@ -91,10 +91,10 @@ export async function classify(
     }
   };
 
-  const turns = createTurns();
+  const slicer = createTimeSlicer();
   for (const path of paths) {
     // A cancellation arrives between turns.
-    if (turns.isOver()) await turns.next();
+    if (slicer.shouldYield()) await slicer.yield();
     check(session.signal);
     decide(path);
   }

@@ -10,8 +10,8 @@ import {
   type Stats,
 } from "node:fs";
 import {gitObjectHasher, gitObjectId, sha256Hex} from "#shared/bytes/digests.ts";
+import {isErrno} from "#shared/files/errno.ts";
 import {stamp} from "#shared/files/plain-files.ts";
-import {systemCode} from "../export-errors.ts";
 import type {DiskRecord, HeadFindings} from "../export-records.ts";
 import {credentialContent, headFindings, keepBytes} from "./content-checks.ts";
 
@@ -69,7 +69,7 @@ export async function readFile(
 
 /** What was removed or replaced, or lies behind something that is no folder any more, is not there. */
 function undefinedIfGone(error: unknown): undefined {
-  if (!["ENOENT", "ENOTDIR", "ELOOP"].includes(systemCode(error) ?? "")) throw error;
+  if (!isErrno(error, "ENOENT", "ENOTDIR", "ELOOP")) throw error;
 }
 
 const isSeen = (status: Stats, {dev, ino}: DiskRecord) => status.dev === dev && status.ino === ino;

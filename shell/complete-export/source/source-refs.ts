@@ -10,8 +10,9 @@ import {
   validRefNotCarriedName,
 } from "#shared/complete-copy/copy-names.ts";
 import type {CarriedRef, ManifestHead, RefNotCarried} from "#shared/complete-copy/manifest-records.ts";
+import {isErrno} from "#shared/files/errno.ts";
 import {stableBytes} from "#shell/git/metadata-reads.ts";
-import {decodeUtf8, REF_ENCODING, refuse, shown, systemCode} from "../export-errors.ts";
+import {decodeUtf8, REF_ENCODING, refuse, shown} from "../export-errors.ts";
 import type {GitAnswer} from "../export-git.ts";
 import type {GitSource, SourceView, WorktreeHead} from "../export-records.ts";
 
@@ -111,7 +112,7 @@ export function headState(
 export async function otherWorktreeHeads({gitDir, commonDir}: GitSource): Promise<WorktreeHead[]> {
   const worktrees = join(commonDir, "worktrees");
   const entries = await readdir(worktrees, {withFileTypes: true}).catch((error: unknown) => {
-    if (["ENOENT", "ENOTDIR"].includes(systemCode(error) ?? "")) return [];
+    if (isErrno(error, "ENOENT", "ENOTDIR")) return [];
     throw error;
   });
   const others = entries

@@ -1,8 +1,9 @@
 import {lstat} from "node:fs/promises";
 import {dirname, relative, sep} from "node:path";
+import {isErrno} from "#shared/files/errno.ts";
 import {validAbsolute, within} from "#shared/files/plain-files.ts";
 import {gitMarker} from "#shell/git/git-marker.ts";
-import {canonicalDirectory, isMissing} from "#shell/git/metadata-reads.ts";
+import {canonicalDirectory} from "#shell/git/metadata-reads.ts";
 import {layoutFor, type RepositoryLayout, readConfig} from "#shell/git/repository-layout.ts";
 import {decodeUtf8, refuse} from "../export-errors.ts";
 import {GitFailure, metadataGit} from "../export-git.ts";
@@ -80,7 +81,7 @@ async function readLayout({probe, signal}: ExportSession, root: string): Promise
     return layout;
   } catch (error) {
     // Part of the repository is gone, or all of it: a linked checkout outlives the one it was made from.
-    if (isMissing(error)) refuse("REPOSITORY_DAMAGED");
+    if (isErrno(error, "ENOENT")) refuse("REPOSITORY_DAMAGED");
     throw error;
   }
 }

@@ -1,7 +1,7 @@
 import {type BigIntStats, closeSync, constants, fstatSync, lstatSync, openSync, readSync} from "node:fs";
 import {join} from "node:path";
 import {sha256Hex} from "#shared/bytes/digests.ts";
-import {systemCode} from "#shell/complete-export/export-errors.ts";
+import {isErrno} from "#shared/files/errno.ts";
 import {ReviewError} from "#shell/git/review-errors.ts";
 import {isReviewable} from "./reviewed-paths.ts";
 
@@ -113,7 +113,7 @@ function openUnfollowed(file: string): number {
   try {
     return openSync(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
   } catch (error) {
-    throw ["ENOENT", "ENOTDIR", "ELOOP"].includes(systemCode(error) ?? "") ? changed() : error;
+    throw isErrno(error, "ENOENT", "ENOTDIR", "ELOOP") ? changed() : error;
   }
 }
 

@@ -1,7 +1,7 @@
-import {execFile} from "node:child_process";
 import {writeFile} from "node:fs/promises";
 import {join} from "node:path";
 import {makePrivateFolder, removePrivateFolder} from "#shared/files/plain-files.ts";
+import {runProcess} from "#shared/processes/run-process.ts";
 import {ReviewError} from "#shell/git/review-errors.ts";
 import {gitFlags, userEnvironment} from "#shell/git/sealed-git.ts";
 import type {CapturedCore} from "./core-types.ts";
@@ -56,18 +56,15 @@ export async function runReviewCommand(
     LC_ALL: "C",
     ...(index === undefined ? {} : {GIT_INDEX_FILE: index}),
   };
-  return await new Promise((resolve, reject) => {
-    execFile(
-      "git",
-      [...gitFlags, "-c", "core.untrackedCache=false", "-C", root, command, ...args],
-      {env, timeout: timeoutMs, maxBuffer, encoding: "buffer", windowsHide: true},
-      (error, stdout) => {
-        if (error === null) resolve({stdout});
-        else
-          reject(new ReviewError("REVIEW_UNAVAILABLE", typeof error.code === "number" ? error.code : null));
-      },
-    );
-  });
+  const output = {maxBytes: maxBuffer};
+  const {code, stdout, failure} = await runProcess(
+    "git",
+    [...gitFlags, "-c", "core.untrackedCache=false", "-C", root, command, ...args],
+    {env, timeoutMs, stdout: output, stderr: output},
+  );
+  if (failure !== undefined) throw new ReviewError("REVIEW_UNAVAILABLE", null);
+  if (code !== 0) throw new ReviewError("REVIEW_UNAVAILABLE", code);
+  return {stdout};
 }
 
 /**

@@ -1,23 +1,4 @@
-import {isSecretName} from "#shared/paths/secret-names.ts";
-import {SENSITIVE_DIRECTORIES} from "../folder-rules.ts";
-
-/** Files that a review never opens. What may be copied is decided elsewhere, by stricter lists. */
-const PRIVATE_FILES: ReadonlySet<string> = new Set([
-  ".npmrc",
-  ".pypirc",
-  ".netrc",
-  ".git-credentials",
-  ".gitconfig",
-  ".claude.json",
-  ".codex-global-state.json",
-  ".bash_history",
-  ".zsh_history",
-  "auth.json",
-  "id_rsa",
-  "id_dsa",
-  "id_ecdsa",
-  "id_ed25519",
-]);
+import {isSecretName, SENSITIVE_DIRECTORIES} from "#shared/paths/secret-names.ts";
 
 const BINARY_NAME =
   /\.(?:png|jpg|jpeg|gif|webp|ico|avif|pdf|zip|gz|tar|7z|woff|woff2|ttf|mp3|mp4|mov|sqlite|db|wasm|exe|dylib)$/i;
@@ -34,6 +15,6 @@ export function isUnread(path: string): boolean {
     path
       .toLowerCase()
       .split("/")
-      .some(name => SENSITIVE_DIRECTORIES.has(name) || PRIVATE_FILES.has(name) || isSecretName(name))
+      .some(name => SENSITIVE_DIRECTORIES.has(name) || isSecretName(name))
   );
 }

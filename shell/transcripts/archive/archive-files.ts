@@ -10,6 +10,7 @@ import {
   type Stats,
 } from "node:fs";
 import {sha256Hex} from "#shared/bytes/digests.ts";
+import {isErrno} from "#shared/files/errno.ts";
 import {archiveError, HISTORY_ARCHIVE_LIMITS, refuse} from "./archive-errors.ts";
 
 /**
@@ -45,7 +46,7 @@ function safePathIfThere(path: string, kind: PathKind): Stats | undefined {
     const isOwn = OWN_USER === undefined || status.uid === OWN_USER;
     return isKind && isOwn ? status : refuse("UNSAFE_SOURCE");
   } catch (error) {
-    if (error instanceof Error && "code" in error && error.code === "ENOENT") return undefined;
+    if (isErrno(error, "ENOENT")) return undefined;
     throw archiveError(error);
   }
 }
