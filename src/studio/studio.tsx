@@ -5,7 +5,9 @@ import {AccountButton} from "../account/account-button.tsx";
 import {ErrorLine, IconButton, StatusLine} from "../kit/controls.tsx";
 import {protectSharedEdits} from "../lib/app/leaving/shared-edits.ts";
 import type {SwitcherProject} from "../lib/app/projects/switcher-menu.ts";
-import {type RoomConnection, useRoomConnection} from "../lib/studio/room/use-room-connection.ts";
+import {useStore} from "../lib/state/use-store.ts";
+import {RoomContext, useConnectionStatus} from "../lib/studio/room/room-context.ts";
+import {useRoomConnection} from "../lib/studio/room/use-room-connection.ts";
 import {Avatar} from "../people/avatar.tsx";
 import {ProjectBadge} from "../people/emblems/emblem-variants.tsx";
 import {Conversation} from "./conversation.tsx";
@@ -41,9 +43,11 @@ export interface StudioProps {
 export default function Studio(props: StudioProps) {
   const {session, onLeave, onAccount, onRenamed, banner, rail, switcher} = props;
   const connection = useRoomConnection(session);
-  const {room, provider, documentConnected} = connection;
+  const room = useStore(connection.room);
+  const status = useStore(connection.status);
+  const {provider, documentConnected} = status;
   const {member} = session;
-  const members = connection.members.length ? connection.members : [member];
+  const members = status.members.length ? status.members : [member];
   const threads = room.threads.filter(thread => !thread.archivedAt);
   const [selectedId, setSelectedId] = useState(threads[0]?.id);
   const thread = threads.find(({id}) => id === selectedId) ?? threads[0];
@@ -69,13 +73,15 @@ export default function Studio(props: StudioProps) {
         <ProjectBadge projectId={room.id} />
         <h1>{room.name || "Untitled project"}</h1>
         {switcher && <ProjectSwitcher {...switcher} />}
-        <ConnectionState connection={connection} />
+        <RoomContext value={connection}>
+          <ConnectionState />
+        </RoomContext>
         <AccountButton person={member} compact onClick={onAccount} />
       </header>
       {banner}
-      {connection.connectionError && (
+      {status.connectionError && (
         <div className="studio-notice">
-          <StatusLine>{connection.connectionError}</StatusLine>
+          <StatusLine>{status.connectionError}</StatusLine>
         </div>
       )}
       {warning && (
@@ -108,8 +114,8 @@ export default function Studio(props: StudioProps) {
   );
 }
 
-function ConnectionState({connection}: {readonly connection: RoomConnection}) {
-  const {connected, documentConnected, connectionError} = connection;
+function ConnectionState() {
+  const {connected, documentConnected, connectionError} = useConnectionStatus();
   if (connected && documentConnected)
     return (
       <p className="live" role="status">

@@ -1,3 +1,4 @@
+import type {WakeSource} from "#src/lib/state/wake-sources.ts";
 import {type WindowClaimsStore, windowClaims} from "./window-claims.ts";
 
 export const UNFOCUSED_POLL_FLOOR_MS = 20_000;
@@ -30,4 +31,12 @@ export function subscribeRoomSignal(projectId: string, listener: RoomSignalListe
     if (!listeners.size && listenersByProject.get(projectId) === listeners)
       listenersByProject.delete(projectId);
   };
+}
+
+/** A poller's wake-up source for a project's signals: all of them, or one kind. */
+export function onRoomSignal(projectId: string, only?: RoomSignal): WakeSource {
+  return wake =>
+    subscribeRoomSignal(projectId, kind => {
+      if (!only || kind === only) wake();
+    });
 }

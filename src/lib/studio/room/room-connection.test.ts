@@ -2,6 +2,7 @@ import {expect, onTestFinished, test, vi} from "vitest";
 import * as Y from "yjs";
 import {type Schedule, scheduleOnce} from "#src/lib/schedule.ts";
 import {createServiceClient} from "#src/lib/service/service-client.ts";
+import {shallowEqual} from "#src/lib/state/shallow-equal.ts";
 import {runs} from "#standins/service/conversation/runs.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
 import {startTestService} from "#standins/service/testing/client.ts";
@@ -32,7 +33,9 @@ async function openProject(schedule: Schedule = hurried) {
     });
     const close = connection.open();
     onTestFinished(close);
-    return {...connection, close};
+    const {room, status, presence, files} = connection;
+    const get = () => ({...status.get(), room: room.get(), presence: presence.get(), files: files.get()});
+    return {...connection, get, close};
   };
   return {service, request, ada, created, join, checkAccount, wake: () => wake(), client};
 }
@@ -73,7 +76,7 @@ test("an open project tells of its messages, its files and its people, also afte
   const last = project.get();
   project.close();
   await request("PATCH", `/rooms/${created.room.id}`, ada.token, {name: "Renamed"});
-  await expect.poll(() => project.get()).toBe(last);
+  await expect.poll(() => project.get()).toSatisfy(now => shallowEqual(now, last));
 });
 
 test("a reply is followed to its end, on the run's own stream and on the socket", async () => {
@@ -144,10 +147,40 @@ test("a document that the server alone closes comes back without a trace", async
   const back = {connected: true, documentConnected: true, syncing: false, connectionError: ""};
   await expect.poll(() => project.get()).toMatchObject(back);
   const errors: string[] = [];
-  project.subscribe(() => errors.push(project.get().connectionError));
+  project.status.subscribe(() => errors.push(project.get().connectionError));
   for (const room of rooms(service.core).all())
     for (const connection of (await collaboration(service.core).documentOf(room)).getConnections())
       connection.close();
   await expect.poll(() => errors).toContain("The shared editor is reconnecting.");
   await expect.poll(() => project.get()).toMatchObject(back);
+});
+
+test("keeps the room socket's banner text while the editor retries too", async () => {
+  const {service, join} = await openProject();
+  const project = join();
+  await expect.poll(() => project.get()).toMatchObject({connected: true, documentConnected: true});
+  await service.stop();
+  await expect
+    .poll(() => project.get().connectionError, {timeout: 10_000})
+    .toBe("Reconnecting to your room…");
+  project.get().provider?.permissionDeniedHandler("");
+  expect(project.get().connectionError).toBe("Reconnecting to your room…");
+});
+
+test("a remote pointer move notifies only presence subscribers", async () => {
+  const {join} = await openProject();
+  const [project, peer] = [join(), join()];
+  await expect.poll(() => project.get().presence).toHaveLength(2);
+  const notified = new Set<string>();
+  for (const name of ["room", "status", "presence", "files"] as const)
+    project[name].subscribe(() => notified.add(name));
+  const movePointer = async (x: number) => {
+    notified.clear();
+    peer.get().provider?.setAwarenessField("pointer", {x});
+    await expect.poll(() => project.get().presence).toContainEqual(expect.objectContaining({pointer: {x}}));
+    return [...notified];
+  };
+  // The first moves may coincide with the tail of the handshake.
+  let x = 0;
+  await expect.poll(() => movePointer(++x), {timeout: 10_000}).toEqual(["presence"]);
 });

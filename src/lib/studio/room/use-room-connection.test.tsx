@@ -2,8 +2,10 @@ import {StrictMode, useEffect} from "react";
 import {expect, test} from "vitest";
 import {render} from "vitest-browser-react";
 import type {SessionBundle} from "#shared/service/records.ts";
+import {useStore} from "#src/lib/state/use-store.ts";
 import {testRoom} from "#src/testing/records.ts";
-import {type RoomConnection, useRoomConnection} from "./use-room-connection.ts";
+import type {RoomConnection} from "./room-stores.ts";
+import {useRoomConnection} from "./use-room-connection.ts";
 
 const session = (id: string, memberName = "Ada"): SessionBundle => ({
   room: testRoom({id, name: `Project ${id}`}),
@@ -12,7 +14,7 @@ const session = (id: string, memberName = "Ada"): SessionBundle => ({
   inviteCode: "",
 });
 
-/** What the screen was last drawn with. */
+/** The connection of the last render. */
 let connection: RoomConnection | undefined;
 
 function Screen(props: {readonly session: SessionBundle}) {
@@ -20,28 +22,28 @@ function Screen(props: {readonly session: SessionBundle}) {
   useEffect(() => {
     connection = current;
   }, [current]);
-  return <p>{current.room.name}</p>;
+  return <p>{useStore(current.room).name}</p>;
 }
 
-test("a screen has one connection for each project, and none after it", async () => {
+test("keeps one connection per project and closes it on unmount", async () => {
   const show = (shown: SessionBundle) => (
     <StrictMode>
       <Screen session={shown} />
     </StrictMode>
   );
   const screen = await render(show(session("a")));
-  const first = connection?.provider;
+  const first = connection?.status.get().provider;
   expect(first?.isAttached).toBe(true);
   connection?.setRoom(room => ({...room, name: "Renamed"}));
   await expect.element(screen.getByText("Renamed")).toBeVisible();
 
   await screen.rerender(show(session("a", "Ada L.")));
-  expect(connection?.provider).toBe(first);
-  await expect.poll(() => connection?.presence).toMatchObject([{user: {name: "Ada L."}}]);
+  expect(connection?.status.get().provider).toBe(first);
+  await expect.poll(() => connection?.presence.get()).toMatchObject([{user: {name: "Ada L."}}]);
 
   await screen.rerender(show(session("b")));
   await expect.element(screen.getByText("Project b")).toBeVisible();
-  const second = connection?.provider;
+  const second = connection?.status.get().provider;
   expect([first?.isAttached, second?.isAttached, second === first]).toEqual([false, true, false]);
   await screen.unmount();
   expect(second?.isAttached).toBe(false);

@@ -1,11 +1,12 @@
-import {useEffect, useState, useSyncExternalStore} from "react";
+import {useEffect, useState} from "react";
 import type {SessionBundle} from "#shared/service/records.ts";
-import {createRoomConnection, type RoomConnection} from "./room-connection.ts";
+import {createRoomConnection} from "./room-connection.ts";
+import type {RoomConnection} from "./room-stores.ts";
 
-export type {PresenceState, SharedFiles} from "./room-document.ts";
-export type {RoomConnection};
-
-/** Connects the open project while its screen is shown, and afresh for another project, account or member. */
+/**
+ * Keeps the project connected while mounted, with a new connection for each room, token and member. It subscribes to
+ * nothing: read the stores with `useStore`, or provide the connection through `RoomContext`.
+ */
 export function useRoomConnection(session: SessionBundle): RoomConnection {
   const {room, member, token} = session;
   const key = JSON.stringify([room.id, token, member.id]);
@@ -16,5 +17,5 @@ export function useRoomConnection(session: SessionBundle): RoomConnection {
 
   useEffect(() => connection.open(), [connection]);
   useEffect(() => connection.setMember(member), [connection, member]);
-  return useSyncExternalStore(connection.subscribe, connection.get);
+  return connection;
 }
