@@ -14,6 +14,7 @@ import {openLinkedProject, openProject} from "../lib/app/projects/open-project.t
 import {recordRecentProject} from "../lib/app/projects/recent-projects.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {clearSignInCallback} from "../lib/sign-in/sign-in.ts";
+import {showToast} from "../lib/state/toasts.ts";
 import {persist, removeLegacySessions, setPreferenceScope, stored} from "../lib/storage/preferences.ts";
 import {sessionArea} from "../lib/storage/web-storage.ts";
 import {
@@ -106,7 +107,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
     if (!isValid()) return null;
     if (!session) {
       root.set({signInNotice: LINK_UNAVAILABLE});
-      root.showToast(LINK_UNAVAILABLE);
+      showToast(LINK_UNAVAILABLE);
       return null;
     }
     const isClaimed = await windowClaims.claim(session.room.id);
@@ -183,7 +184,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
       try {
         await saveToken(null);
       } catch (error) {
-        return root.showToast(accountErrorText(error));
+        return showToast(accountErrorText(error));
       }
       leaveAccount("Sign in to continue.");
       root.set({reconnectError: ""});
@@ -243,7 +244,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
       root.set({accountDialogOpen: false});
       cancelSwitch();
       await leaveWithGuards(async () => {
-        if (!(await requestAccountChange())) return root.showToast(OTHER_WINDOW_EDITS);
+        if (!(await requestAccountChange())) return showToast(OTHER_WINDOW_EDITS);
         root.beginNavigation();
         let notice = SIGNED_OUT;
         try {
@@ -256,7 +257,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
         } catch (error) {
           await cancelAccountChange();
           // The dialog that asked for it is closed.
-          return root.showToast(accountErrorText(error));
+          return showToast(accountErrorText(error));
         }
         interrupted = null;
         persist(ACTIVE_ROOM, null);

@@ -1,12 +1,4 @@
-import {
-  lazy,
-  type ReactNode,
-  Suspense,
-  useEffect,
-  useLayoutEffect,
-  useState,
-  useSyncExternalStore,
-} from "react";
+import {lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useState} from "react";
 import type {PrepareReason} from "#shared/bridge/windows.ts";
 import type {SessionBundle} from "#shared/service/records.ts";
 import {AccountDialog} from "../account/account-dialog.tsx";
@@ -15,6 +7,7 @@ import {Modal} from "../kit/modal.tsx";
 import {useVisualViewportVariables} from "../kit/use-visual-viewport-variables.ts";
 import {readRecentProjects} from "../lib/app/projects/recent-projects.ts";
 import {useWindowClaims, useWindowClaimsLoaded} from "../lib/app/windows/use-window-claims.ts";
+import {useStore} from "../lib/state/use-store.ts";
 import {usePersonalCustomizationDocument} from "../people/use-personal-customization-document.ts";
 import {ProfileSetup} from "../sign-in/profile-setup.tsx";
 import {SignInGate} from "../sign-in/sign-in-gate.tsx";
@@ -50,7 +43,7 @@ const WIND_DOWN_NOTES: Partial<Record<PrepareReason, string>> = {
 export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
   const [root] = useState(() => createRoot(areas));
   const {store, invitation, navigation, account: flow} = root;
-  const state = useSyncExternalStore(store.subscribe, store.get);
+  const state = useStore(store);
   const {account, session, windDown, loading, reconnectError} = state;
   const [projectIds, setProjectIds] = useState<ReadonlySet<string> | null>(null);
 
@@ -192,7 +185,7 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
           onSignOut={flow.signOut}
         />
       )}
-      <Toasts toast={state.toast} onDismiss={() => store.set({toast: null})} />
+      <Toasts />
       <div className="visually-hidden" role="status">
         {announcement}
       </div>

@@ -12,6 +12,7 @@ import {
 } from "../lib/app/projects/recent-projects.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {parseInvite} from "../lib/lobby/invitations/invitation-codes.ts";
+import {showToast} from "../lib/state/toasts.ts";
 import {persist} from "../lib/storage/preferences.ts";
 import {removeKnowledgeLink, syncWindowUrl} from "../lib/window-address.ts";
 import type {ProjectRailController} from "./areas.ts";
@@ -54,9 +55,9 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
     },
     failed(projectId, error) {
       const name = nameOf(projectId);
-      if (!isAccessRefusal(error)) return root.showToast(`Couldn’t open ${name}. Try again.`);
+      if (!isAccessRefusal(error)) return showToast(`Couldn’t open ${name}. Try again.`);
       rail().remove(projectId);
-      root.showToast(`You no longer have access to ${name}.`);
+      showToast(`You no longer have access to ${name}.`);
     },
   });
 

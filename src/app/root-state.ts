@@ -1,5 +1,6 @@
 import type {AccountSession, RoomSummary, SessionBundle} from "#shared/service/records.ts";
 import type {WindDownState} from "../lib/app/leaving/prepare-handler.ts";
+import {createStore} from "../lib/state/store.ts";
 
 /** The preference that names the project which the account last had open on this device. */
 export const ACTIVE_ROOM = "active-room";
@@ -7,11 +8,6 @@ export const ACTIVE_ROOM = "active-room";
 /** What a local import tells in the project that it has made. */
 export interface ImportNotice {
   readonly roomId: string;
-}
-
-/** A short notice over the screen. Two with the same text are two notices. */
-export interface Toast {
-  readonly text: string;
 }
 
 /** All that the root screen draws from. */
@@ -28,7 +24,6 @@ export interface RootState {
   readonly projects: readonly RoomSummary[];
   /** The pending invitation code, or "". */
   readonly invite: string;
-  readonly toast: Toast | null;
   readonly accountDialogOpen: boolean;
   /** The project that a switch is opening. */
   readonly openingProjectId: string | null;
@@ -51,7 +46,6 @@ const INITIAL: RootState = {
   importNotice: null,
   projects: [],
   invite: "",
-  toast: null,
   accountDialogOpen: false,
   openingProjectId: null,
   railFocused: false,
@@ -67,24 +61,14 @@ export interface Moment {
 }
 
 export function createRootStore(currentToken: () => string | null) {
-  let state = INITIAL;
+  const {get, subscribe, patch} = createStore(INITIAL);
   let epoch = 0;
-  const listeners = new Set<() => void>();
   const moment = (): Moment => ({token: currentToken(), epoch});
 
   return {
-    get: (): RootState => state,
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
-    set(changes: Partial<RootState>): void {
-      state = {...state, ...changes};
-      for (const listener of [...listeners]) listener();
-    },
-    showToast(text: string): void {
-      this.set({toast: {text}});
-    },
+    get,
+    subscribe,
+    set: patch,
 
     moment,
     /** Every change of the account or the open project begins with this: what was under way before it stops. */
