@@ -2,7 +2,7 @@ import {LogOut} from "lucide-react";
 import {type FormEvent, useState} from "react";
 import type {AccountSession} from "#shared/service/records.ts";
 import {Button, ErrorLine, Field, StatusLine} from "../kit/controls.tsx";
-import {Modal} from "../kit/modal.tsx";
+import {Modal} from "../kit/dialogs/modal.tsx";
 import {accountErrorText, authApi} from "../lib/api.ts";
 import {AccountCube} from "../people/emblems/emblem-variants.tsx";
 import "./account-dialog.css";

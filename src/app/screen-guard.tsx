@@ -1,7 +1,7 @@
 import {Component, type ReactNode} from "react";
 import {Button, StatusLine} from "../kit/controls.tsx";
-import {StartScreen, WELCOME_SEED} from "../kit/start-screen.tsx";
 import {QuietCube} from "../people/emblems/emblem-variants.tsx";
+import {StartScreen, WELCOME_SEED} from "../sign-in/start-screen.tsx";
 
 /** Keeps the window usable when a screen fails or cannot be fetched, as after an update of the service's pages. */
 export class ScreenGuard extends Component<{readonly children: ReactNode}, {readonly hasFailed: boolean}> {

@@ -1,7 +1,7 @@
 import {Button, StatusLine} from "../kit/controls.tsx";
-import {OpeningScreen, StartScreen, WELCOME_SEED} from "../kit/start-screen.tsx";
 import {QuietCube} from "../people/emblems/emblem-variants.tsx";
 import {TobbleMark} from "../people/emblems/tobble-mark.tsx";
+import {OpeningScreen, StartScreen, WELCOME_SEED} from "../sign-in/start-screen.tsx";
 
 export function LoadingScreen() {
   return (

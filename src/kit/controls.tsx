@@ -1,35 +1,32 @@
-import {Check, Copy} from "lucide-react";
+import {Check, CircleAlert, Copy, Info, TriangleAlert, X} from "lucide-react";
 import {type ComponentProps, type ReactNode, useEffect, useId, useState} from "react";
 import {copy} from "../lib/clipboard.ts";
+import {classNames} from "./class-names.ts";
 import "./controls.css";
 
-function classes(...names: (string | false | undefined)[]): string {
-  return names.filter(Boolean).join(" ");
-}
-
-/** Shows that something is being waited for. The text beside it says what. */
+/** Hidden from screen readers: put a text beside it. */
 export function Spinner() {
   return <span className="spinner" aria-hidden="true" />;
 }
 
-/** Text for screen readers alone. */
+/** Text for screen readers only. */
 export function VisuallyHidden({children}: {children: ReactNode}) {
   return <span className="visually-hidden">{children}</span>;
 }
 
 export type ButtonProps = ComponentProps<"button"> & {
-  /** `primary` for the one thing a screen is for; `danger` for what cannot be undone. */
+  /** `primary` for a screen's main action, `danger` for a destructive one. */
   kind?: "primary" | "plain" | "danger";
-  /** What the button is doing right now, as in "Saving…". It is disabled and keeps its size meanwhile. */
+  /** The label while the action runs, such as "Saving…". Disables the button, which keeps its size. */
   busy?: string | false;
 };
 
-/** Icons of 16 px stand before or after its text. */
+/** Icons inside it should be 16 px. */
 export function Button({kind = "plain", busy = false, className, disabled, children, ...rest}: ButtonProps) {
   return (
     <button
       type="button"
-      className={classes("button", kind, className)}
+      className={classNames("button", kind, className)}
       disabled={disabled || busy !== false}
       aria-busy={busy !== false}
       {...rest}
@@ -47,17 +44,17 @@ export function Button({kind = "plain", busy = false, className, disabled, child
 
 export type IconButtonProps = ComponentProps<"button"> & {
   label: string;
-  /** The tooltip, when it says more than the label. */
+  /** The tooltip. Default: `label`. */
   title?: string;
   busy?: boolean;
 };
 
-/** A button that is only its icon (15 to 18 px). */
+/** An icon-only button (15 to 18 px). */
 export function IconButton({label, className, busy = false, disabled, children, ...rest}: IconButtonProps) {
   return (
     <button
       type="button"
-      className={classes("icon-button", className)}
+      className={classNames("icon-button", className)}
       aria-label={label}
       title={label}
       disabled={disabled || busy}
@@ -69,12 +66,12 @@ export function IconButton({label, className, busy = false, disabled, children, 
   );
 }
 
-/** A quiet action inside or below a text. */
+/** A link-styled button for secondary actions. */
 export function TextButton({className, ...rest}: ComponentProps<"button">) {
-  return <button type="button" className={classes("text-button", className)} {...rest} />;
+  return <button type="button" className={classNames("text-button", className)} {...rest} />;
 }
 
-/** What an input and a text area take alike, and the input's type. */
+/** Attributes that `input` and `textarea` share, plus `type`. */
 type FieldAttributes = Pick<
   ComponentProps<"input">,
   | "aria-describedby"
@@ -97,20 +94,20 @@ export type FieldProps = FieldAttributes & {
   label: string;
   value: string;
   onValue: (value: string) => void;
-  /** Says so beside the label. */
+  /** Shows "optional" beside the label. */
   optional?: boolean;
   /** Makes it a text area of this many lines. */
   rows?: number;
 };
 
-/** A text field with its label; near its `maxLength` it counts what is used. */
+/** A labelled text field. Shows a character count near `maxLength`. */
 export function Field({label, value, onValue, optional = false, rows, className, ...rest}: FieldProps) {
   const fallbackId = useId();
   const id = rest.id ?? fallbackId;
   const {maxLength} = rest;
   const control = {...rest, id, value};
   return (
-    <div className={classes("field", className)}>
+    <div className={classNames("field", className)}>
       <div className="field-label">
         <label htmlFor={id}>{label}</label>
         {optional && <span>optional</span>}
@@ -129,10 +126,10 @@ export function Field({label, value, onValue, optional = false, rows, className,
   );
 }
 
-/** News that can wait until a screen reader has finished its sentence. */
+/** A polite live region for progress and results. */
 export function StatusLine({kind, children}: {kind?: "busy" | "success"; children: ReactNode}) {
   return (
-    <p role="status" className={classes("status-line", kind)}>
+    <p role="status" className={classNames("status-line", kind)}>
       {kind === "busy" && <Spinner />}
       {kind === "success" && <Check size={16} aria-hidden="true" />}
       <span>{children}</span>
@@ -140,17 +137,68 @@ export function StatusLine({kind, children}: {kind?: "busy" | "success"; childre
   );
 }
 
-/** What went wrong, read out at once, with the way to try again when there is one. */
-export function ErrorLine({onRetry, children}: {onRetry?: () => void; children: ReactNode}) {
+const NOTICE_ICONS = {info: Info, warning: TriangleAlert, error: CircleAlert};
+
+export type NoticeProps = ComponentProps<"div"> & {
+  kind?: keyof typeof NOTICE_ICONS;
+  /** Replaces the kind's icon, for example with a `Spinner`. */
+  icon?: ReactNode;
+  /** Shown after the text; usually a `TextButton`. */
+  action?: ReactNode;
+  /** Adds a close button. */
+  onDismiss?: () => void;
+  dismissLabel?: string;
+  /** A full-width strip at the edge of a pane instead of a rounded box. */
+  banner?: boolean;
+};
+
+/** An inline message. Errors have the `alert` role and the other kinds `status`, unless `role` overrides it. */
+export function Notice({
+  kind = "info",
+  icon,
+  action,
+  onDismiss,
+  dismissLabel = "Dismiss",
+  banner = false,
+  className,
+  children,
+  ...rest
+}: NoticeProps) {
+  const Icon = NOTICE_ICONS[kind];
   return (
-    <p role="alert" className="error-line">
-      <span>{children}</span>
-      {onRetry && <TextButton onClick={onRetry}>Try again</TextButton>}
-    </p>
+    <div
+      role={kind === "error" ? "alert" : "status"}
+      className={classNames("notice", kind, banner && "banner", className)}
+      {...rest}
+    >
+      <span className="notice-icon">{icon ?? <Icon size={16} aria-hidden="true" />}</span>
+      <div className="notice-body">
+        <div className="notice-text">{children}</div>
+        {action}
+      </div>
+      {onDismiss && (
+        <IconButton label={dismissLabel} onClick={onDismiss}>
+          <X size={14} />
+        </IconButton>
+      )}
+    </div>
   );
 }
 
-/** How many things wait for the user. The control that carries it says what they are. */
+/** An error notice with an optional "Try again" button. */
+export function ErrorLine({onRetry, children}: {onRetry?: () => void; children: ReactNode}) {
+  return (
+    <Notice
+      kind="error"
+      className="error-line"
+      action={onRetry && <TextButton onClick={onRetry}>Try again</TextButton>}
+    >
+      {children}
+    </Notice>
+  );
+}
+
+/** Hidden from screen readers: include the count in the parent control's label. */
 export function CountBadge({count}: {count: number}) {
   return count > 0 ? (
     <span className="count-badge" aria-hidden="true">
@@ -167,7 +215,7 @@ export type SwitchProps = Omit<ComponentProps<"input">, "onChange" | "type" | "c
 
 export function Switch({checked, onChange, className, children, ...rest}: SwitchProps) {
   return (
-    <label className={classes("switch", className)}>
+    <label className={classNames("switch", className)}>
       <span>{children}</span>
       <input
         type="checkbox"
@@ -182,15 +230,15 @@ export function Switch({checked, onChange, className, children, ...rest}: Switch
 }
 
 export type EmptyStateProps = {
-  /** An emblem, still and quiet. */
+  /** Usually a `QuietCube`. */
   emblem?: ReactNode;
   title: string;
-  /** What one can do about it. */
+  /** A hint on what to do next. */
   children?: ReactNode;
   action?: ReactNode;
 };
 
-/** Stands where a list or a pane has nothing to show yet. */
+/** Placeholder for an empty list or pane. */
 export function EmptyState({emblem, title, children, action}: EmptyStateProps) {
   return (
     <div className="empty-state">
@@ -204,7 +252,7 @@ export function EmptyState({emblem, title, children, action}: EmptyStateProps) {
 
 const COPIED_MS = 2000;
 
-/** Copies a text and says so in its own place. */
+/** Copies `text` and briefly shows the outcome as its label. */
 export function CopyButton({text, children = "Copy"}: {text: string; children?: string}) {
   const [outcome, setOutcome] = useState<"copied" | "failed">();
   useEffect(() => {

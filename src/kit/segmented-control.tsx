@@ -1,4 +1,5 @@
-import {type KeyboardEvent, type ReactNode, useRef} from "react";
+import type {ReactNode} from "react";
+import {useRovingFocus} from "./hooks/use-roving-focus.ts";
 import "./segmented-control.css";
 
 export interface SegmentedOption<Value extends string> {
@@ -6,7 +7,9 @@ export interface SegmentedOption<Value extends string> {
   readonly label: string;
   readonly icon?: ReactNode;
   readonly disabled?: boolean;
-  /** The id of the panel that a tab shows. */
+  /** The button's id, for a tab panel's `aria-labelledby`. */
+  readonly id?: string;
+  /** The id of the tab's panel. */
   readonly controls?: string;
 }
 
@@ -18,7 +21,7 @@ export interface SegmentedControlProps<Value extends string> {
   readonly kind?: "radio" | "tabs";
 }
 
-/** A few choices of which exactly one holds: one stop of the Tab key, the arrows move. */
+/** A row of mutually exclusive buttons, as a radio group or a tab list. Selection follows the focus. */
 export function SegmentedControl<Value extends string>({
   options,
   value,
@@ -26,26 +29,20 @@ export function SegmentedControl<Value extends string>({
   label,
   kind = "radio",
 }: SegmentedControlProps<Value>) {
-  const row = useRef<HTMLDivElement>(null);
-  const enabled = options.filter(option => !option.disabled);
-  const tabStop = enabled.find(option => option.value === value) ?? enabled[0];
-
-  const keyDown = (event: KeyboardEvent) => {
-    const target = optionForKey(event.key, enabled, value);
-    if (!target) return;
-    event.preventDefault();
-    onChange(target.value);
-    row.current?.querySelectorAll("button")[options.indexOf(target)]?.focus();
-  };
+  const roving = useRovingFocus({
+    ids: options.filter(option => !option.disabled).map(option => option.value),
+    activeId: value,
+    orientation: "horizontal",
+    onMove: onChange,
+  });
 
   return (
-    // biome-ignore lint/a11y: both roles take a name and keys
+    // biome-ignore lint/a11y: the role is computed, and both values support a label and key handlers
     <div
-      ref={row}
       className="segmented-control"
       role={kind === "tabs" ? "tablist" : "radiogroup"}
       aria-label={label}
-      onKeyDown={keyDown}
+      onKeyDown={roving.onKeyDown}
     >
       {options.map(option => {
         const isCurrent = option.value === value;
@@ -58,7 +55,8 @@ export function SegmentedControl<Value extends string>({
             key={option.value}
             type="button"
             {...role}
-            tabIndex={option === tabStop ? 0 : -1}
+            {...roving.itemProps(option.value)}
+            id={option.id}
             disabled={option.disabled}
             onClick={() => !isCurrent && onChange(option.value)}
           >
@@ -69,16 +67,4 @@ export function SegmentedControl<Value extends string>({
       })}
     </div>
   );
-}
-
-function optionForKey<Value extends string>(
-  key: string,
-  enabled: readonly SegmentedOption<Value>[],
-  value: Value,
-): SegmentedOption<Value> | undefined {
-  const index = enabled.findIndex(option => option.value === value);
-  if (key === "ArrowRight") return enabled[(index + 1) % enabled.length];
-  if (key === "ArrowLeft") return enabled.at((index - 1) % enabled.length);
-  if (key === "Home") return enabled[0];
-  return key === "End" ? enabled.at(-1) : undefined;
 }

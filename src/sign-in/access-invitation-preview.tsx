@@ -1,7 +1,7 @@
 import {useEffect, useEffectEvent, useState} from "react";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {Button, ErrorLine, StatusLine} from "../kit/controls.tsx";
-import {useNow} from "../kit/use-now.ts";
+import {useNow} from "../kit/hooks/use-now.ts";
 import {api, errorText} from "../lib/api.ts";
 import {type CardInvitation, SignupInvitationCard} from "./signup-invitation-card.tsx";
 

@@ -2,9 +2,9 @@ import {ArrowRight, BadgeCheck} from "lucide-react";
 import {type FormEvent, useState} from "react";
 import type {AccountSession} from "#shared/service/records.ts";
 import {Button, ErrorLine, Field} from "../kit/controls.tsx";
-import {StartScreen} from "../kit/start-screen.tsx";
 import {accountErrorText, authApi} from "../lib/api.ts";
 import {WelcomeCube} from "../people/emblems/emblem-variants.tsx";
+import {StartScreen} from "./start-screen.tsx";
 
 const NAME_MAX = 40;
 

@@ -1,6 +1,6 @@
 import type {AccountSession} from "#shared/service/records.ts";
-import {OpeningScreen} from "../kit/start-screen.tsx";
 import {SignInScreen} from "./sign-in-screen.tsx";
+import {OpeningScreen} from "./start-screen.tsx";
 import {useSignIn} from "./use-sign-in.ts";
 
 export interface SignInGateProps {

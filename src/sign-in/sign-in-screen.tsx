@@ -1,14 +1,14 @@
 import {type FormEvent, useEffect, useRef, useState} from "react";
 import type {MagicLinkMetadata} from "#shared/bridge/account.ts";
 import {Button, ErrorLine, Field, StatusLine, TextButton} from "../kit/controls.tsx";
-import {StartScreen, WELCOME_SEED} from "../kit/start-screen.tsx";
-import {useNow} from "../kit/use-now.ts";
+import {useNow} from "../kit/hooks/use-now.ts";
 import {accountErrorText} from "../lib/api.ts";
 import {isCoarsePointer} from "../lib/focus.ts";
 import {isAccessCode} from "../lib/lobby/invitations/invitation-codes.ts";
 import {WelcomeCube} from "../people/emblems/emblem-variants.tsx";
 import {AccessInvitationPreview} from "./access-invitation-preview.tsx";
 import {deliveryText, OPEN_LINK_TEXT, resentText, screenText} from "./sign-in-texts.tsx";
+import {StartScreen, WELCOME_SEED} from "./start-screen.tsx";
 import {useEmailDelivery, useInvitedProject, useSignupMode} from "./use-service-news.ts";
 import type {RelayState} from "./use-sign-in.ts";
 import "./sign-in.css";

@@ -1,7 +1,7 @@
 import {ChevronDown} from "lucide-react";
 import {useEffect, useEffectEvent, useRef, useState} from "react";
 import {IconButton} from "../kit/controls.tsx";
-import {MenuList} from "../kit/menu.tsx";
+import {MenuList} from "../kit/pickers/menu.tsx";
 import type {SwitcherProject} from "../lib/app/projects/switcher-menu.ts";
 import {OPEN_SWITCHER_EVENT} from "../lib/app/projects/switcher-menu.ts";
 import {ProjectBadge} from "../people/emblems/emblem-variants.tsx";

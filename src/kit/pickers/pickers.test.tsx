@@ -2,12 +2,12 @@ import {useRef, useState} from "react";
 import {expect, test} from "vitest";
 import {userEvent} from "vitest/browser";
 import {render} from "vitest-browser-react";
-import "../styles/base.css";
-import {fakeViewport} from "../testing/viewport.ts";
+import "#src/styles/base.css";
+import {fakeViewport} from "#src/testing/viewport.ts";
+import {Modal} from "../dialogs/modal.tsx";
 import {AnchoredPicker} from "./anchored-picker.tsx";
 import {AnchoredPopover} from "./anchored-popover.tsx";
 import {Menu} from "./menu.tsx";
-import {Modal} from "./modal.tsx";
 
 interface PickerButtonProps {
   name: string;

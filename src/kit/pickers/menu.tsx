@@ -3,7 +3,6 @@ import {
   type KeyboardEvent,
   type ReactNode,
   type RefObject,
-  useEffect,
   useEffectEvent,
   useId,
   useLayoutEffect,
@@ -11,19 +10,22 @@ import {
   useState,
 } from "react";
 import {createPortal} from "react-dom";
-import {IconButton} from "./controls.tsx";
+import {IconButton} from "../controls.tsx";
+import {useEscape} from "../hooks/use-escape.ts";
+import {useOutsideInteraction} from "../hooks/use-outside-interaction.ts";
+import {itemForKey} from "../hooks/use-roving-focus.ts";
 import {usePlacement} from "./use-placement.ts";
 import "./pickers.css";
 
 const MENU_WIDTH = 240;
 
 export interface MenuItem {
-  /** Tells items apart whose labels may be the same. */
+  /** React key, for items whose labels may repeat. */
   readonly id?: string;
   readonly label: string;
   readonly icon?: ReactNode;
   readonly disabled?: boolean;
-  /** Given, the item is one that can be ticked. */
+  /** Makes the item a checkbox item. */
   readonly checked?: boolean;
   readonly onSelect: () => void;
 }
@@ -31,7 +33,7 @@ export interface MenuItem {
 type MenuEnd = "first" | "last";
 
 export interface MenuProps {
-  /** Names the button, and is its tooltip. */
+  /** The button's accessible name and tooltip. */
   readonly label: string;
   readonly menuLabel: string;
   readonly items: readonly MenuItem[];
@@ -83,12 +85,12 @@ export interface MenuListProps {
   readonly startAt?: MenuEnd;
   /** The control that gets the focus back. */
   readonly anchor: RefObject<HTMLElement | null>;
-  /** A place of its own; else the menu stands below or above its anchor. */
+  /** Fixed coordinates. Default: below or above the anchor. */
   readonly position?: {readonly left: number; readonly top: number};
   readonly onClose: () => void;
 }
 
-/** The open menu, for controls that are more than a menu's button. */
+/** The open menu without its button, for custom triggers and context menus. */
 export function MenuList({id, label, items, startAt = "first", anchor, position, onClose}: MenuListProps) {
   const panel = useRef<HTMLDivElement>(null);
   usePlacement({open: !position, panel, anchor, width: MENU_WIDTH, maxHeight: 480, prefer: "below"});
@@ -97,37 +99,30 @@ export function MenuList({id, label, items, startAt = "first", anchor, position,
   const focusAt = useEffectEvent((index: number) => enabledItems().at(index)?.focus({preventScroll: true}));
   useLayoutEffect(() => focusAt(startAt === "first" ? 0 : -1), [startAt]);
 
-  const closeWhenLeft = useEffectEvent(({target}: Event) => {
-    if (!(target instanceof Node)) return;
-    if (!panel.current?.contains(target) && !anchor.current?.contains(target)) onClose();
-  });
-  useEffect(() => {
-    const stop = new AbortController();
-    document.addEventListener("pointerdown", event => closeWhenLeft(event), {signal: stop.signal});
-    document.addEventListener("focusin", event => closeWhenLeft(event), {signal: stop.signal});
-    return () => stop.abort();
-  }, []);
+  useOutsideInteraction(
+    target => [panel, anchor].some(element => element.current?.contains(target)),
+    onClose,
+  );
 
   const closeAndReturn = () => {
     anchor.current?.focus({preventScroll: true});
     onClose();
   };
+  // For Escape on the anchor; `keyDown` handles it inside the menu, where no key may propagate.
+  useEscape("picker", closeAndReturn);
   const keyDown = (event: KeyboardEvent) => {
     event.stopPropagation();
-    // The Tab key goes on from the anchor, as if the menu had never been open.
+    // Tab keeps its default action, so the focus moves on from the anchor.
     if (event.key === "Escape" || event.key === "Tab") return closeAndReturn();
     const controls = enabledItems();
-    const index = controls.findIndex(control => control.matches(":focus"));
-    const targets: Partial<Record<string, number>> = {
-      ArrowDown: (index + 1) % controls.length,
-      ArrowUp: (index - 1) % controls.length,
-      Home: 0,
-      End: -1,
-    };
-    const target = targets[event.key];
-    if (target === undefined) return;
+    const target = itemForKey(
+      event.key,
+      controls,
+      controls.find(control => control.matches(":focus")),
+    );
+    if (!target) return;
     event.preventDefault();
-    controls.at(target)?.focus();
+    target.focus();
   };
 
   return createPortal(

@@ -1,7 +1,8 @@
 import {X} from "lucide-react";
 import {type ReactNode, useEffect, useId, useRef, useState} from "react";
+import {classNames} from "../class-names.ts";
+import {IconButton} from "../controls.tsx";
 import {AnchoredPicker} from "./anchored-picker.tsx";
-import {IconButton} from "./controls.tsx";
 
 export interface AnchoredPopoverProps {
   readonly title: string;
@@ -10,21 +11,21 @@ export interface AnchoredPopoverProps {
   readonly trigger: ReactNode;
   readonly className?: string;
   readonly triggerClassName?: string;
-  /** The button's tooltip, when it says more than the label. */
+  /** The button's tooltip. Default: `label`. */
   readonly triggerTitle?: string;
-  /** What the content belongs to: when that changes, the popover closes. */
+  /** The popover closes when this changes. */
   readonly scopeKey?: string;
   readonly width?: number;
   /** The element marked `data-popover-autofocus` takes the focus on opening. */
   readonly children: ReactNode;
 }
 
-/** A button that opens a panel with a heading beside itself. */
+/** A button that opens an anchored picker with a heading and a close button. */
 export function AnchoredPopover({
   title,
   label,
   trigger,
-  className = "",
+  className,
   triggerClassName,
   triggerTitle = label,
   scopeKey,
@@ -71,18 +72,18 @@ export function AnchoredPopover({
         anchor={button}
         id={id}
         label={title}
-        className={`anchored-popover ${className}`.trim()}
+        className={classNames("anchored-popover", className)}
         width={width}
         maxHeight={Number.POSITIVE_INFINITY}
         initialFocus={() => content.current?.querySelector<HTMLElement>("[data-popover-autofocus]:enabled")}
       >
         <div ref={content}>
-          <header>
+          <div className="popover-header">
             <h2>{title}</h2>
             <IconButton label={`Close ${title.toLowerCase()}`} onClick={closeAndReturn}>
               <X size={16} />
             </IconButton>
-          </header>
+          </div>
           {children}
         </div>
       </AnchoredPicker>

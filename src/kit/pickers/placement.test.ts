@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {type Placement, type PlacementRequest, placePicker} from "./picker-placement.ts";
+import {type Placement, type PlacementRequest, placePicker} from "./placement.ts";
 
 const WINDOW = {left: 0, top: 0, width: 1000, height: 600};
 const control = (left: number, top: number) => ({left, top, width: 100, height: 40});

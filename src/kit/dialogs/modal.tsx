@@ -1,13 +1,16 @@
 import {X} from "lucide-react";
-import {type ReactNode, useEffect, useEffectEvent, useRef, useState} from "react";
+import {type ReactNode, useEffect, useRef, useState} from "react";
 import {createPortal} from "react-dom";
-import {focusableElements, isCoarsePointer, isElementVisible} from "../lib/focus.ts";
-import {IconButton} from "./controls.tsx";
+import {isCoarsePointer, isElementVisible} from "#src/lib/focus.ts";
+import {IconButton} from "../controls.tsx";
+import {useEscape} from "../hooks/use-escape.ts";
+import {useEventListener} from "../hooks/use-event-listener.ts";
+import {trapTab} from "../trap-tab.ts";
 import "./modal.css";
 
 const OPEN_MODAL = ".modal[aria-modal='true']";
 const FIELDS = ["[data-autofocus]:enabled", ":is(input, textarea, select):enabled"];
-/** Where a user goes on whose way in has disappeared meanwhile. */
+/** Focus targets for when the opener is gone by the time the dialog closes. */
 const FALLBACKS = ".mobile-navigation, .composer textarea";
 
 export interface ModalProps {
@@ -17,15 +20,10 @@ export interface ModalProps {
   readonly children: ReactNode;
 }
 
-/** The element stands in a dialog that takes all keys for itself. */
-export function isInModal(target: EventTarget | null): boolean {
-  return target instanceof Element && target.closest(OPEN_MODAL) !== null;
-}
-
-/** A dialog over everything else, until it is closed. */
+/** A modal dialog with a focus trap. Render it while it is open. */
 export function Modal({title, onClose, wide = false, children}: ModalProps) {
   const dialog = useRef<HTMLDivElement>(null);
-  // Read while drawing: a field of the dialog may take the focus before any effect runs.
+  // Read during render: an `autoFocus` field takes the focus before any effect runs.
   const [opener] = useState(() => document.activeElement);
 
   useEffect(() => {
@@ -33,21 +31,17 @@ export function Modal({title, onClose, wide = false, children}: ModalProps) {
     return () => returnFocus(opener);
   }, [opener]);
 
-  const keyDown = useEffectEvent((event: KeyboardEvent) => {
-    const element = dialog.current;
-    const top = [...document.querySelectorAll(OPEN_MODAL)].filter(isElementVisible).at(-1);
-    if (!element || element !== top) return;
-    if (event.key === "Escape") {
-      event.preventDefault();
-      event.stopPropagation();
-      onClose();
-    } else if (event.key === "Tab") keepTabInside(event, element);
-  });
-  useEffect(() => {
-    const listener = (event: KeyboardEvent) => keyDown(event);
-    document.addEventListener("keydown", listener, true);
-    return () => document.removeEventListener("keydown", listener, true);
-  }, []);
+  const isTopmost = () =>
+    [...document.querySelectorAll(OPEN_MODAL)].filter(isElementVisible).at(-1) === dialog.current;
+  useEscape("dialog", () => isTopmost() && onClose());
+  useEventListener(
+    document,
+    "keydown",
+    event => {
+      if (event.key === "Tab" && dialog.current && isTopmost()) trapTab(event, dialog.current);
+    },
+    {capture: true},
+  );
 
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes the dialog with Escape
@@ -63,12 +57,12 @@ export function Modal({title, onClose, wide = false, children}: ModalProps) {
         aria-label={title}
         className={wide ? "modal wide" : "modal"}
       >
-        <header>
+        <div className="modal-header">
           <h2>{title}</h2>
           <IconButton label="Close dialog" onClick={onClose}>
             <X size={18} />
           </IconButton>
-        </header>
+        </div>
         {children}
       </div>
     </div>,
@@ -76,7 +70,7 @@ export function Modal({title, onClose, wide = false, children}: ModalProps) {
   );
 }
 
-/** The first field, or where a field would bring up a software keyboard unasked, the first button. */
+/** Focuses the first field. On touch screens that would open the software keyboard, so a button is used. */
 function focusFirst(dialog: HTMLElement): void {
   const candidates = isCoarsePointer() ? [] : FIELDS.flatMap(fields => [...dialog.querySelectorAll(fields)]);
   const field = candidates.find(isElementVisible) ?? dialog.querySelector("button:enabled");
@@ -89,13 +83,4 @@ function returnFocus(opener: Element | null): void {
       ? opener
       : [...document.querySelectorAll(FALLBACKS)].find(isElementVisible);
   if (target instanceof HTMLElement) target.focus({preventScroll: true});
-}
-
-function keepTabInside(event: KeyboardEvent, dialog: HTMLElement): void {
-  const controls = focusableElements(dialog);
-  const [first, last] = [controls[0], controls.at(-1)];
-  const {activeElement} = document;
-  if (dialog.contains(activeElement) && activeElement !== (event.shiftKey ? first : last)) return;
-  event.preventDefault();
-  (event.shiftKey && activeElement === first ? last : first)?.focus();
 }

@@ -2,7 +2,7 @@ import {useState} from "react";
 import {expect, onTestFinished, test, vi} from "vitest";
 import {cdp, userEvent} from "vitest/browser";
 import {render} from "vitest-browser-react";
-import "../styles/base.css";
+import "#src/styles/base.css";
 import {Modal} from "./modal.tsx";
 
 interface OpenerProps {

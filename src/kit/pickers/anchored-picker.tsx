@@ -13,21 +13,25 @@ import {
   useState,
 } from "react";
 import {createPortal} from "react-dom";
-import {focusableElements, nextFocusableAfter} from "../lib/focus.ts";
-import {isInModal} from "./modal.tsx";
+import {focusableElements, nextFocusableAfter} from "#src/lib/focus.ts";
+import {classNames} from "../class-names.ts";
+import {useEscape} from "../hooks/use-escape.ts";
+import {useOutsideInteraction} from "../hooks/use-outside-interaction.ts";
 import {usePlacement} from "./use-placement.ts";
 import "./pickers.css";
 
-/** What an open picker tells the pickers that are opened from inside it. */
+/** Context that a picker provides to the pickers nested in it. */
 interface PickerNesting {
   readonly id: string;
   /** The ids of the enclosing pickers and its own, outermost first. */
   readonly ancestors: readonly string[];
-  /** The control of the outermost picker: a nested one takes the place of its parent. */
+  /** The outermost picker's anchor: a nested picker replaces its parent in the same position. */
   readonly anchor: RefObject<HTMLElement | null>;
   readonly open: boolean;
   readonly setNested: (isOpen: boolean) => void;
 }
+
+type FocusAfterClose = "unchanged" | "anchor" | "next";
 
 const NestingContext = createContext<PickerNesting | null>(null);
 
@@ -36,21 +40,21 @@ export interface AnchoredPickerProps {
   readonly onClose: () => void;
   /** The control that opened it. */
   readonly anchor: RefObject<HTMLElement | null>;
-  /** What takes the focus on opening; the first control when it answers none. */
+  /** Returns the element to focus on opening. Default: the first focusable element. */
   readonly initialFocus?: () => HTMLElement | null | undefined;
   readonly id?: string;
   readonly label: string;
   readonly className?: string;
   readonly width: number;
   readonly maxHeight?: number;
-  /** Keeps the content while closed, hidden. */
+  /** Keeps the content mounted but hidden while closed. */
   readonly keepMounted?: boolean;
-  /** Sees each key first; one whose default it prevents is not looked at again. */
+  /** Runs before the picker's own key handling; `preventDefault()` skips that. */
   readonly onKeyDown?: (event: KeyboardEvent<HTMLElement>) => void;
   readonly children: ReactNode;
 }
 
-/** A floating dialog beside the control that opened it, always inside what the user sees. */
+/** A floating dialog positioned beside its anchor and kept inside the visual viewport. */
 export function AnchoredPicker({
   open,
   onClose,
@@ -58,7 +62,7 @@ export function AnchoredPicker({
   initialFocus,
   id: givenId,
   label,
-  className = "",
+  className,
   width,
   maxHeight = 560,
   keepMounted = false,
@@ -71,7 +75,7 @@ export function AnchoredPicker({
   const [isNestedOpen, setNested] = useState(false);
 
   const parent = useContext(NestingContext);
-  const tellParent = parent?.setNested;
+  const setParentNested = parent?.setNested;
   const outerAnchor = parent?.anchor ?? anchor;
   const outerAncestors = parent?.ancestors;
   const nesting = useMemo(
@@ -81,15 +85,15 @@ export function AnchoredPicker({
 
   useLayoutEffect(() => {
     if (!open) return;
-    tellParent?.(true);
-    return () => tellParent?.(false);
-  }, [open, tellParent]);
+    setParentNested?.(true);
+    return () => setParentNested?.(false);
+  }, [open, setParentNested]);
 
-  const followParent = useEffectEvent(onClose);
-  const isLeftOpen = open && parent?.open === false;
+  const closeWithParent = useEffectEvent(onClose);
+  const isOrphaned = open && parent?.open === false;
   useEffect(() => {
-    if (isLeftOpen) followParent();
-  }, [isLeftOpen]);
+    if (isOrphaned) closeWithParent();
+  }, [isOrphaned]);
 
   usePlacement({open, panel, anchor: outerAnchor, width, maxHeight});
 
@@ -101,50 +105,36 @@ export function AnchoredPicker({
     if (open && panel.current) takeFocus(panel.current);
   }, [open]);
 
-  const close = (focus: "stays" | "returns" | "goes on") => {
-    tellParent?.(false);
+  const close = (focus: FocusAfterClose) => {
+    setParentNested?.(false);
     onClose();
-    if (focus === "stays") return;
+    if (focus === "unchanged") return;
     requestAnimationFrame(() => {
       const control = anchor.current;
-      const next = control && focus === "goes on" ? nextFocusableAfter(control) : null;
+      const next = control && focus === "next" ? nextFocusableAfter(control) : null;
       (next ?? control)?.focus({preventScroll: true});
     });
   };
 
-  const closeWhenLeft = useEffectEvent(({target}: Event) => {
-    if (!(target instanceof Element)) return;
-    const isInside =
-      panel.current?.contains(target) ||
-      anchor.current?.contains(target) ||
-      target.closest(`.modal-backdrop, [data-picker-ancestors~="${CSS.escape(id)}"]`);
-    if (!isInside) close("stays");
-  });
-  const closeOnEscape = useEffectEvent((event: globalThis.KeyboardEvent) => {
-    if (event.key !== "Escape" || event.defaultPrevented || isNestedOpen || isInModal(event.target)) return;
-    event.preventDefault();
-    close("returns");
-  });
-  useEffect(() => {
-    if (!open) return;
-    const stop = new AbortController();
-    document.addEventListener("pointerdown", event => closeWhenLeft(event), {signal: stop.signal});
-    document.addEventListener("focusin", event => closeWhenLeft(event), {signal: stop.signal});
-    document.addEventListener("keydown", event => closeOnEscape(event), {signal: stop.signal});
-    return () => stop.abort();
-  }, [open]);
+  useOutsideInteraction(
+    target =>
+      [panel, anchor].some(element => element.current?.contains(target)) ||
+      target.closest(`.modal-backdrop, [data-picker-ancestors~="${CSS.escape(id)}"]`) !== null,
+    () => close("unchanged"),
+    open,
+  );
+  useEscape("picker", () => close("anchor"), open && !isNestedOpen);
 
   const keyDown = (event: KeyboardEvent<HTMLElement>) => {
-    // The keys of a dialog or a picker opened from here arrive too, though it stands elsewhere in the page.
-    const isOwnKey = event.target instanceof Element && event.currentTarget.contains(event.target);
-    if (!isOwnKey || isInModal(event.target)) return;
+    // React events bubble through portals, so keys from a nested dialog or picker arrive here too.
+    if (!(event.target instanceof Element && event.currentTarget.contains(event.target))) return;
     onKeyDown?.(event);
     if (event.defaultPrevented) return;
-    const way = wayOut(event);
-    if (!way) return;
+    const focus = exitForKey(event);
+    if (!focus) return;
     event.preventDefault();
     event.stopPropagation();
-    close(way);
+    close(focus);
   };
 
   if (!open && !keepMounted) return null;
@@ -155,7 +145,7 @@ export function AnchoredPicker({
       role="dialog"
       aria-label={label}
       aria-hidden={isNestedOpen || undefined}
-      className={`picker ${className}`.trim()}
+      className={classNames("picker", className)}
       data-picker-ancestors={outerAncestors?.join(" ") ?? ""}
       hidden={!open}
       inert={isNestedOpen}
@@ -167,11 +157,11 @@ export function AnchoredPicker({
   );
 }
 
-/** Where the focus goes when a key leads out of the picker. */
-function wayOut(event: KeyboardEvent<HTMLElement>): "returns" | "goes on" | undefined {
-  if (event.key === "Escape") return "returns";
+/** Where the focus goes if this key closes the picker. */
+function exitForKey(event: KeyboardEvent<HTMLElement>): FocusAfterClose | undefined {
+  if (event.key === "Escape" && !event.nativeEvent.isComposing) return "anchor";
   if (event.key !== "Tab") return undefined;
   const controls = focusableElements(event.currentTarget);
-  if (event.shiftKey) return document.activeElement === controls[0] ? "returns" : undefined;
-  return document.activeElement === controls.at(-1) ? "goes on" : undefined;
+  if (event.shiftKey) return document.activeElement === controls[0] ? "anchor" : undefined;
+  return document.activeElement === controls.at(-1) ? "next" : undefined;
 }

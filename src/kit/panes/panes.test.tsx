@@ -2,12 +2,12 @@ import {useRef, useState} from "react";
 import {expect, test, vi} from "vitest";
 import {userEvent} from "vitest/browser";
 import {render} from "vitest-browser-react";
-import "../styles/base.css";
-import {fakeViewport} from "../testing/viewport.ts";
+import "#src/styles/base.css";
+import {fakeViewport} from "#src/testing/viewport.ts";
+import {useVisualViewportVariables} from "../hooks/use-visual-viewport-variables.ts";
+import {SegmentedControl} from "../segmented-control.tsx";
 import {paneBounds} from "./pane-bounds.ts";
 import {PaneDivider} from "./pane-divider.tsx";
-import {SegmentedControl} from "./segmented-control.tsx";
-import {useVisualViewportVariables} from "./use-visual-viewport-variables.ts";
 
 test.each([
   ["sidebar", 900, 0, 180, 340],

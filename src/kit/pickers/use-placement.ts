@@ -1,5 +1,5 @@
 import {type RefObject, useLayoutEffect} from "react";
-import {type Box, type PlacementRequest, placePicker} from "./picker-placement.ts";
+import {type Box, type PlacementRequest, placePicker} from "./placement.ts";
 
 export interface PlacementOptions extends Pick<PlacementRequest, "width" | "maxHeight" | "prefer"> {
   readonly open: boolean;
