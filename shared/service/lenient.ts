@@ -26,3 +26,8 @@ export const filteredList = <Schema extends z.ZodMiniType>(entry: Schema) =>
 /** Like `filteredList`, but a missing or malformed array reads as empty. */
 export const lenientList = <Schema extends z.ZodMiniType>(entry: Schema) =>
   withFallback(filteredList(entry), []);
+
+export const nonEmptyString = z.string().check(z.minLength(1));
+export const lenientString = lenient(z.string());
+export const lenientNumber = lenient(z.number());
+export const stringOrEmpty = withFallback(z.string(), "");

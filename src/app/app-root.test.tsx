@@ -4,7 +4,8 @@ import "../styles/base.css";
 import {setMemoryAccountToken} from "../lib/account/account-token.ts";
 import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
 import type {StudioProps} from "../studio/studio.tsx";
-import {ADA, fakeService, openedProject} from "../testing/fake-service.ts";
+import {fakeService} from "../testing/fake-service.ts";
+import {ADA, openedProject} from "../testing/records.ts";
 import {AppRoot} from "./app-root.tsx";
 
 // The open project connects by itself; here only the way into it and out of it counts.

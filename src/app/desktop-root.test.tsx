@@ -8,7 +8,8 @@ import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
 import {addLeaveGuard} from "../lib/app/leaving/leave-guards.ts";
 import type {ShellBridge} from "../lib/bridge.ts";
 import type {StudioProps} from "../studio/studio.tsx";
-import {ADA, fakeService, openedProject} from "../testing/fake-service.ts";
+import {fakeService} from "../testing/fake-service.ts";
+import {ADA, openedProject} from "../testing/records.ts";
 import {AppRoot} from "./app-root.tsx";
 import {EMPTY_RAIL, NO_AREAS, type ProjectRailProps} from "./areas.ts";
 

@@ -2,9 +2,8 @@ import {AppWindow, ChevronDown} from "lucide-react";
 import {type KeyboardEvent, useEffect, useEffectEvent, useRef, useState} from "react";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {Button, ErrorLine, Spinner} from "../kit/controls.tsx";
-import {errorText} from "../lib/api.ts";
 import {type AccountWindowState, isAccountWindowState} from "../lib/app/windows/account-window-state.ts";
-import {bridge} from "../lib/bridge.ts";
+import {bridge, bridgeErrorText} from "../lib/bridge.ts";
 import "./developer-window-controls.css";
 
 const TEST_SLOTS = [1, 2] as const;
@@ -42,7 +41,7 @@ function useWindowOptions(onDone: () => void) {
         setState(answer);
         setError("");
       } catch (failure) {
-        if (!isSettled) setError(errorText(failure));
+        if (!isSettled) setError(bridgeErrorText(failure));
       }
     };
     void read();
@@ -84,7 +83,7 @@ function useWindowOptions(onDone: () => void) {
       try {
         await perform(next);
       } catch (failure) {
-        setError(errorText(failure));
+        setError(bridgeErrorText(failure));
       }
       setAction(null);
     },

@@ -1,4 +1,4 @@
-import {readRoomSummaries, type SessionBundle} from "#shared/service/records.ts";
+import {roomListSchema, type SessionBundle} from "#shared/service/records.ts";
 import {getAccountToken} from "../lib/account/account-token.ts";
 import {api, isAccessRefusal} from "../lib/api.ts";
 import {leaveWithGuards} from "../lib/app/leaving/leave-guards.ts";
@@ -158,7 +158,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
       const token = getAccountToken();
       if (!token) return;
       try {
-        const projects = readRoomSummaries(await api("/rooms", {token}));
+        const {rooms: projects} = await api("/rooms", {token, schema: roomListSchema});
         if (getAccountToken() !== token) return;
         root.set({projects: mergeProjects(projects, readRecentProjects())});
         persist(RECENT_PROJECTS_PREFERENCE, projects);

@@ -1,5 +1,6 @@
 import type {OrbelleBridge} from "#shared/bridge/contract.ts";
 
+export {errorText as bridgeErrorText} from "./service/error-text.ts";
 export type {OrbelleBridge};
 
 /** The shell's offer as a page sees it. An older shell lacks members, so each is tested before it is used. */

@@ -1,10 +1,9 @@
 import {type FormEvent, useEffect, useState} from "react";
 import {textOf} from "#shared/service/fields.ts";
-import type {AccountSession, SessionBundle} from "#shared/service/records.ts";
+import {type AccountSession, type SessionBundle, sessionBundleSchema} from "#shared/service/records.ts";
 import {Button, ErrorLine, Field} from "../kit/controls.tsx";
 import {SegmentedControl} from "../kit/segmented-control.tsx";
-import {accountErrorText, api, apiPath} from "../lib/api.ts";
-import {readSession} from "../lib/app/projects/open-project.ts";
+import {accountErrorText, api, apiPath, parseResponse} from "../lib/api.ts";
 import {parseInvite} from "../lib/lobby/invitations/invitation-codes.ts";
 
 const NAME_MAX = 80;
@@ -45,7 +44,7 @@ export function StartPanel({account, invite, setInvite, onJoin}: StartPanelProps
             method: "POST",
             body: {name: name.trim() || "Untitled project", template: "blank"},
           });
-      onJoin(readSession(answer));
+      onJoin(parseResponse(sessionBundleSchema, answer));
     } catch (failure) {
       setError(accountErrorText(failure));
     }

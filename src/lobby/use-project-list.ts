@@ -1,5 +1,5 @@
 import {useCallback, useEffect, useState} from "react";
-import {type RoomSummary, readRoomSummaries} from "#shared/service/records.ts";
+import {type RoomSummary, roomListSchema} from "#shared/service/records.ts";
 import {api} from "../lib/api.ts";
 import {RECENT_PROJECTS_PREFERENCE, readRecentProjects} from "../lib/app/projects/recent-projects.ts";
 import {persist} from "../lib/storage/preferences.ts";
@@ -30,7 +30,7 @@ export function useProjectList(token: string): ProjectList {
   const refresh = useCallback(async () => {
     setState(known => ({...known, isLoading: true, error: ""}));
     try {
-      const projects = readRoomSummaries(await api("/rooms", {token, timeoutMs: TIMEOUT_MS}));
+      const {rooms: projects} = await api("/rooms", {token, timeoutMs: TIMEOUT_MS, schema: roomListSchema});
       persist(RECENT_PROJECTS_PREFERENCE, projects);
       setState({projects, isLoading: false, isLoaded: true, error: ""});
     } catch {

@@ -1,6 +1,7 @@
 import {beforeEach, expect, onTestFinished, test, vi} from "vitest";
 import {render} from "vitest-browser-react";
-import {ADA, fakeService} from "../testing/fake-service.ts";
+import {fakeService} from "../testing/fake-service.ts";
+import {ADA} from "../testing/records.ts";
 import "../styles/base.css";
 import {SignInGate} from "./sign-in-gate.tsx";
 

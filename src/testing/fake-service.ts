@@ -1,38 +1,80 @@
+import {compactDecrypt} from "jose";
 import {onTestFinished, vi} from "vitest";
-import type {AccountUser, SessionBundle} from "#shared/service/records.ts";
+import {ENCRYPTED_BODY_TYPE} from "#shared/service/request-encryption.ts";
+import {importRequestEncryptionKey, serviceKeys} from "#src/lib/service/request-keys.ts";
+import {makeTestKey} from "#src/lib/service/testing/keys.ts";
 
-/** A status refuses; a function sees the request; anything else is the answer. */
-type Answer = number | object | ((body: unknown) => unknown);
+/** A number is a status with an empty body, a `Response` is sent as it is, and anything else is JSON. */
+type Reply = number | object;
 
-/**
- * Answers the page's requests to the service from a table of "METHOD /path" keys, which a test may change as it
- * goes. What is not listed is not there. Answers the list of the requests made.
- */
-export function fakeService(answers: Record<string, Answer>): string[] {
-  const requests: string[] = [];
-  const realFetch = globalThis.fetch;
-  const spy = vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
-    const url = new URL(input instanceof Request ? input.url : input, location.href);
-    if (!url.pathname.startsWith("/api/")) return realFetch(input, init);
-    const key = `${init?.method ?? "GET"} ${url.pathname.slice("/api".length)}`;
-    requests.push(key);
-    const listed = answers[key] ?? 404;
-    const body: unknown = typeof init?.body === "string" ? JSON.parse(init.body) : undefined;
-    const answer: unknown = typeof listed === "function" ? await listed(body) : listed;
-    return typeof answer === "number" ? Response.json({}, {status: answer}) : Response.json(answer);
-  });
-  onTestFinished(() => spy.mockRestore());
-  return requests;
+/** Receives the request's JSON body, decrypted if necessary, and returns a `Reply` or a promise of one. */
+type Handler = (body: unknown) => unknown;
+
+class RequestHandler {
+  readonly handle: (request: Request, body: unknown) => unknown;
+
+  constructor(handle: RequestHandler["handle"]) {
+    this.handle = handle;
+  }
 }
 
-export const ADA: AccountUser = {id: "ada", name: "Ada", email: "ada@lumora.test", emailVerified: true};
+/** A handler that also needs the query, the headers or the abort signal. */
+export const withRequest = (handle: RequestHandler["handle"]) => new RequestHandler(handle);
 
-/** The service's answer to opening a project. */
-export function openedProject(id: string, name: string): SessionBundle {
-  return {
-    room: {id, name, revision: 1, threads: [], messages: [], activeRuns: []},
-    member: {id: ADA.id, name: ADA.name, role: "owner"},
-    token: "token-of-ada",
-    inviteCode: "code",
-  };
+export type FakeRoutes = Record<string, Reply | Handler>;
+
+/** One key pair per test file: generating it is slow. */
+let keyPair: ReturnType<typeof makeTestKey> | undefined;
+const serviceKey = () => (keyPair ??= makeTestKey());
+
+async function readBody(request: Request): Promise<unknown> {
+  const text = await request.clone().text();
+  if (request.headers.get("Content-Type") !== ENCRYPTED_BODY_TYPE) return text ? JSON.parse(text) : undefined;
+  const {plaintext} = await compactDecrypt(text, (await serviceKey()).privateKey);
+  return JSON.parse(new TextDecoder().decode(plaintext));
+}
+
+function toResponse(reply: unknown): Response {
+  if (reply instanceof Response) return reply.clone();
+  return typeof reply === "number" ? new Response(null, {status: reply}) : Response.json(reply ?? {});
+}
+
+async function respond(route: FakeRoutes[string], request: Request): Promise<Response> {
+  const body = await readBody(request);
+  if (route instanceof RequestHandler) return toResponse(await route.handle(request, body));
+  return toResponse(typeof route === "function" ? await route(body) : route);
+}
+
+function rejectOnAbort(signal: AbortSignal): Promise<never> {
+  return new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
+}
+
+/**
+ * Stubs `fetch` until the test ends. Routes are keyed "METHOD /path" (without `/api` or the query) and may be
+ * changed during the test; unlisted routes respond with 404. Returns the keys of the requests made so far.
+ */
+export function fakeService(routes: FakeRoutes): string[] {
+  const requests: string[] = [];
+  const realFetch = globalThis.fetch;
+
+  const fetchSpy = vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init) => {
+    const request = new Request(input, init);
+    const {pathname} = new URL(request.url);
+    if (!pathname.startsWith("/api/")) return realFetch(request);
+    request.signal.throwIfAborted();
+    const key = `${request.method} ${pathname.slice("/api".length)}`;
+    requests.push(key);
+    return Promise.race([respond(routes[key] ?? 404, request), rejectOnAbort(request.signal)]);
+  });
+
+  // The client refuses to fetch a key over plain HTTP, which is all that the test server speaks.
+  const keySpy = vi
+    .spyOn(serviceKeys, "fetchRequestEncryptionKey")
+    .mockImplementation(async () => importRequestEncryptionKey((await serviceKey()).record));
+
+  onTestFinished(() => {
+    fetchSpy.mockRestore();
+    keySpy.mockRestore();
+  });
+  return requests;
 }

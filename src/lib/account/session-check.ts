@@ -1,5 +1,5 @@
 import {fieldOf} from "#shared/service/fields.ts";
-import {type AccountUser, readAccountUser} from "#shared/service/records.ts";
+import {type AccountUser, accountUserSchema} from "#shared/service/records.ts";
 import {ApiError, api, isTokenRefusal} from "../api.ts";
 import {bridge} from "../bridge.ts";
 import {getAccountToken} from "./account-token.ts";
@@ -37,7 +37,7 @@ export async function loadVerifiedUser({
   ...options
 }: SessionRequest = {}): Promise<AccountUser | undefined> {
   const answer = await api(`/auth/get-session${fresh ? "?disableCookieCache=true" : ""}`, options);
-  const user = readAccountUser(fieldOf(answer, "user"));
+  const user = accountUserSchema.safeParse(fieldOf(answer, "user")).data;
   return user?.emailVerified ? user : undefined;
 }
 

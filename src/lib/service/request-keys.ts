@@ -171,4 +171,5 @@ export function createRequestKeys({
   };
 }
 
-export const {fetchRequestEncryptionKey} = createRequestKeys();
+/** The window's key cache. */
+export const serviceKeys = createRequestKeys();

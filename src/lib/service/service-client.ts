@@ -7,7 +7,7 @@ import {serverUrl as resolvedServerUrl} from "./addresses.ts";
 import {ApiError, CONNECTION_LOST} from "./api-error.ts";
 import {hasDotSegment} from "./api-path.ts";
 import {ENCRYPTED_BODY_TYPE, encryptRequestBody, isEncryptedRequest} from "./request-encryption.ts";
-import {fetchRequestEncryptionKey} from "./request-keys.ts";
+import {serviceKeys} from "./request-keys.ts";
 import {CAPABILITY_HEADER, findRunRoute, runBoundRoom} from "./run-route.ts";
 
 export const API_ACCEPT_HEADER =
@@ -44,7 +44,7 @@ interface ServiceClientOptions {
   readonly currentToken?: () => string | null;
   readonly onSessionExpired?: () => void;
   readonly startProbe?: typeof startAskLatencyProbe;
-  readonly fetchServiceKey?: typeof fetchRequestEncryptionKey;
+  readonly fetchServiceKey?: typeof serviceKeys.fetchRequestEncryptionKey;
 }
 
 function parsedOrEmpty(text: string): unknown {
@@ -98,7 +98,7 @@ export function createServiceClient({
   currentToken = getAccountToken,
   onSessionExpired = announceSessionExpired,
   startProbe = startAskLatencyProbe,
-  fetchServiceKey = fetchRequestEncryptionKey,
+  fetchServiceKey = (...request) => serviceKeys.fetchRequestEncryptionKey(...request),
 }: ServiceClientOptions = {}) {
   const urlOf = (path: string) => {
     if (hasDotSegment(path)) throw new Error(INVALID_PATH);

@@ -1,6 +1,6 @@
 import type {MagicLinkMetadata} from "#shared/bridge/account.ts";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
-import {readAccountUser} from "#shared/service/records.ts";
+import {accountUserSchema} from "#shared/service/records.ts";
 import {
   type ConfirmedSession,
   confirmedSession,
@@ -44,6 +44,6 @@ export async function completionOf(answer: unknown, signal?: AbortSignal): Promi
   if (fieldOf(answer, "status") !== "complete") return PENDING;
   const token = textOf(answer, "token");
   if (!token) throw notConfirmed();
-  const user = readAccountUser(fieldOf(answer, "user"));
+  const user = accountUserSchema.safeParse(fieldOf(answer, "user")).data;
   return user ? confirmedSession(token, user) : confirmSession(token, signal);
 }

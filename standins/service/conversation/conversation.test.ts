@@ -101,7 +101,7 @@ test("paginates the history of an imported thread", async () => {
     content: `Line ${index}`,
     createdAt: new Date(index).toISOString(),
     status: "complete" as const,
-    origin: {tool: "codex", sessionId: "s", importedAt: new Date(0).toISOString()},
+    origin: {tool: "codex" as const, sessionId: "s", importedAt: new Date(0).toISOString()},
   }));
   messages(service.core).importHistory(stored, threads(service.core).find(stored, threadId), history, 20);
   const page = async (before: string) =>

@@ -1,18 +1,12 @@
 import {textOf} from "#shared/service/fields.ts";
-import {isSessionBundle, readRoomSummaries, type SessionBundle} from "#shared/service/records.ts";
-import {API_ACCEPT_HEADER, ApiError, api, apiPath} from "#src/lib/api.ts";
+import {roomListSchema, type SessionBundle, sessionBundleSchema} from "#shared/service/records.ts";
+import {API_ACCEPT_HEADER, ApiError, api, apiPath, parseResponse} from "#src/lib/api.ts";
 import {serverUrl} from "#src/lib/service/addresses.ts";
 
 const LINKED_OPEN_LIMIT_MS = 20_000;
 const NOT_OPENED = "The linked project could not be opened.";
 
 const openPath = (projectId: string) => apiPath`/rooms/${projectId}/open`;
-
-/** Takes the service's answer to opening, creating or joining a project. */
-export function readSession(answer: unknown): SessionBundle {
-  if (isSessionBundle(answer)) return answer;
-  throw new Error("The service answered in an unexpected way. Please try again.");
-}
 
 export interface OpenProjectOptions {
   readonly token?: string;
@@ -23,7 +17,7 @@ export async function openProject(
   projectId: string,
   options: OpenProjectOptions = {},
 ): Promise<SessionBundle> {
-  return readSession(await api(openPath(projectId), {method: "POST", body: {}, ...options}));
+  return api(openPath(projectId), {method: "POST", body: {}, schema: sessionBundleSchema, ...options});
 }
 
 /**
@@ -35,7 +29,7 @@ export async function openLinkedProject(
   token: string,
   stillValid: () => boolean,
 ): Promise<SessionBundle | undefined> {
-  const projects = readRoomSummaries(await api("/rooms", {token}));
+  const {rooms: projects} = await api("/rooms", {token, schema: roomListSchema});
   if (!stillValid() || !projects.some(project => project.id === projectId)) return undefined;
   const response = await fetch(`${serverUrl}/api${openPath(projectId)}`, {
     method: "POST",
@@ -51,5 +45,5 @@ export async function openLinkedProject(
   if (!stillValid() || [401, 403, 404].includes(response.status)) return undefined;
   const answer: unknown = await response.json();
   if (!response.ok) throw new ApiError(textOf(answer, "error") ?? NOT_OPENED, response.status);
-  return stillValid() ? readSession(answer) : undefined;
+  return stillValid() ? parseResponse(sessionBundleSchema, answer) : undefined;
 }

@@ -1,4 +1,5 @@
-import {isRoomSummary, type RoomSummary, type SessionBundle} from "#shared/service/records.ts";
+import {lenientList} from "#shared/service/lenient.ts";
+import {type RoomSummary, roomSummarySchema, type SessionBundle} from "#shared/service/records.ts";
 import {persist, stored} from "#src/lib/storage/preferences.ts";
 
 export type {RoomSummary};
@@ -7,8 +8,7 @@ export const RECENT_PROJECTS_PREFERENCE = "recent-projects";
 
 /** The projects that the account had at the last look, and those opened since, newest first. */
 export function readRecentProjects(): readonly RoomSummary[] {
-  const projects = stored(RECENT_PROJECTS_PREFERENCE, []);
-  return Array.isArray(projects) ? projects.filter(isRoomSummary) : [];
+  return lenientList(roomSummarySchema).parse(stored(RECENT_PROJECTS_PREFERENCE));
 }
 
 /** A list followed by the entries of another that it lacks. */

@@ -78,7 +78,7 @@ test("without an input event the request counts as the press, and an empty reply
 
 test.each([
   ["another thread", {threadId: "other"}],
-  ["a copied conversation", {origin: {tool: "codex", sessionId: "s", importedAt: ""}}],
+  ["a copied conversation", {origin: {tool: "codex" as const, sessionId: "s", importedAt: ""}}],
   ["a reply that came much later", {createdAt: new Date(SENT_AT + 2_500).toISOString()}],
   ["a reply from before", {createdAt: new Date(SENT_AT - 1).toISOString()}],
   ["a person's message", {role: "user" as const}],

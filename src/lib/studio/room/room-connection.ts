@@ -1,5 +1,6 @@
-import {fieldOf, textOf} from "#shared/service/fields.ts";
-import type {Member, SessionBundle} from "#shared/service/records.ts";
+import {fieldOf} from "#shared/service/fields.ts";
+import {filteredList} from "#shared/service/lenient.ts";
+import {type Member, memberSchema, type SessionBundle} from "#shared/service/records.ts";
 import {checkAccountToken} from "#src/lib/account/session-check.ts";
 import {API_ACCEPT_HEADER, type ApiRequest, api, apiPath} from "#src/lib/api.ts";
 import {onRoomSignal, stretchPollInterval} from "#src/lib/app/windows/background-polling.ts";
@@ -50,9 +51,7 @@ export interface RoomConnectionOptions {
   readonly onDecisionActivity?: (event: unknown) => void;
 }
 
-function isMember(value: unknown): value is Member {
-  return textOf(value, "id") !== undefined && textOf(value, "name") !== undefined;
-}
+const membersSchema = filteredList(memberSchema);
 
 /** Replaces each participant's self-reported `user` with the service's member record. */
 function withMembers(states: readonly PresenceState[], members: readonly Member[]): readonly PresenceState[] {
@@ -206,8 +205,8 @@ export function createRoomConnection(
         "message:stage": whileOpen(updates.stage),
         "decision:activity": whileOpen(onDecisionActivity),
         presence: whileOpen((members: unknown) => {
-          if (!Array.isArray(members)) return;
-          const known = members.filter(isMember);
+          const known = membersSchema.safeParse(members).data;
+          if (!known) return;
           update({members: known});
           presence.set(withMembers(awareness, known));
         }),

@@ -121,7 +121,7 @@ test("a snapshot never runs an ended reply again, nor sets a streamed one back",
 });
 
 test("equal parts of a new record keep their identity", () => {
-  const held = [testMessage({id: "a", tools: [{name: "Read", input: [1, null]}]}), testMessage({id: "b"})];
+  const held = [testMessage({id: "a", agents: [{name: "Read", input: [1, null]}]}), testMessage({id: "b"})];
   expect(keepEqualEntries(held, structuredClone(held))).toBe(held);
   const changed = keepEqualEntries(held, [
     structuredClone(held[0] ?? testMessage()),

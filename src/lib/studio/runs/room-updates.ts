@@ -1,6 +1,6 @@
-import {fieldOf, textOf} from "#shared/service/fields.ts";
-import {isRoom, type Message, type Room} from "#shared/service/records.ts";
-import {isObjectValue} from "#src/lib/bridge.ts";
+import * as z from "zod/mini";
+import {lenientNumber} from "#shared/service/lenient.ts";
+import {messageSchema, type Room, roomSchema} from "#shared/service/records.ts";
 import {keepEqualEntries} from "./equal-entries.ts";
 import {
   applyRoomDelta,
@@ -9,7 +9,6 @@ import {
   mergeStreamingMessage,
   overlayRunStreams,
   type RunStreamFrame,
-  type StreamDelta,
 } from "./room-merge.ts";
 import * as runLabels from "./run-labels.ts";
 import {advanceRunStreamOrder, type RunOrders} from "./run-order.ts";
@@ -26,17 +25,18 @@ interface RoomUpdatesOptions {
   readonly labels?: LabelStores;
 }
 
-function isDelta(event: unknown): event is StreamDelta {
-  return (
-    textOf(event, "messageId") !== undefined &&
-    textOf(event, "text") !== undefined &&
-    typeof fieldOf(event, "offset") === "number"
-  );
-}
-
-function isMessage(event: unknown): event is Message {
-  return ["id", "threadId", "role", "content", "status"].every(name => textOf(event, name) !== undefined);
-}
+// `runProgress` stays unparsed: an absent order and an invalid one are treated differently.
+const deltaEventSchema = z.object({
+  messageId: z.string(),
+  threadId: z.string(),
+  offset: z.number(),
+  text: z.string(),
+  runProgress: z.optional(z.unknown()),
+});
+const messageEventSchema = z.extend(messageSchema, {
+  runProgress: z.optional(z.unknown()),
+  roomRevision: lenientNumber,
+});
 
 /** Applies to one room what its socket and its runs' streams tell, whichever comes first. */
 export function createRoomUpdates({read, write, labels = runLabels}: RoomUpdatesOptions) {
@@ -68,8 +68,9 @@ export function createRoomUpdates({read, write, labels = runLabels}: RoomUpdates
       write(overlayRunStreams(read(), frames, orders), true);
     },
 
-    snapshot(snapshot: unknown): void {
-      if (!isRoom(snapshot)) return;
+    snapshot(event: unknown): void {
+      const {data: snapshot} = roomSchema.safeParse(event);
+      if (!snapshot) return;
       const room = read();
       // An older snapshot does not know the runs that have started since, so their orders and labels stand.
       if (snapshot.revision >= room.revision) {
@@ -85,23 +86,20 @@ export function createRoomUpdates({read, write, labels = runLabels}: RoomUpdates
 
     /** More text of a streaming reply. */
     delta(event: unknown): void {
-      if (!isDelta(event) || !advanceRunStreamOrder(orders, event.messageId, fieldOf(event, "runProgress")))
-        return;
-      write(applyRoomDelta(read(), event), true);
+      const {data: delta} = deltaEventSchema.safeParse(event);
+      if (!delta || !advanceRunStreamOrder(orders, delta.messageId, delta.runProgress)) return;
+      write(applyRoomDelta(read(), delta), true);
     },
 
     /** One message as it stands now. */
     message(event: unknown): void {
-      if (!isObjectValue(event) || !isMessage(event)) return;
-      const {
-        runProgress,
-        roomRevision,
-        ...update
-      }: Message & {runProgress?: unknown; roomRevision?: unknown} = event;
+      const {data} = messageEventSchema.safeParse(event);
+      if (!data) return;
+      const {runProgress, roomRevision, ...update} = data;
       const isInOrder = advanceRunStreamOrder(orders, update.id, runProgress);
       if (isLive(update) && !isInOrder) return;
       const room = read();
-      const revision = typeof roomRevision === "number" ? roomRevision : room.revision;
+      const revision = roomRevision ?? room.revision;
       const held = room.messages.find(message => message.id === update.id);
       if (revision < room.revision || (held && isLive(update) && !isLive(held))) return;
       const merged = mergeStreamingMessage(held, update);

@@ -1,5 +1,4 @@
-import {fieldOf, textOf} from "#shared/service/fields.ts";
-import type {RunProgress} from "#shared/service/records.ts";
+import {type RunProgress, runProgressSchema} from "#shared/service/records.ts";
 
 export const RUN_STREAM_POLL_MS = 2_000;
 export const RUN_STREAM_RENEW_BEFORE_MS = 10_000;
@@ -9,16 +8,8 @@ export const RUN_STREAM_MAX_CHARS = 16 * 1024 * 1024;
 /** The newest accepted order of each reply, by message id. */
 export type RunOrders = Map<string, RunProgress>;
 
-const isPositiveCount = (value: unknown) =>
-  typeof value === "number" && Number.isSafeInteger(value) && value > 0;
-
 export function isRunStreamOrder(order: unknown, runId: string): order is RunProgress {
-  return (
-    textOf(order, "runId") === runId &&
-    Boolean(textOf(order, "generation")) &&
-    Boolean(textOf(order, "incarnation")) &&
-    isPositiveCount(fieldOf(order, "sequence"))
-  );
+  return runProgressSchema.safeParse(order).data?.runId === runId;
 }
 
 /** Orders of another generation or incarnation are never ranked against each other. */

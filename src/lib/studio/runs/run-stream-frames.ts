@@ -1,47 +1,47 @@
-import {fieldOf, textOf} from "#shared/service/fields.ts";
-import {isObjectValue} from "#src/lib/bridge.ts";
+import * as z from "zod/mini";
+import {lenient, lenientString} from "#shared/service/lenient.ts";
+import {
+  activeRunSchema,
+  messageSchema,
+  runProgressSchema,
+  runStageReportSchema,
+} from "#shared/service/records.ts";
 import type {RunStreamFrame} from "./room-merge.ts";
-import {isRunStreamOrder, RUN_STREAM_MAX_CHARS} from "./run-order.ts";
+import {RUN_STREAM_MAX_CHARS} from "./run-order.ts";
 
 const FRAME_END = "\n\n";
 const DATA = "data: ";
 
-/** A frame as it comes: its text and tools may only be told as a change to the frame before it. */
-interface SentFrame extends RunStreamFrame {
-  readonly append?: {readonly offset: number; readonly text: string};
-  readonly toolsUnchanged?: boolean;
-}
+/** A frame on the wire, whose content and tools may be a delta against the previous frame. */
+const wireFrameSchema = z.object({
+  message: z.extend(messageSchema, {content: lenientString}),
+  order: runProgressSchema,
+  roomRevision: z.int().check(z.nonnegative()),
+  append: z.nullish(z.object({offset: z.number(), text: z.string()})),
+  toolsUnchanged: lenient(z.boolean()),
+  activeRun: lenient(activeRunSchema),
+  stage: lenient(runStageReportSchema),
+});
 
-function isSentFrame(frame: unknown, runId: string): frame is SentFrame {
-  const revision = fieldOf(frame, "roomRevision");
-  return (
-    textOf(fieldOf(frame, "message"), "id") === runId &&
-    isRunStreamOrder(fieldOf(frame, "order"), runId) &&
-    typeof revision === "number" &&
-    Number.isSafeInteger(revision) &&
-    revision >= 0
-  );
-}
-
-/** The whole frame, or undefined when it breaks a rule of the stream. */
+/** Returns the complete frame, or undefined if it violates the stream protocol. */
 function completeFrame(
-  sent: unknown,
+  json: unknown,
   runId: string,
   previous: RunStreamFrame | undefined,
 ): RunStreamFrame | undefined {
-  if (!isSentFrame(sent, runId)) return undefined;
-  const {append, toolsUnchanged, ...frame} = sent;
+  const {data} = wireFrameSchema.safeParse(json);
+  if (data?.message.id !== runId || data.order.runId !== runId) return undefined;
+  const {append, toolsUnchanged, ...frame} = data;
   let {content, tools} = frame.message;
-  if (isObjectValue(append)) {
-    if (append.offset !== previous?.message.content.length || typeof append.text !== "string")
-      return undefined;
+  if (append) {
+    if (append.offset !== previous?.message.content.length) return undefined;
     content = previous.message.content + append.text;
   }
   if (toolsUnchanged) {
     if (!previous) return undefined;
     tools = previous.message.tools;
   }
-  if (typeof content !== "string" || content.length > RUN_STREAM_MAX_CHARS) return undefined;
+  if (content === undefined || content.length > RUN_STREAM_MAX_CHARS) return undefined;
   return {...frame, message: {...frame.message, content, ...(tools && {tools})}};
 }
 

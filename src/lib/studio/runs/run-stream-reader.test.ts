@@ -1,5 +1,5 @@
 import {afterEach, beforeEach, expect, test, vi} from "vitest";
-import {testMessage, testOrder} from "#src/testing/records.ts";
+import {testMessage, testOrder, testToolCall} from "#src/testing/records.ts";
 import type {RunStreamFrame} from "./room-merge.ts";
 import {readRunStreamFrames} from "./run-stream-frames.ts";
 import {type RunStreamOptions, subscribeRunStreams} from "./run-stream-reader.ts";
@@ -30,7 +30,7 @@ async function read(text: string, chunkSize = text.length): Promise<RunStreamFra
 }
 
 test("frames are rebuilt from what the ones before them said, whatever the pieces they come in", async () => {
-  const tools = [{name: "Read"}];
+  const tools = [testToolCall({name: "Read"})];
   const stream =
     ": hello\n\n" +
     block(frame(1, {message: testMessage({content: "Grüße ", tools})})) +

@@ -1,4 +1,5 @@
-import {fieldOf, listOf, textOf} from "#shared/service/fields.ts";
+import * as z from "zod/mini";
+import {lenient, lenientList, lenientNumber, nonEmptyString} from "#shared/service/lenient.ts";
 import {API_ACCEPT_HEADER, apiPath} from "#src/lib/api.ts";
 import {scheduleOnce} from "#src/lib/schedule.ts";
 import {CAPABILITY_HEADER} from "#src/lib/service/run-route.ts";
@@ -20,23 +21,14 @@ export interface RunStreamOptions {
   readonly timeLimit?: (ms: number) => AbortSignal;
 }
 
-interface Grant {
-  readonly runId: string;
-  readonly capability: string;
-  readonly expiresAt: number | undefined;
-}
+const grantSchema = z.object({runId: nonEmptyString, capability: z.string(), expiresAt: lenientNumber});
+const grantListSchema = z.object({enabled: lenient(z.boolean()), streams: lenientList(grantSchema)});
+type Grant = z.infer<typeof grantSchema>;
 
 interface Reading {
   readonly abort: AbortController;
   readonly expiresAt: number | undefined;
   readonly stopRenewal: () => void;
-}
-
-function readGrant(value: unknown): Grant | undefined {
-  const [runId, capability] = [textOf(value, "runId"), textOf(value, "capability")];
-  const expiresAt = fieldOf(value, "expiresAt");
-  if (!runId || capability === undefined) return undefined;
-  return {runId, capability, expiresAt: Number.isFinite(expiresAt) ? Number(expiresAt) : undefined};
 }
 
 /**
@@ -141,15 +133,12 @@ export function subscribeRunStreams(
     if (response.status === 404) isEnabled = false;
     if (response.status === 401 || response.status === 403) withdrawExcept(new Set());
     if (!response.ok) return;
-    const answer: unknown = await response.json();
+    const {enabled, streams: grants} = grantListSchema.parse(await response.json());
     if (stopped.signal.aborted) return;
-    if (fieldOf(answer, "enabled") === false) {
+    if (enabled === false) {
       isEnabled = false;
       return;
     }
-    const grants = listOf(answer, "streams")
-      .map(readGrant)
-      .filter(grant => grant !== undefined);
     withdrawExcept(new Set(grants.map(grant => grant.runId)));
     for (const grant of grants) open(grant);
   };

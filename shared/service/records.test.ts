@@ -1,0 +1,55 @@
+import {expect, test} from "vitest";
+import {roomSchema, sessionBundleSchema} from "./records.ts";
+
+const message = {id: "m", threadId: "t", role: "user", status: "complete", content: "Hi", createdAt: "2026"};
+const room = {id: "r", name: "Pond", revision: 3, threads: [], messages: [message]};
+
+test("malformed entries are dropped and malformed fields defaulted", () => {
+  const tool = {id: "call", name: "bash", title: "ls", status: "running"};
+  const parsed = roomSchema.parse({
+    ...room,
+    threads: [null, {title: "No id"}, {id: "t", title: 7, imported: {messageCount: "many"}}],
+    messages: [
+      "text",
+      {...message, content: null},
+      {...message, role: "robot"},
+      {
+        ...message,
+        steering: "yes",
+        reactions: {},
+        contentBreaks: [0, "1", 2],
+        tools: [{}, {...tool, output: {}}],
+      },
+    ],
+    activeRuns: [{messageId: "m", threadId: "t", stage: null}, 7],
+    sessionMessages: null,
+    releaseCoordination: [],
+  });
+  expect(parsed.threads).toEqual([{id: "t", title: "", createdAt: ""}]);
+  expect(parsed.messages).toEqual([{...message, contentBreaks: [0, 2], tools: [tool]}]);
+  expect(parsed.activeRuns).toEqual([{messageId: "m", threadId: "t"}]);
+  expect(parsed).toMatchObject({sessionMessages: [], conflicts: [], releaseCoordination: undefined});
+});
+
+test("absent optional fields stay absent, and fields with their own parser pass through", () => {
+  const decision = {any: ["shape"]};
+  const [parsed] = roomSchema.parse({...room, messages: [{...message, decision}]}).messages;
+  expect(parsed).toStrictEqual({...message, decision});
+});
+
+test.each([
+  {kind: "git-history", repositoryId: "repo", revision: 4, workingCommit: "abc", head: {branch: "main"}},
+  {bundleSha256: "abc", version: 1},
+])("a repository reference survives verbatim: %j", version => {
+  const projectRepository = {...version, fileCount: 2, totalBytes: 30};
+  expect(roomSchema.parse({...room, projectRepository}).projectRepository).toStrictEqual(projectRepository);
+});
+
+test.each([{id: undefined}, {revision: 1.5}, {messages: undefined}, {threads: {}}])(
+  "a room with %j is rejected",
+  change => {
+    const session = {room, member: {id: "ada"}, token: "token"};
+    expect(sessionBundleSchema.safeParse(session).success).toBe(true);
+    expect(sessionBundleSchema.safeParse({...session, room: {...room, ...change}}).success).toBe(false);
+  },
+);

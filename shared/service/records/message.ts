@@ -1,0 +1,106 @@
+import * as z from "zod/mini";
+import {
+  filteredList,
+  lenient,
+  lenientNumber,
+  lenientString,
+  nonEmptyString,
+  stringOrEmpty,
+  withFallback,
+} from "../lenient.ts";
+
+export const MESSAGE_ROLES = ["user", "assistant", "system"] as const;
+export const MESSAGE_STATUSES = ["complete", "queued", "streaming", "error", "cancelled"] as const;
+export const IMPORTED_MESSAGE_TOOLS = ["codex", "claude-code"] as const;
+
+export type MessageStatus = (typeof MESSAGE_STATUSES)[number];
+
+/** Per field, how much the service cut from the text. Above 0, the field is only a preview. */
+const truncationSchema = z.record(z.string(), withFallback(z.coerce.number(), 0));
+
+const toolCallSchema = z.object({
+  id: nonEmptyString,
+  name: stringOrEmpty,
+  title: stringOrEmpty,
+  /** "running", "error", or anything else for a call that finished normally. */
+  status: stringOrEmpty,
+  startedAt: lenientString,
+  completedAt: lenientString,
+  input: lenientString,
+  output: lenientString,
+  stderr: lenientString,
+  exitCode: lenientNumber,
+  signal: lenientString,
+  reason: lenient(z.enum(["timeout", "cancelled", "permission-denied", "no-files"])),
+  truncated: lenient(truncationSchema),
+  summary: lenientString,
+  /** The sub-agent that made the call. */
+  agentId: lenientString,
+});
+export type ToolCall = Readonly<z.infer<typeof toolCallSchema>>;
+
+export const messageAttachmentSchema = z.object({
+  id: nonEmptyString,
+  name: z.string(),
+  /** In bytes. */
+  size: withFallback(z.number(), 0),
+  mimeType: withFallback(z.string(), "application/octet-stream"),
+  /** The service has a preview image. */
+  preview: z.optional(z.coerce.boolean()),
+});
+export type MessageAttachment = Readonly<z.infer<typeof messageAttachmentSchema>>;
+
+/** A member's reaction, or the AI's acknowledgement of a request. */
+const messageReactionSchema = z.union([
+  z.object({kind: z.literal("member"), memberId: z.string(), name: stringOrEmpty, emoji: z.string()}),
+  z.object({kind: z.literal("ai"), runId: z.string(), modelName: stringOrEmpty, emoji: z.string()}),
+]);
+export type MessageReaction = Readonly<z.infer<typeof messageReactionSchema>>;
+
+/** Where a message imported from a local coding tool came from. */
+export const messageOriginSchema = z.object({
+  tool: z.enum(IMPORTED_MESSAGE_TOOLS),
+  sessionId: z.string(),
+  importedAt: z.string(),
+  model: lenientString,
+});
+export type MessageOrigin = Readonly<z.infer<typeof messageOriginSchema>>;
+
+/** Where a user message splits the reply that was streaming when it was sent. */
+const runBoundarySchema = z.object({runId: z.string(), contentOffset: z.number()});
+export type RunBoundary = Readonly<z.infer<typeof runBoundarySchema>>;
+
+export const messageSchema = z.object({
+  id: nonEmptyString,
+  threadId: z.string(),
+  role: z.enum(MESSAGE_ROLES),
+  status: z.enum(MESSAGE_STATUSES),
+  content: z.string(),
+  createdAt: stringOrEmpty,
+  completedAt: lenientString,
+  /** The model has finished, while tools may still run. */
+  modelCompletedAt: lenientString,
+  authorId: lenientString,
+  authorName: lenientString,
+  authorImage: lenient(z.nullable(z.string())),
+  modelId: lenientString,
+  acceptedEffort: lenientString,
+  /** "chat", "preview" or "coding". */
+  executionMode: lenientString,
+  harness: lenient(z.object({id: z.string(), version: stringOrEmpty})),
+  origin: lenient(messageOriginSchema),
+  /** The run that this message steers, and when its agent received it. */
+  steering: lenient(z.object({runId: z.string(), deliveredAt: lenientString, delivery: lenientString})),
+  /** The run whose question this message answers. */
+  questionAnswer: lenient(z.object({runId: z.string()})),
+  runBoundary: lenient(runBoundarySchema),
+  /** Offsets at which the text sections of a reply begin. */
+  contentBreaks: lenient(filteredList(z.number())),
+  truncated: lenient(truncationSchema),
+  attachments: lenient(filteredList(messageAttachmentSchema)),
+  tools: lenient(filteredList(toolCallSchema)),
+  reactions: lenient(filteredList(messageReactionSchema)),
+  agents: z.optional(z.unknown()),
+  decision: z.optional(z.unknown()),
+});
+export type Message = Readonly<z.infer<typeof messageSchema>>;

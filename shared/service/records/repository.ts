@@ -1,0 +1,37 @@
+import * as z from "zod/mini";
+import {nonEmptyString, stringOrEmpty, withFallback} from "../lenient.ts";
+
+// References go back to the service verbatim as the base of an edit, so nothing is stripped or defaulted.
+const totals = {fileCount: z.number(), totalBytes: z.number()};
+const gitHistoryReferenceSchema = z.looseObject({
+  kind: z.literal("git-history"),
+  repositoryId: z.string(),
+  revision: z.union([z.number(), z.string()]),
+  workingCommit: z.string(),
+  ...totals,
+});
+const bundleReferenceSchema = z.looseObject({bundleSha256: z.string(), ...totals});
+
+/** Identifies one saved version of a project's repository. */
+export const repositoryReferenceSchema = z.union([gitHistoryReferenceSchema, bundleReferenceSchema]);
+export type RepositoryReference = Readonly<z.infer<typeof repositoryReferenceSchema>>;
+
+export const isGitHistoryRepository = (
+  reference: RepositoryReference | undefined,
+): reference is z.infer<typeof gitHistoryReferenceSchema> => reference?.kind === "git-history";
+
+const conflict = {id: nonEmptyString, path: z.string(), authorName: stringOrEmpty};
+
+/** Overlapping changes to a repository file. Each side is the version that holds it. */
+export const repositoryConflictSchema = z.object({
+  ...conflict,
+  current: repositoryReferenceSchema,
+  incoming: repositoryReferenceSchema,
+});
+export type RepositoryConflict = Readonly<z.infer<typeof repositoryConflictSchema>>;
+
+const textOrDeleted = withFallback(z.nullable(z.string()), null);
+
+/** Overlapping changes to a file of the shared document. Each side is its text, or null if deleted. */
+export const fileConflictSchema = z.object({...conflict, current: textOrDeleted, incoming: textOrDeleted});
+export type FileConflict = Readonly<z.infer<typeof fileConflictSchema>>;

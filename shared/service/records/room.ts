@@ -1,0 +1,69 @@
+import * as z from "zod/mini";
+import {
+  filteredList,
+  lenient,
+  lenientList,
+  lenientString,
+  nonEmptyString,
+  stringOrEmpty,
+  withFallback,
+} from "../lenient.ts";
+import {releaseCoordinationSchema, sessionMessageSchema} from "./coordination.ts";
+import {messageSchema} from "./message.ts";
+import {modelInfoSchema} from "./model.ts";
+import {fileConflictSchema, repositoryConflictSchema, repositoryReferenceSchema} from "./repository.ts";
+import {activeRunSchema, runStageSchema} from "./run.ts";
+import {threadSchema} from "./thread.ts";
+
+export const memberSchema = z.object({
+  id: nonEmptyString,
+  name: stringOrEmpty,
+  /** "owner" for the project's owner. */
+  role: withFallback(z.string(), "editor"),
+  image: lenient(z.nullable(z.string())),
+  color: lenientString,
+});
+export type Member = Readonly<z.infer<typeof memberSchema>>;
+
+/** A project, as its members see it. */
+export const roomSchema = z.object({
+  id: nonEmptyString,
+  name: z.string(),
+  createdAt: lenientString,
+  revision: z.int(),
+  // Not defaulted: a broken snapshot must be ignored rather than empty the transcript.
+  threads: filteredList(threadSchema),
+  messages: filteredList(messageSchema),
+  activeRuns: lenientList(activeRunSchema),
+  runStages: lenient(filteredList(runStageSchema)),
+  models: lenientList(modelInfoSchema),
+  agentMode: withFallback(z.enum(["preview", "live"]), "live"),
+  conflicts: lenientList(fileConflictSchema),
+  projectRepository: lenient(repositoryReferenceSchema),
+  repositoryConflicts: lenientList(repositoryConflictSchema),
+  sessionMessages: lenientList(sessionMessageSchema),
+  releaseCoordination: lenient(releaseCoordinationSchema),
+});
+export type Room = Readonly<z.infer<typeof roomSchema>>;
+
+/** The response to creating, joining or opening a project. */
+export const sessionBundleSchema = z.object({
+  room: roomSchema,
+  member: memberSchema,
+  token: z.string(),
+  inviteCode: stringOrEmpty,
+});
+export type SessionBundle = Readonly<z.infer<typeof sessionBundleSchema>>;
+
+/** An entry of the account's project list. */
+export const roomSummarySchema = z.object({
+  id: nonEmptyString,
+  name: z.string(),
+  role: lenientString,
+  updatedAt: lenientString,
+  private: lenient(z.boolean()),
+});
+export type RoomSummary = Readonly<z.infer<typeof roomSummarySchema>>;
+
+/** The response of `GET /rooms`. */
+export const roomListSchema = z.object({rooms: lenientList(roomSummarySchema)});

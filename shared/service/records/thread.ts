@@ -1,0 +1,38 @@
+import * as z from "zod/mini";
+import {lenient, lenientNumber, lenientString, nonEmptyString, stringOrEmpty} from "../lenient.ts";
+import {IMPORTED_MESSAGE_TOOLS} from "./message.ts";
+
+/** A session of a project. */
+export const threadSchema = z.object({
+  id: nonEmptyString,
+  title: stringOrEmpty,
+  /** Absent when every member may use the session's agent. */
+  ownerId: lenientString,
+  createdAt: stringOrEmpty,
+  archivedAt: lenient(z.nullable(z.string())),
+  /** The local coding tool that the session was imported from. */
+  source: lenient(z.object({tool: z.enum(IMPORTED_MESSAGE_TOOLS)})),
+  /** "release-coordinator" for the session that coordinates a release. */
+  automation: lenientString,
+  imported: lenient(
+    z.object({
+      messageCount: z.number(),
+      /** How many of the newest imported messages the room includes. */
+      tailCount: z.number(),
+      /** Changes when the history is imported again. */
+      generation: z.number(),
+      lastActivityAt: lenientString,
+    }),
+  ),
+  lastUsageCall: lenient(
+    z.object({
+      modelId: stringOrEmpty,
+      contextWindow: lenientNumber,
+      inputTokens: lenientNumber,
+      measuredAt: lenientString,
+    }),
+  ),
+  usage: z.optional(z.unknown()),
+  contextMaintenance: z.optional(z.unknown()),
+});
+export type Thread = Readonly<z.infer<typeof threadSchema>>;
