@@ -19,12 +19,12 @@ test.each([
   ["https://studio.example/?", false, null],
   ["https://studio.example/#part", false, null],
   ["studio.example", false, null],
-])("the service address %s (socket: %s)", (input, websocket, accepted) => {
+])("validates the service URL %s (socket: %s)", (input, websocket, accepted) => {
   if (accepted) expect(allowedServiceUrl(input, websocket)).toBe(accepted);
   else expect(() => allowedServiceUrl(input, websocket)).toThrow("Service URL must use TLS");
 });
 
-test("the environment replaces the file's addresses, an empty value does not", () => {
+test("environment variables override the file's URLs unless empty", () => {
   const file = join(testFolder(), "configuration.json");
   const addresses = {serverUrl: "https://a.example/", collaborationUrl: "wss://a.example/collaboration"};
   writeFileSync(file, JSON.stringify({...addresses, updateUrl: "https://a.example/updates/"}));
@@ -39,7 +39,7 @@ test("the environment replaces the file's addresses, an empty value does not", (
   expect(() => readConfiguration(file, {KIVO_API_URL: "http://a.example"})).toThrow("must use TLS");
 });
 
-test("the user-data folder is private and holds the pages' data too", () => {
+test("the user-data folder is private and also holds the session data", () => {
   const appData = testFolder();
   const app = {setName: vi.fn(), getPath: () => appData, setPath: vi.fn()};
   const directory = configureDesktopIdentity(app);

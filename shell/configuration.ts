@@ -2,23 +2,23 @@ import {mkdirSync, readFileSync} from "node:fs";
 import {join, resolve} from "node:path";
 import type {App} from "./electron-types.ts";
 
-/** What users read. */
+/** The user-visible name. */
 export const PRODUCT_NAME = "Lumora";
 
-/** Names the user-data folder and the entry in the system's key store; renaming it would lose both. */
+/** Names the user-data folder and the OS keychain entry; changing it would lose both. */
 export const STORAGE_NAME = "Orbelle";
 
-/** The file beside the shell's modules that binds a build to its service. */
+/** `configuration.json`, which binds a build to its service. */
 export interface ConfigurationFile {
-  /** The service's https address, without a path. */
+  /** The service's HTTPS URL, without a path. */
   readonly serverUrl: string;
-  /** The collaboration socket's wss address. */
+  /** The collaboration socket's WSS URL. */
   readonly collaborationUrl: string;
-  /** The base address of both update feeds, ending in "/". */
+  /** The base URL of both update feeds, ending in "/". */
   readonly updateUrl: string;
   /** The keys that may sign interface updates; each key is a base64 DER SubjectPublicKeyInfo of Ed25519. */
   readonly rendererUpdateKeys?: readonly {readonly id: string; readonly publicKey: string}[];
-  /** Where the links of shared invitations lead when the service itself is not the public web site. */
+  /** The origin used in invitation links when the service is not the public web site. */
   readonly publicWebOrigin?: {readonly service: string; readonly web: string};
 }
 
@@ -28,7 +28,7 @@ export interface ShellConfiguration {
   readonly updateUrl: string;
   readonly rendererUpdateKeys: NonNullable<ConfigurationFile["rendererUpdateKeys"]>;
   readonly publicWebOrigin: ConfigurationFile["publicWebOrigin"];
-  /** Where a development server serves the interface; windows then load it from there. */
+  /** When set, windows load the interface from this development server. */
   readonly developmentUrl: string | null;
 }
 
@@ -36,17 +36,17 @@ const LOOPBACK_HOSTS = new Set(["127.0.0.1", "localhost", "[::1]"]);
 
 export const isLoopbackHost = (host: string) => LOOPBACK_HOSTS.has(host);
 
-/** Accepts an encrypted address, or a plain one of this very machine, that carries no secrets. */
+/** Validates a service URL: TLS unless on loopback, and no credentials, query or fragment. */
 export function allowedServiceUrl(input: string, websocket = false): string {
-  const refusal = "Service URL must use TLS (except loopback development) and contain no credentials";
+  const message = "Service URL must use TLS (except loopback development) and contain no credentials";
   const url = URL.parse(input);
   const [secure, plain] = websocket ? ["wss:", "ws:"] : ["https:", "http:"];
   const encrypted = url?.protocol === secure || (url?.protocol === plain && isLoopbackHost(url.hostname));
-  if (!url || !encrypted || url.username || url.password || /[?#]/.test(input)) throw new Error(refusal);
+  if (!url || !encrypted || url.username || url.password || /[?#]/.test(input)) throw new Error(message);
   return input.replace(/\/$/, "");
 }
 
-/** The configuration file, with the environment's replacements for development and tests. */
+/** Reads the configuration file and applies the environment overrides used in development and tests. */
 export function readConfiguration(file: string, environment: NodeJS.ProcessEnv): ShellConfiguration {
   const configuration: ConfigurationFile = JSON.parse(readFileSync(file, "utf8"));
   return {
@@ -59,7 +59,7 @@ export function readConfiguration(file: string, environment: NodeJS.ProcessEnv):
   };
 }
 
-/** Gives the process its storage name and its user-data folder, which must happen before the runtime is ready. */
+/** Sets the application name and user-data folder. Must be called before Electron is ready. */
 export function configureDesktopIdentity(
   app: Pick<App, "setName" | "getPath" | "setPath">,
   overrideDirectory?: string,

@@ -1,8 +1,8 @@
 import type * as Electron from "electron";
 
 /**
- * What the shell asks of the desktop runtime. `shell/main.ts` hands it over whole; every other module takes
- * the members that it uses, so that tests can give them a few lines of their own.
+ * The Electron module. `shell/main.ts` passes it in whole; other modules take only the members they use,
+ * which keeps test fakes small.
  */
 export type DesktopRuntime = typeof Electron;
 

@@ -1,5 +1,5 @@
 export interface TokenPersistence {
-  /** The account survives a restart; false when it could only be kept in memory. */
+  /** False if the token could only be kept in memory and will not survive a restart. */
   readonly persistent: boolean;
 }
 

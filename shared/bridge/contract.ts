@@ -56,8 +56,8 @@ import type {
 } from "./windows.ts";
 
 /**
- * The whole contract between a window's page and the shell. The preload script, the shell's handlers and the
- * interface derive their types from these tables, so that a wrong channel, argument or answer does not compile.
+ * The IPC contract between the renderer and the main process. The preload script, the IPC handlers and the
+ * renderer derive their types from these tables, so a wrong channel, argument or result does not compile.
  */
 
 export interface ShellConfig {
@@ -66,7 +66,7 @@ export interface ShellConfig {
   readonly collaborationUrl: string;
 }
 
-/** What a page may ask: the arguments it sends and the answer it gets. The shell still checks every argument. */
+/** Renderer-to-main requests with their arguments and results. The main process still validates every argument. */
 export interface BridgeRequests {
   "kivo:window:open-project": (projectId: string) => "shown" | "opened";
   "kivo:window:claim-project": (projectId: string | null) => {readonly ok: boolean};
@@ -145,12 +145,12 @@ export interface BridgeRequests {
   "kivo:renderer:apply": () => boolean;
   "kivo:renderer:ready": () => boolean;
 
-  /** Answered for whoever asks; no member of the bridge uses these two. */
+  /** Handled, but not exposed by the preload script. */
   "kivo:config": () => ShellConfig;
   "kivo:renderer:use-builtin": () => boolean;
 }
 
-/** What the shell tells a page, and with which payload. */
+/** Main-to-renderer events and their payloads. */
 export interface BridgeEvents {
   "kivo:windows:changed": WindowsState;
   "kivo:window:prepare": PrepareRequest;
@@ -169,7 +169,7 @@ export type RequestChannel = keyof BridgeRequests;
 export type EventChannel = keyof BridgeEvents;
 export type RequestResult<Channel extends RequestChannel> = ReturnType<BridgeRequests[Channel]>;
 
-/** The page's operations and the channel that each uses. */
+/** Maps each bridge method to its IPC channel. */
 export const OPERATIONS = {
   openProjectWindow: "kivo:window:open-project",
   claimWindowProject: "kivo:window:claim-project",
@@ -227,7 +227,7 @@ export const OPERATIONS = {
   notifyRendererReady: "kivo:renderer:ready",
 } as const satisfies Record<string, RequestChannel>;
 
-/** Operations that a page has only when its window was started with the switch. */
+/** Methods that are exposed only when the window was created with the given command-line switch. */
 export const GATED_OPERATIONS = {
   "--kivo-tobble": {
     connectTobbleProject: "kivo:tobble:connect",
@@ -270,16 +270,16 @@ export interface BridgeValues {
   readonly platform: string;
   readonly serverUrl: string;
   readonly collaborationUrl: string;
-  /** The window belongs to the process of an extra account window. */
+  /** True in the child process of an additional account window. */
   readonly isAccountWindowChild: boolean;
 }
 
-/** The type of `window.orbelle`. In a plain browser there is none. */
+/** The type of `window.orbelle`, which is undefined in a plain browser. */
 export type OrbelleBridge = BridgeValues &
   Operations<typeof OPERATIONS> &
   Subscriptions<typeof SUBSCRIPTIONS> &
   Partial<Operations<(typeof GATED_OPERATIONS)["--kivo-tobble"]>> &
   Partial<Operations<(typeof GATED_OPERATIONS)["--kivo-tobble-github"]>>;
 
-/** What the runtime puts before the text of a refused request. */
+/** The prefix that Electron adds to the message of a rejected `ipcRenderer.invoke`. */
 export const TRANSPORT_PREFIX = /^Error invoking remote method '[^']*':\s*(?:Error:\s*)?/;

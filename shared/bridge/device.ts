@@ -5,7 +5,7 @@ export interface ClipboardFile {
   readonly bytes: Uint8Array;
 }
 
-/** The session to which access to local files is given. */
+/** The session that is granted access to local files. */
 export interface LocalFileScope {
   readonly roomId: string;
   readonly threadId: string;
@@ -13,9 +13,9 @@ export interface LocalFileScope {
 
 export interface LocalFileSharingState {
   readonly allowed: boolean;
-  /** Files sent since access was last given. */
+  /** Number of files sent since access was last granted. */
   readonly transferred: number;
-  /** The choice is remembered over a restart. */
+  /** The choice survives a restart. */
   readonly persistent: boolean;
 }
 

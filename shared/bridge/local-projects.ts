@@ -49,11 +49,11 @@ export interface ChangeCounts {
   readonly unchecked: number;
 }
 
-/** What a folder or checkout looked like at one moment; its fingerprint tells whether it still does. */
+/** The state of a folder or checkout at one moment; the fingerprint detects later changes. */
 export interface RepositorySnapshot {
   readonly version: 1;
   readonly kind: "git" | "folder";
-  /** Names this folder on this disk; unrelated to the id under which discovery lists it. */
+  /** Identifies the folder on disk; unrelated to the checkout id from discovery. */
   readonly checkoutId: string;
   readonly repositoryId: string | null;
   readonly head: "none" | "branch" | "detached" | "unborn";
@@ -75,7 +75,7 @@ interface CheckoutPreview {
   readonly repository: RepositorySnapshot | null;
   readonly excluded: readonly ExclusionCount[];
   readonly complete: boolean;
-  /** Why the preview is not complete. */
+  /** Why the preview is incomplete. */
   readonly notice: string | null;
 }
 
@@ -86,7 +86,7 @@ export interface ProjectPreview extends CheckoutPreview {
 
 export interface ProjectSelection {
   readonly name: string;
-  /** From relative path to text, in the order asked for. */
+  /** File contents by relative path, in request order. */
   readonly files: Readonly<Record<string, string>>;
 }
 
@@ -105,7 +105,7 @@ export interface GitSnapshotPreview extends CheckoutPreview {
   readonly format: "git-bundle-v1";
 }
 
-/** One file of a snapshot, as both ends of a transfer know it. */
+/** A snapshot file, as both sender and receiver describe it. */
 export interface GitProjectFile {
   readonly path: string;
   readonly mode: SnapshotFileMode;

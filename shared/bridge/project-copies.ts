@@ -1,7 +1,7 @@
 import type {SessionBundle} from "../service/records.ts";
 import type {TranscriptHints} from "./transcripts.ts";
 
-/** Every way in which the complete copy of a project can fail. */
+/** Error codes of a full project import. */
 export const FULL_IMPORT_ERROR_CODES = [
   "INVALID_REQUEST",
   "CHECKOUT_UNAVAILABLE",
@@ -48,7 +48,7 @@ export type FullImportErrorCode = (typeof FULL_IMPORT_ERROR_CODES)[number];
 export interface FullImportError {
   readonly code: FullImportErrorCode;
   readonly message: string;
-  /** The job pauses and keeps what it has; a retry goes on from there. */
+  /** The job pauses with its progress intact; a retry resumes it. */
   readonly retryable: boolean;
   readonly path?: string;
   readonly importId?: string;
@@ -65,7 +65,7 @@ export type CopiedHead =
   | {readonly kind: "detached"; readonly commit: string}
   | {readonly kind: "unborn"; readonly ref: string; readonly commit: null};
 
-/** What a finished copy holds, and what it left behind. */
+/** What a completed import included and excluded. */
 export interface FullImportReceipt {
   readonly fileCount: number;
   readonly totalBytes: number;
@@ -120,7 +120,7 @@ export interface FullImportProgress {
   readonly error?: FullImportError;
 }
 
-/** One remembered copy. */
+/** A persisted import job. */
 export interface FullImportSummary {
   readonly importId: string;
   readonly checkoutPath: string;

@@ -18,14 +18,14 @@ export type ConnectCancelOutcome = Outcome<{readonly cancelled: boolean}>;
 export type FolderRegistration = {readonly ok: true} | {readonly ok: false; readonly error: ConnectError};
 
 export interface TobbleFolderFreshness {
-  /** Commits that the checkout lacks; null when unknown. */
+  /** Number of commits the checkout is behind; null if unknown. */
   readonly behind: number | null;
   readonly reason: string;
   readonly fastForwarded: boolean;
   readonly checkedAt: string;
 }
 
-/** The connected folders, by path, as the background refresh last found them. */
+/** The latest background refresh result of each connected folder, by path. */
 export interface TobbleSyncState {
   readonly repos: Readonly<Record<string, TobbleFolderFreshness>>;
 }

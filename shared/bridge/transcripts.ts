@@ -5,7 +5,7 @@ export interface CodexMirror {
   readonly claudeSessionId: string | null;
 }
 
-/** What only the Codex home folder knows of the local sessions: which are copies, and their names. */
+/** Session metadata from the Codex home folder: which sessions are copies, and their names. */
 export interface TranscriptHints {
   readonly ledger: "read" | "absent" | "unreadable";
   readonly mirrors: readonly CodexMirror[];
@@ -70,7 +70,7 @@ export interface HistoryArchiveSource {
   readonly revision: string;
   readonly bytes: number;
   readonly agent?: HistoryArchiveAgentLink;
-  /** Signed; the only way to read the source. */
+  /** Signed token required to read the source. */
   readonly reference: string;
   readonly canResume: true;
 }
@@ -148,7 +148,7 @@ export interface HistoryArchiveRecord {
   readonly id: string;
   readonly kind: HistoryArchiveRecordKind | "record-fragment";
   readonly speaker: "user" | "assistant" | "tool" | "unknown";
-  /** Records are data of the past; nothing in them is acted on. */
+  /** Records are historical data and are never acted on. */
   readonly authority: "historical-data";
   readonly data: unknown;
   readonly provenance: HistoryArchiveProvenance;

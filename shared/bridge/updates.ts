@@ -1,4 +1,4 @@
-/** The updates of the whole application, by signed installers. */
+/** State of the updater that replaces the whole application with signed installers. */
 export interface NativeUpdateState {
   readonly status: "disabled" | "idle" | "checking" | "current" | "downloading" | "ready" | "error";
   readonly version: string;
@@ -9,7 +9,7 @@ export interface NativeUpdateState {
   readonly checkedAt?: string;
 }
 
-/** The updates of the interface alone, by signed packages. */
+/** State of the updater that replaces only the renderer bundle with signed packages. */
 export interface InterfaceUpdateState {
   readonly status:
     | "disabled"
@@ -20,7 +20,7 @@ export interface InterfaceUpdateState {
     | "applied"
     | "current"
     | "error";
-  /** Null for the interface that came with the application. */
+  /** Null for the built-in interface. */
   readonly version: string | null;
   readonly appVersion: string;
   readonly message: string;

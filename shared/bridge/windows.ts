@@ -1,16 +1,16 @@
-/** What a project may be called in window addresses, window claims and the service's paths. */
+/** Valid project ids in window URLs, window claims and service paths. */
 export const PROJECT_ID = /^[A-Za-z0-9_-]{1,128}$/;
 
 export const OTHER_WINDOW_EDITS = "Finish or discard your unsaved edits in the other window first.";
 
-/** One window's hold on a project. A project is open in one window at most. */
+/** A window's exclusive claim on a project. */
 export interface WindowClaim {
   readonly projectId: string;
-  /** The holding window is shown and not minimised. */
+  /** The claiming window is visible and not minimised. */
   readonly visible: boolean;
 }
 
-/** What a window knows of the others. */
+/** Describes the other windows, excluding the receiver. */
 export interface WindowsState {
   readonly count: number;
   readonly claims: readonly WindowClaim[];
@@ -19,7 +19,7 @@ export interface WindowsState {
 export const REASONS = ["close", "quit", "reload", "account"] as const;
 export type PrepareReason = (typeof REASONS)[number];
 
-/** `guard`: may you leave? `finish`: settle your work. `cancelled`: the others refused, go on. */
+/** `guard`: check for unsaved edits. `finish`: flush pending work. `cancelled`: the operation is off, resume. */
 export const PHASES = ["guard", "finish", "cancelled"] as const;
 export type PreparePhase = (typeof PHASES)[number];
 
@@ -32,7 +32,7 @@ export interface PrepareRequest {
   readonly phase: PreparePhase;
 }
 
-/** The account window that a page belongs to: each runs in a process and signs in for itself. */
+/** The renderer's account window. Each one runs in its own process with its own sign-in. */
 export interface AccountWindowState {
   readonly windowId: string;
   readonly isPrimaryWindow: boolean;

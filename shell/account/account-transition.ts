@@ -3,15 +3,15 @@ export type GetOwner = () => string | null;
 
 export interface AccountTransitionOptions {
   readonly getOwner: () => string | null;
-  /** Stops all desktop work of the account. A failure keeps the account as it is. */
+  /** Stops the account's desktop work. If it rejects, the account is left unchanged. */
   readonly cleanup: () => Promise<void>;
 }
 
 export type DesktopAccountTransition = ReturnType<typeof createDesktopAccountTransition>;
 
 /**
- * Changes of the account, strictly one after another, each after the work of the old account has stopped. While
- * one is pending nobody owns the desktop, so that no work begins or goes on for an account that is leaving.
+ * Serialises account changes, running each after the old account's work has stopped. `getOwner` returns null
+ * while a change is pending, so no work starts or continues for the outgoing account.
  */
 export function createDesktopAccountTransition({getOwner, cleanup}: AccountTransitionOptions) {
   let pending = 0;
@@ -29,7 +29,7 @@ export function createDesktopAccountTransition({getOwner, cleanup}: AccountTrans
         .finally(() => {
           pending -= 1;
         });
-      // The next change follows this one whether or not it succeeded; its caller learns of a failure.
+      // A failure is reported to the caller and must not block the next change.
       last = change.catch(() => {});
       return change;
     },

@@ -3,7 +3,7 @@ import type {App} from "../electron-types.ts";
 import {type AccountWindowProfile, accountWindowEnvironment} from "./account-window-profile.ts";
 import {type ChannelPeer, openProcessChannel, type ProcessChannel} from "./process-channel.ts";
 
-/** What the primary process needs of a process that it started. Node's `ChildProcess` is one. */
+/** The subset of Node's `ChildProcess` that is used here. */
 export interface AccountWindowProcess extends ChannelPeer {
   once(event: "exit" | "error", listener: () => void): unknown;
 }
@@ -21,9 +21,9 @@ export interface AccountWindowChildrenOptions {
   readonly profile: Pick<AccountWindowProfile, "baseDirectory">;
   readonly environment: NodeJS.ProcessEnv;
   readonly startProcess: StartProcess;
-  /** Answers what a child asks. */
-  readonly answer: (operation: string, value: unknown) => unknown;
-  /** What a child must know of the regular account before it counts as open. */
+  /** Handles a request from a child. */
+  readonly handleRequest: (operation: string, value: unknown) => unknown;
+  /** Sent to a child before it counts as open. */
   readonly ownerState: () => object;
   readonly requestTimeoutMs: number;
   readonly closeTimeoutMs: number;
@@ -35,15 +35,15 @@ interface Child {
   readonly exit: Promise<void>;
 }
 
-const HIGHEST_WINDOW = 9999;
+const MAX_WINDOW_NUMBER = 9999;
 
-/** The processes of the other accounts' windows, from their start to their exit. */
+/** Manages the child processes of account windows, from spawn to exit. */
 export function createAccountWindowChildren({
   app,
   profile,
   environment,
   startProcess,
-  answer,
+  handleRequest,
   ownerState,
   requestTimeoutMs,
   closeTimeoutMs,
@@ -71,7 +71,7 @@ export function createAccountWindowChildren({
 
     const channel = openProcessChannel({
       peer: child,
-      answer,
+      handleRequest,
       onReady: () => {
         channel.request("owner-state", ownerState()).then(() => ready.resolve(), unfinished);
       },
@@ -86,12 +86,12 @@ export function createAccountWindowChildren({
     };
     child.once("exit", ended);
     child.once("error", ended);
-    // Recorded at once, so that a window opened meanwhile takes the next number.
+    // Registered synchronously, so that a concurrent open takes the next number.
     children.set(id, record);
     return record;
   }
 
-  /** Opens the window with this id, or brings the running one forward. */
+  /** Opens the window with this id, or focuses it if it is already running. */
   async function open(id: string): Promise<ProcessChannel> {
     if (!accepting) throw new Error("Lumora is closing its account windows.");
     const running = children.get(id);
@@ -105,7 +105,7 @@ export function createAccountWindowChildren({
       await child.ready;
     } catch {
       await close(child).catch(() => {
-        // It stays recorded, and the next quit asks it again.
+        // The child stays registered, so the next quit retries.
       });
       throw new Error("The new account window did not finish opening. Try again.");
     }
@@ -114,7 +114,7 @@ export function createAccountWindowChildren({
 
   async function close({channel, exit}: Child): Promise<void> {
     channel.request("quit").catch(() => {
-      // Its exit tells, not its answer.
+      // Only the exit matters; the child may exit before it responds.
     });
     const late = Promise.withResolvers<never>();
     const stillStopping = () =>
@@ -125,7 +125,7 @@ export function createAccountWindowChildren({
     await Promise.race([exit, late.promise]).finally(() => clearTimeout(timer));
   }
 
-  /** Opens new windows again after `closeAll`. */
+  /** Allows new windows again after `closeAll`. */
   function accept(): void {
     accepting = true;
     closing = null;
@@ -134,20 +134,20 @@ export function createAccountWindowChildren({
   return {
     open,
 
-    /** Opens a window under the lowest free number. */
+    /** Opens a window with the lowest free number. */
     async openNext(): Promise<string> {
       let number = 1;
       while (children.has(`window-${number}`)) number += 1;
-      if (number > HIGHEST_WINDOW) throw new Error("Close an account window before opening another.");
+      if (number > MAX_WINDOW_NUMBER) throw new Error("Close an account window before opening another.");
       const id = `window-${number}`;
       await open(id);
       return id;
     },
 
-    /** In the order in which they were opened. */
+    /** In spawn order. */
     channels: () => [...children.values()].map(child => child.channel),
 
-    /** Ends them all. No new one opens until `accept`, unless one of them does not end. */
+    /** Closes all children. New ones are rejected until `accept` is called or closing times out. */
     closeAll(): Promise<void> {
       accepting = false;
       closing ??= Promise.all([...children.values()].map(close)).then(

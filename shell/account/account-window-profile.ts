@@ -2,7 +2,7 @@ import {join, resolve} from "node:path";
 import {STORAGE_NAME} from "../configuration.ts";
 import type {App} from "../electron-types.ts";
 
-/** Which account window this process is: the primary one, or a child with a user-data folder of its own. */
+/** Identifies this process as the primary one or as a child with its own user-data folder. */
 export interface AccountWindowProfile {
   readonly windowId: string;
   readonly isChild: boolean;
@@ -35,8 +35,8 @@ export function resolveAccountWindowProfile({
 }
 
 /**
- * Never inherited by the process of another account: secrets, this process's own identity, and whatever debugs,
- * inspects or steers the start of the runtime.
+ * Environment variables that a child never inherits: secrets, this process's identity, and Electron and Node
+ * debugging and start-up options.
  */
 const WITHHELD = new RegExp(
   [

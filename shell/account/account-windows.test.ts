@@ -12,7 +12,7 @@ const requestId = (letter: string) => letter.repeat(43);
 const link = (letter: string) => `orbelle://auth?request=${requestId(letter)}&code=${requestId("c")}`;
 const session = {token: "test-identity-token", user: {id: "test-user"}};
 
-/** One end of the channel between two processes; what it sends arrives at the other end, copied as JSON. */
+/** One end of a fake IPC channel; messages reach the other end after a JSON round trip. */
 class Peer extends EventEmitter {
   connected = true;
   other: Peer | undefined;
@@ -45,7 +45,7 @@ interface Process {
   readonly end: () => void;
 }
 
-/** The primary process, and every child that it starts, with controllers of their own. */
+/** Simulates the primary process and its children, each with its own controller. */
 function setUp(options: Partial<AccountWindowsOptions> = {}) {
   const baseDirectory = testFolder();
   const owner = {token: "regular-token" as string | null};
@@ -106,7 +106,7 @@ function setUp(options: Partial<AccountWindowsOptions> = {}) {
   return {primary, openPrimary, child, owner, startable, baseDirectory};
 }
 
-test("new windows take the lowest free number, also when a child asks for them", async () => {
+test("new windows take the lowest free number, including those requested by a child", async () => {
   const {primary, child} = setUp();
   expect(await Promise.all([primary.windows.newWindow(), primary.windows.newWindow()])).toEqual([
     {windowId: "window-1"},
@@ -117,7 +117,7 @@ test("new windows take the lowest free number, also when a child asks for them",
   expect(await primary.windows.newWindow()).toEqual({windowId: "window-2"});
 });
 
-test("children learn whether the regular account can use test accounts", async () => {
+test("children are notified whether test accounts are available", async () => {
   const {primary, child, owner} = setUp();
   owner.token = null;
   await primary.windows.newWindow();
@@ -135,7 +135,7 @@ test("children learn whether the regular account can use test accounts", async (
   expect(child("window-1").states.at(-1)?.canUseTestAccounts).toBe(false);
 });
 
-test("a test identity opens in a window of its own, and again in the same one", async () => {
+test("a test identity opens in its own window and reuses it", async () => {
   const {primary, child} = setUp();
   await expect(primary.windows.signInTestIdentity(1)).rejects.toThrow(
     "Enable development mode in this window first.",
@@ -150,7 +150,7 @@ test("a test identity opens in a window of its own, and again in the same one", 
   expect(primary.applied).toEqual([]);
 });
 
-test("only known failures cross from one process to another", async () => {
+test("only known errors cross the process boundary", async () => {
   const failure = {text: TEST_ERRORS.disabled as string};
   const {primary, child} = setUp({
     issueTestSession: () => Promise.reject(new Error(failure.text)),
@@ -165,7 +165,7 @@ test("only known failures cross from one process to another", async () => {
   );
 });
 
-test("a sign-in link reaches the process whose request it answers, and no other", async () => {
+test("a sign-in link is routed only to the process that requested it", async () => {
   const {primary, child} = setUp();
   await primary.windows.newWindow();
   await primary.windows.newWindow();
@@ -180,7 +180,7 @@ test("a sign-in link reaches the process whose request it answers, and no other"
   expect([primary.delivered, first.delivered, second.delivered]).toEqual([[link("p")], [], [link("b")]]);
 });
 
-test("a quit ends the children, or says that one is still stopping and goes on", async () => {
+test("quit closes the children, or reports one that is still stopping and allows new windows again", async () => {
   const {primary, startable} = setUp({closeTimeoutMs: 20});
   await primary.windows.newWindow();
   startable.quits = false;
@@ -195,7 +195,7 @@ test("a quit ends the children, or says that one is still stopping and goes on",
   expect(await primary.windows.newWindow()).toEqual({windowId: "window-1"});
 });
 
-test("a window that never gets ready is closed again", async () => {
+test("a window that never becomes ready is closed", async () => {
   const {primary, startable} = setUp({requestTimeoutMs: 20});
   startable.opens = false;
   await expect(primary.windows.newWindow()).rejects.toThrow(
@@ -204,7 +204,7 @@ test("a window that never gets ready is closed again", async () => {
   expect(primary.windows.hasChildren()).toBe(false);
 });
 
-test("development mode is remembered for its profile; a damaged file reads as off", async () => {
+test("development mode is persisted per profile and is off if the file is corrupt", async () => {
   const {primary, openPrimary, baseDirectory} = setUp();
   await expect(primary.windows.setDevelopmentMode("yes")).rejects.toThrow("Choose whether development mode");
   await primary.windows.setDevelopmentMode(true);
@@ -222,7 +222,7 @@ test("development mode is remembered for its profile; a damaged file reads as of
   expect(primary.windows.getState().developmentMode).toBe(true);
 });
 
-test("a child inherits neither secrets nor what steers this process", () => {
+test("a child inherits neither secrets nor runtime options", () => {
   const kept = {PATH: "/bin", LANG: "C", KIVO_API_URL: "https://a.example", NODE_EXTRA_CA_CERTS: "/ca.pem"};
   const withheld = {
     Some_ApiKey: "1",
@@ -252,7 +252,7 @@ test("a child inherits neither secrets nor what steers this process", () => {
     );
 });
 
-test("the environment decides which account window a process is", () => {
+test("the profile is resolved from the environment", () => {
   const app = {getPath: () => "/app-data"};
   const resolve = (environment: NodeJS.ProcessEnv) => resolveAccountWindowProfile({app, environment});
   expect(resolve({})).toEqual({

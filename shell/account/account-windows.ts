@@ -14,12 +14,12 @@ export interface AccountWindowsOptions {
   readonly app: Pick<App, "quit" | "isPackaged" | "getAppPath">;
   readonly profile: AccountWindowProfile;
   readonly environment?: NodeJS.ProcessEnv;
-  /** In a child, the way to the process that started it. */
+  /** In a child, the IPC channel to the parent process. */
   readonly parent?: ChannelPeer;
   readonly startProcess?: StartProcess;
-  /** Brings the window that leads forward. */
+  /** Focuses the lead window. */
   readonly focusWindow: () => void;
-  /** Whether a regular account is signed in, which then owns the test accounts. */
+  /** Whether a regular account, which owns the test accounts, is signed in. */
   readonly canIssueTestSession: () => boolean;
   readonly issueTestSession: (slot: 1 | 2) => Promise<TestAccountSession>;
   /** Signs this process in with a test identity. */
@@ -33,20 +33,20 @@ export interface AccountWindowsOptions {
 
 export type AccountWindows = ReturnType<typeof createAccountWindows>;
 
-const LONGEST_SESSION_TOKEN = 16_384;
+const MAX_SESSION_TOKEN_LENGTH = 16_384;
 const TEST_ERROR_TEXTS = new Set<string>(Object.values(TEST_ERRORS));
 
 const isSlot = (slot: unknown): slot is 1 | 2 => slot === 1 || slot === 2;
 
 function isSession(session: unknown): session is TestAccountSession {
   const {token, user}: {token?: unknown; user?: unknown} = Object(session);
-  const hasToken = typeof token === "string" && token !== "" && token.length <= LONGEST_SESSION_TOKEN;
+  const hasToken = typeof token === "string" && token !== "" && token.length <= MAX_SESSION_TOKEN_LENGTH;
   return hasToken && typeof user === "object" && user !== null;
 }
 
 /**
- * Windows of other accounts. Each account runs in a process with a user-data folder of its own; only the primary
- * process starts them, and a child asks its parent.
+ * Windows for other accounts. Each account runs in its own process with its own user-data folder. Only the
+ * primary process spawns them; a child forwards such requests to its parent.
  */
 export function createAccountWindows({
   app,
@@ -66,7 +66,7 @@ export function createAccountWindows({
 }: AccountWindowsOptions) {
   const preferencesFile = join(profile.userDataDirectory, "account-window.json");
   let developmentMode = readSaved(preferencesFile).developmentMode === true;
-  /** What the parent last said of its account; only a child listens to it. */
+  /** The last owner state received from the parent; used only in a child. */
   let ownerAvailable = false;
   let disposed = false;
   const ownerState = () => ({available: canIssueTestSession()});
@@ -76,7 +76,7 @@ export function createAccountWindows({
     profile,
     environment,
     startProcess,
-    answer: answerChild,
+    handleRequest: handleChildRequest,
     ownerState,
     requestTimeoutMs,
     closeTimeoutMs,
@@ -85,7 +85,7 @@ export function createAccountWindows({
     profile.isChild && parent.connected
       ? openProcessChannel({
           peer: parent,
-          answer: answerParent,
+          handleRequest: handleParentRequest,
           onClosed: () => {
             if (!disposed) publish();
           },
@@ -93,7 +93,7 @@ export function createAccountWindows({
         })
       : null;
 
-  async function askParent(operation: string, value?: unknown): Promise<unknown> {
+  async function requestParent(operation: string, value?: unknown): Promise<unknown> {
     if (!toParent) throw new Error("The original Lumora window is no longer connected.");
     return toParent.request(operation, value);
   }
@@ -119,7 +119,7 @@ export function createAccountWindows({
     if (typeof enabled !== "boolean") throw new Error("Choose whether development mode is enabled.");
     await replacePrivateFile(preferencesFile, JSON.stringify({version: 1, developmentMode: enabled})).catch(
       () => {
-        // The system's own words would name the file.
+        // The file system error would leak the path.
         throw new Error("Developer mode could not be updated.");
       },
     );
@@ -129,11 +129,11 @@ export function createAccountWindows({
 
   async function newWindow(): Promise<NewAccountWindow> {
     if (!profile.isChild) return {windowId: await children.openNext()};
-    const {windowId} = Object(await askParent("new-window"));
+    const {windowId} = Object(await requestParent("new-window"));
     return {windowId};
   }
 
-  /** Gets a test identity from the service, on behalf of the regular account of this process. */
+  /** Requests a test identity from the service on behalf of this process's regular account. */
   async function issue(slot: unknown): Promise<TestAccountSession> {
     if (!isSlot(slot)) throw new Error("Test accounts are unavailable.");
     if (!canIssueTestSession()) throw new Error(TEST_ERRORS.sign_in);
@@ -151,7 +151,7 @@ export function createAccountWindows({
     if (!developmentMode) throw new Error("Enable development mode in this window first.");
     if (!isSlot(slot)) throw new Error("Choose test account 1 or 2.");
     if (profile.isChild) {
-      const session = await askParent("test-session", {slot});
+      const session = await requestParent("test-session", {slot});
       if (!isSession(session)) throw new Error("Test account sign-in could not be completed.");
       await applyTestSession(session);
       return {openedWindow: false};
@@ -168,7 +168,7 @@ export function createAccountWindows({
     return pending && {requestId: pending.requestId};
   }
 
-  /** Takes a sign-in link that answers the request of this very process. */
+  /** Delivers a sign-in link if it matches this process's pending request. */
   function deliverOwn(url: unknown): boolean {
     const link = parseMagicLink(url);
     if (!link || typeof url !== "string" || ownRequest()?.requestId !== link.requestId) return false;
@@ -176,12 +176,12 @@ export function createAccountWindows({
     return true;
   }
 
-  /** Hands a sign-in link to the process whose request it answers; false when there is none. */
+  /** Routes a sign-in link to the process that requested it. Returns false if there is none. */
   async function routeMagicLink(url: unknown): Promise<boolean> {
     const link = parseMagicLink(url);
     if (!link) return false;
     if (profile.isChild)
-      return toParent?.isConnected() === true && (await askParent("route-auth", url)) === true;
+      return toParent?.isConnected() === true && (await requestParent("route-auth", url)) === true;
     if (deliverOwn(url)) return true;
     for (const child of children.channels()) {
       const {requestId} = Object(await child.request("pending-auth").catch(() => null));
@@ -190,8 +190,8 @@ export function createAccountWindows({
     return false;
   }
 
-  /** What the primary process asks of a child. */
-  async function answerParent(operation: string, value: unknown): Promise<unknown> {
+  /** Runs in a child. */
+  async function handleParentRequest(operation: string, value: unknown): Promise<unknown> {
     switch (operation) {
       case "owner-state":
         ownerAvailable = Object(value).available === true;
@@ -219,8 +219,8 @@ export function createAccountWindows({
     }
   }
 
-  /** What a child asks of the primary process. */
-  async function answerChild(operation: string, value: unknown): Promise<unknown> {
+  /** Runs in the primary process. */
+  async function handleChildRequest(operation: string, value: unknown): Promise<unknown> {
     switch (operation) {
       case "new-window":
         return newWindow();
@@ -247,7 +247,7 @@ export function createAccountWindows({
         accelerator: "CommandOrControl+Shift+N",
         click: () => {
           newWindow().catch(() => {
-            // The window that did not open is the message.
+            // A menu item has nowhere to show the error.
           });
         },
       },
@@ -265,23 +265,23 @@ export function createAccountWindows({
       },
     ],
 
-    /** Ends every account window that this process started, and opens no more until `acceptWindows`. */
+    /** Closes all child processes and rejects new windows until `acceptWindows` is called. */
     closeChildren: () => children.closeAll(),
     acceptWindows: children.accept,
     hasChildren: () => children.channels().length > 0,
 
-    /** A child tells its parent that it finished starting. */
+    /** In a child, notifies the parent that start-up has finished. */
     markReady(): void {
       toParent?.announceReady().catch(() => {
-        // The parent is gone; this window goes on without it.
+        // The parent has exited; this window keeps running without it.
       });
     },
 
-    /** Tells every window of every account whether test accounts can be used now. */
+    /** Notifies the windows of every account whether test accounts are available. */
     refreshOwnerState(): AccountWindowState {
       for (const child of children.channels())
         child.request("owner-state", ownerState()).catch(() => {
-          // A window that just closes needs no state.
+          // The child is closing and no longer needs the state.
         });
       return publish();
     },

@@ -13,7 +13,7 @@ export interface AccountOptions {
 
 export type Account = ReturnType<typeof openAccount>;
 
-/** The signed-in account of this process, and the ways in which it changes. */
+/** Creates this process's token vaults, sign-in client and account transition. */
 export function openAccount({safeStorage, userData: directory, serviceUrl, cleanup}: AccountOptions) {
   const vaultOptions = {safeStorage, directory, serviceUrl};
   const vault = createTokenVault(vaultOptions);
@@ -24,10 +24,10 @@ export function openAccount({safeStorage, userData: directory, serviceUrl, clean
     vault,
     magicLink,
     transition,
-    /** Holds the invitation that waits for its user, who may still have to sign in. */
+    /** Stores a pending invitation, since the user may have to sign in first. */
     inviteVault: createTokenVault({...vaultOptions, filename: "pending-invite.enc"}),
 
-    /** Signs in as a test account. The window that leads stays, and loads its project again. */
+    /** Signs in as a test account. The lead window stays open and reloads. */
     async applyTestSession(
       windows: Pick<AppWindows, "changeAccount" | "lead" | "reloadAll">,
       {token}: TestAccountSession,

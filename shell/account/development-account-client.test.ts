@@ -3,7 +3,7 @@ import {createDevelopmentAccountClient} from "./development-account-client.ts";
 
 const user = {id: "test-user", emailVerified: true, name: "Test Tobble 1"};
 
-function setUp(answer: () => Response | Promise<Response>) {
+function setUp(respond: () => Response | Promise<Response>) {
   const requests: [string, RequestInit | undefined][] = [];
   const owner = {token: "regular-token" as string | null};
   const client = createDevelopmentAccountClient({
@@ -11,7 +11,7 @@ function setUp(answer: () => Response | Promise<Response>) {
     getOwnerToken: () => owner.token,
     fetch: async (input, init) => {
       requests.push([String(input), init]);
-      return answer();
+      return respond();
     },
   });
   return {client, requests, owner};
@@ -32,11 +32,11 @@ test.each([
   [404, "This server needs the test-account update."],
   [429, "Please wait a moment before signing in again."],
   [500, "The test-account service could not sign you in. Try again."],
-])("status %i reads %s", async (status, text) => {
+])("status %i is reported as %s", async (status, text) => {
   await expect(setUp(() => new Response("", {status})).client.issueSession(1)).rejects.toThrow(text);
 });
 
-test("no network, no account, a changed account and a bad answer each say so", async () => {
+test("reports a network failure, a missing account, a changed account and an invalid response", async () => {
   const offline = setUp(() => Promise.reject(new Error("getaddrinfo ENOTFOUND a.example")));
   await expect(offline.client.issueSession(1)).rejects.toThrow("Could not reach the test-account service.");
   offline.owner.token = null;
@@ -48,8 +48,8 @@ test("no network, no account, a changed account and a bad answer each say so", a
   });
   await expect(changed.client.issueSession(1)).rejects.toThrow("in the main window again.");
 
-  for (const answer of ["<html>", JSON.stringify({token: "test-token", user: {...user, emailVerified: 1}})])
-    await expect(setUp(() => new Response(answer)).client.issueSession(1)).rejects.toThrow(
+  for (const body of ["<html>", JSON.stringify({token: "test-token", user: {...user, emailVerified: 1}})])
+    await expect(setUp(() => new Response(body)).client.issueSession(1)).rejects.toThrow(
       "The test-account service returned an invalid response.",
     );
 });

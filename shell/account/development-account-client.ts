@@ -2,7 +2,7 @@ import {allowedServiceUrl} from "../configuration.ts";
 import {TEST_ERRORS} from "./process-channel.ts";
 import {isToken} from "./token-vault.ts";
 
-/** A test identity that the service issued to the owner of the main window's account. */
+/** A test identity issued by the service to the primary process's account. */
 export interface TestAccountSession {
   readonly token: string;
   readonly user: object;
@@ -14,14 +14,14 @@ export interface DevelopmentAccountClientOptions {
   readonly fetch?: typeof fetch;
 }
 
-const REFUSALS: Readonly<Record<number, string>> = {
+const STATUS_ERRORS: Readonly<Record<number, string>> = {
   401: TEST_ERRORS.sign_in_again,
   403: TEST_ERRORS.disabled,
   404: TEST_ERRORS.needs_update,
   429: TEST_ERRORS.rate_limited,
 };
 
-const CALL_LIMIT_MS = 15_000;
+const REQUEST_TIMEOUT_MS = 15_000;
 
 export function createDevelopmentAccountClient({
   serviceUrl,
@@ -44,21 +44,21 @@ export function createDevelopmentAccountClient({
           Accept: "application/json",
         },
         body: JSON.stringify({slot}),
-        signal: AbortSignal.timeout(CALL_LIMIT_MS),
+        signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
       }).catch(() => {
         throw new Error(TEST_ERRORS.unreachable);
       });
-      if (!response.ok) throw new Error(REFUSALS[response.status] ?? TEST_ERRORS.failed);
-      const answer: unknown = await response.json().catch(() => null);
-      if (!isVerifiedSession(answer)) throw new Error(TEST_ERRORS.invalid);
+      if (!response.ok) throw new Error(STATUS_ERRORS[response.status] ?? TEST_ERRORS.failed);
+      const result: unknown = await response.json().catch(() => null);
+      if (!isVerifiedSession(result)) throw new Error(TEST_ERRORS.invalid);
       if (getOwnerToken() !== owner) throw new Error(TEST_ERRORS.sign_in_again);
-      return {token: answer.token, user: answer.user};
+      return {token: result.token, user: result.user};
     },
   };
 }
 
-function isVerifiedSession(answer: unknown): answer is TestAccountSession {
-  const {token, user}: {token?: unknown; user?: unknown} = Object(answer);
+function isVerifiedSession(result: unknown): result is TestAccountSession {
+  const {token, user}: {token?: unknown; user?: unknown} = Object(result);
   const {id, emailVerified}: {id?: unknown; emailVerified?: unknown} = Object(user);
   return isToken(token) && typeof id === "string" && id !== "" && emailVerified === true;
 }

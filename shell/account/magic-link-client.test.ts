@@ -15,10 +15,10 @@ interface Call {
   readonly headers: Headers;
 }
 
-/** A service of one answer for each call, and a clock. */
+/** A fake service with one queued response per request, and a fake clock. */
 function setUp() {
   const calls: Call[] = [];
-  const answers: Record<string, () => Response | Promise<Response>> = {
+  const responses: Record<string, () => Response | Promise<Response>> = {
     request: () => Response.json({requestId: id("r"), expiresAt: "2026-03-01T12:10:00Z"}),
     exchange: () => Response.json({status: "complete", token: "account-token", user}),
     redeem: () => Response.json({status: "complete", token: "account-token", user}),
@@ -41,18 +41,18 @@ function setUp() {
     fetch: async (input: string | URL | Request, init?: RequestInit) => {
       const url = String(input);
       calls.push({url, body: JSON.parse(String(init?.body)), headers: new Headers(init?.headers)});
-      const answer = answers[url.slice(url.lastIndexOf("/") + 1)];
-      if (!answer) throw new Error(`No answer for ${url}`);
-      return answer();
+      const respond = responses[url.slice(url.lastIndexOf("/") + 1)];
+      if (!respond) throw new Error(`No response for ${url}`);
+      return respond();
     },
   };
   const names = () => calls.map(({url}) => url.replace("https://a.example/api/account/magic-link/", ""));
-  return {open: () => createMagicLinkClient(options), options, calls, names, answers, saved, clock};
+  return {open: () => createMagicLinkClient(options), options, calls, names, responses, saved, clock};
 }
 
 const link = (secret: string, requestId = id("r")) => `orbelle://auth?request=${requestId}&${secret}`;
 
-test("a link signs in the installation that asked for it, also after a restart", async () => {
+test("a link signs in the installation that requested it, even after a restart", async () => {
   const {open, calls, names, saved} = setUp();
   const metadata = {
     requestId: id("r"),
@@ -103,11 +103,11 @@ test("a link with a mailed token is redeemed", async () => {
   expect(names()).toEqual(["request", "redeem"]);
 });
 
-test("a newer request replaces the older one, here and at the service", async () => {
-  const {open, answers, calls} = setUp();
+test("a newer request replaces the older one, locally and on the service", async () => {
+  const {open, responses, calls} = setUp();
   const client = open();
   await client.begin("ada@example.com");
-  answers.request = () => Response.json({requestId: id("s"), expiresAt: "2026-03-01T12:10:00Z"});
+  responses.request = () => Response.json({requestId: id("s"), expiresAt: "2026-03-01T12:10:00Z"});
   await client.begin("ada@example.com");
   expect(calls.at(-1)).toMatchObject({
     url: "https://a.example/api/account/magic-link/cancel",
@@ -117,7 +117,7 @@ test("a newer request replaces the older one, here and at the service", async ()
   expect(client.accept(link(`code=${id("c")}`, id("s")))).toBe(true);
 });
 
-test("addresses and invitations of the wrong form never reach the service", async () => {
+test("malformed addresses and invitations never reach the service", async () => {
   const {open, calls} = setUp();
   const client = open();
   for (const email of ["ada@example", "ada example@a.b", `${"a".repeat(244)}@example.com`, undefined])
@@ -133,11 +133,11 @@ test("addresses and invitations of the wrong form never reach the service", asyn
   expect(calls[0]?.body.invitationCode).toBe(invitationCode);
 });
 
-test("a running request holds everything else back", async () => {
-  const {open, answers} = setUp();
+test("a request in flight blocks other operations", async () => {
+  const {open, responses} = setUp();
   const client = open();
   const held = Promise.withResolvers<Response>();
-  answers.request = () => held.promise;
+  responses.request = () => held.promise;
   const first = client.begin("ada@example.com");
   const busy = "Please wait for the current sign-in request.";
   await expect(client.begin("ada@example.com")).rejects.toThrow(busy);
@@ -148,25 +148,25 @@ test("a running request holds everything else back", async () => {
   await client.cancel();
 });
 
-test("a refused exchange says why and can be tried again until the link expires", async () => {
-  const {open, answers, saved, clock} = setUp();
+test("a rejected exchange reports the reason and can be retried until the link expires", async () => {
+  const {open, responses, saved, clock} = setUp();
   const client = open();
   await client.begin("ada@example.com");
   client.accept(link(`code=${id("c")}`));
 
-  const refusals: [Response, string][] = [
+  const failures: [Response, string][] = [
     [Response.json({error: "This link was used before."}, {status: 400}), "This link was used before."],
     [Response.json({message: "Too many tries."}, {status: 429}), "Too many tries."],
     [new Response("<html>", {status: 502}), "Sign-in could not be completed. Request another link."],
   ];
-  for (const [answer, text] of refusals) {
-    answers.exchange = () => answer;
+  for (const [response, text] of failures) {
+    responses.exchange = () => response;
     await expect(client.exchange()).rejects.toThrow(text);
   }
-  answers.exchange = () => Promise.reject(new TypeError("fetch failed"));
+  responses.exchange = () => Promise.reject(new TypeError("fetch failed"));
   await expect(client.exchange()).rejects.toThrow("Could not reach the sign-in service.");
   const unverified = {status: "complete", token: "account-token", user: {...user, emailVerified: false}};
-  answers.exchange = () => Response.json(unverified);
+  responses.exchange = () => Response.json(unverified);
   expect(await client.exchange()).toEqual(unverified);
   expect(saved).toEqual([]);
   expect(client.metadata()?.ready).toBe(true);
@@ -177,11 +177,11 @@ test("a refused exchange says why and can be tried again until the link expires"
   expect(open().metadata()).toBeNull();
 });
 
-test("cancelling forgets the request even when the service cannot be told", async () => {
-  const {open, answers, names} = setUp();
+test("cancelling clears the request even if the service is unreachable", async () => {
+  const {open, responses, names} = setUp();
   const client = open();
   await client.begin("ada@example.com");
-  answers.cancel = () => Promise.reject(new Error("offline"));
+  responses.cancel = () => Promise.reject(new Error("offline"));
   await client.cancel();
   expect(client.metadata()).toBeNull();
   expect(names()).toEqual(["request", "cancel"]);

@@ -3,7 +3,7 @@ import type {MagicLinkExchangeResult, MagicLinkMetadata} from "#shared/bridge/ac
 import {MAGIC_LINK_VALUE, parseMagicLink} from "../links/deep-links.ts";
 import {createTokenVault, type TokenVault, type TokenVaultOptions} from "./token-vault.ts";
 
-/** The one sign-in link that was asked for. Its verifier never leaves the shell but to the service. */
+/** The pending sign-in request. Its verifier is sent to the service only, never to a renderer. */
 interface MagicLinkRequest {
   readonly requestId: string;
   readonly verifier: string;
@@ -22,10 +22,10 @@ export interface MagicLinkClientOptions extends Omit<TokenVaultOptions, "filenam
 
 export type MagicLinkClient = ReturnType<typeof createMagicLinkClient>;
 
-const LONGEST_EMAIL = 254;
+const MAX_EMAIL_LENGTH = 254;
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const SIGNUP_INVITATION = /^access_[a-f0-9]{8}(?:-[a-f0-9]{4}){3}-[a-f0-9]{12}\.[A-Za-z0-9_-]{43}$/;
-const CALL_LIMIT_MS = 20_000;
+const REQUEST_TIMEOUT_MS = 20_000;
 const BUSY = "Please wait for the current sign-in request.";
 const UNREACHABLE = "Could not reach the sign-in service. Check your connection and try again.";
 const FAILED = "Sign-in could not be completed. Request another link.";
@@ -33,7 +33,7 @@ const FAILED = "Sign-in could not be completed. Request another link.";
 const isValue = (value: unknown): value is string =>
   typeof value === "string" && MAGIC_LINK_VALUE.test(value);
 
-/** Signs in by a link sent by e-mail that only this installation can turn into an account token. */
+/** Signs in with an e-mailed link that only this installation can exchange for an account token. */
 export function createMagicLinkClient({
   accountVault,
   fetch: send = fetch,
@@ -57,7 +57,7 @@ export function createMagicLinkClient({
         isValue(value.requestId) &&
         isValue(value.verifier) &&
         typeof value.email === "string" &&
-        value.email.length <= LONGEST_EMAIL &&
+        value.email.length <= MAX_EMAIL_LENGTH &&
         Number.isFinite(value.requestedAt) &&
         typeof value.expiresAt === "string" &&
         (value.code === undefined || isValue(value.code)) &&
@@ -87,31 +87,31 @@ export function createMagicLinkClient({
         "User-Agent": `LumoraDesktop (${platform}; ${process.arch})`,
       },
       body: JSON.stringify(body),
-      signal: AbortSignal.timeout(CALL_LIMIT_MS),
+      signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
     }).catch(() => {
       throw new Error(UNREACHABLE);
     });
-    const answer = Object(await response.json().catch(() => ({})));
-    if (response.ok) return answer;
-    const reason = typeof answer.error === "string" ? answer.error : answer.message;
+    const result = Object(await response.json().catch(() => ({})));
+    if (response.ok) return result;
+    const reason = typeof result.error === "string" ? result.error : result.message;
     throw new Error(typeof reason === "string" && reason ? reason : FAILED);
   }
 
-  /** What pages may know of a request. */
+  /** Strips the secrets, so that the result is safe to send to a renderer. */
   function describe({code, token, verifier: _, ...open}: MagicLinkRequest): MagicLinkMetadata {
     return {...open, persistent, ready: Boolean(code ?? token)};
   }
 
   async function redeem({requestId, verifier, code, token}: MagicLinkRequest) {
-    const answer = token
+    const result = token
       ? await call("redeem", {requestId, verifier, token})
       : await call("exchange", {requestId, verifier, code});
-    if (!isExchangeResult(answer)) throw new Error(FAILED);
-    if (answer.status === "complete" && answer.token && answer.user?.emailVerified === true) {
-      accountVault.set(answer.token);
+    if (!isExchangeResult(result)) throw new Error(FAILED);
+    if (result.status === "complete" && result.token && result.user?.emailVerified === true) {
+      accountVault.set(result.token);
       keep(null);
     }
-    return answer;
+    return result;
   }
 
   return {
@@ -122,7 +122,7 @@ export function createMagicLinkClient({
 
     async begin(email: unknown, invitationCode?: unknown): Promise<MagicLinkMetadata> {
       if (requesting || exchanging) throw new Error(BUSY);
-      if (typeof email !== "string" || email.length > LONGEST_EMAIL || !EMAIL.test(email))
+      if (typeof email !== "string" || email.length > MAX_EMAIL_LENGTH || !EMAIL.test(email))
         throw new Error("Enter a valid email address.");
       const invited = invitationCode !== undefined && invitationCode !== null;
       if (invited && !(typeof invitationCode === "string" && SIGNUP_INVITATION.test(invitationCode)))
@@ -142,7 +142,7 @@ export function createMagicLinkClient({
         const previous = pending();
         const started = {requestId, verifier, email, requestedAt: now(), expiresAt};
         keep(started);
-        // The new request stands whether or not the service still learns that the old one is over.
+        // The new request is valid even if cancelling the old one fails.
         if (previous) void withdraw(previous);
         return describe(started);
       } finally {
@@ -150,7 +150,7 @@ export function createMagicLinkClient({
       }
     },
 
-    /** Takes a link that answers the pending request. The same link may come twice, another secret may not. */
+    /** Accepts a link for the pending request. Repeating the same link is allowed; a different secret is not. */
     accept(url: string): boolean {
       const link = parseMagicLink(url);
       const current = pending();
@@ -182,13 +182,13 @@ export function createMagicLinkClient({
 
   async function withdraw({requestId, verifier}: MagicLinkRequest): Promise<void> {
     await call("cancel", {requestId, verifier}).catch(() => {
-      // The request expires at the service by itself.
+      // The service expires the request anyway.
     });
   }
 }
 
-function isExchangeResult(answer: object): answer is MagicLinkExchangeResult {
-  const {status, token, user}: {status?: unknown; token?: unknown; user?: unknown} = answer;
+function isExchangeResult(result: object): result is MagicLinkExchangeResult {
+  const {status, token, user}: {status?: unknown; token?: unknown; user?: unknown} = result;
   return (
     typeof status === "string" &&
     (token === undefined || typeof token === "string") &&

@@ -3,7 +3,7 @@ import {randomUUID} from "node:crypto";
 const CHANNEL = "tobble-account-window-v1";
 const MESSAGE_ID = /^[a-f0-9-]{36}$/;
 
-/** The only failures that one account's process tells another. Nothing else of a failure crosses the channel. */
+/** The only errors that are passed between account processes. No other error detail crosses the channel. */
 export const TEST_ERRORS = {
   sign_in: "Sign in to your regular account in the main window first.",
   sign_in_again: "Sign in to your regular account in the main window again.",
@@ -15,7 +15,7 @@ export const TEST_ERRORS = {
   invalid: "The test-account service returned an invalid response.",
 } as const;
 
-const UNTOLD_FAILURE =
+const GENERIC_ERROR =
   "The account window action could not be completed. Open the original signed-in window and try again.";
 
 const ERROR_CODES = new Map<string, string>(Object.entries(TEST_ERRORS).map(([code, text]) => [text, code]));
@@ -31,7 +31,7 @@ interface AccountWindowMessage {
   readonly errorCode?: unknown;
 }
 
-/** The other process: a started child, or, in a child, the process object that leads to its parent. */
+/** The other end of the channel: a `ChildProcess` in the parent, `process` in a child. */
 export interface ChannelPeer {
   readonly connected: boolean;
   send?(
@@ -48,9 +48,9 @@ export interface ChannelPeer {
 
 export interface ProcessChannelOptions {
   readonly peer: ChannelPeer;
-  /** Answers the other process's requests; a failure reaches it only as one of `TEST_ERRORS`. */
-  readonly answer: (operation: string, value: unknown) => unknown;
-  /** The other process told that it finished starting. */
+  /** Handles the peer's requests. An error is passed on only if it is one of `TEST_ERRORS`. */
+  readonly handleRequest: (operation: string, value: unknown) => unknown;
+  /** Called when the peer has finished starting. */
   readonly onReady?: () => void;
   readonly onClosed?: () => void;
   readonly requestTimeoutMs: number;
@@ -64,10 +64,10 @@ function isMessage(message: unknown): message is AccountWindowMessage {
   return channel === CHANNEL && typeof id === "string" && MESSAGE_ID.test(id);
 }
 
-/** Requests and answers between the processes of two account windows. */
+/** Request-response protocol over Node's IPC channel between two account processes. */
 export function openProcessChannel({
   peer,
-  answer,
+  handleRequest,
   onReady = () => {},
   onClosed = () => {},
   requestTimeoutMs,
@@ -92,11 +92,11 @@ export function openProcessChannel({
 
   async function reply(id: string, operation: string, value: unknown): Promise<void> {
     try {
-      await send({kind: "reply", id, ok: true, value: await answer(operation, value)});
+      await send({kind: "reply", id, ok: true, value: await handleRequest(operation, value)});
     } catch (error) {
       const errorCode = error instanceof Error ? ERROR_CODES.get(error.message) : undefined;
       await send({kind: "reply", id, ok: false, errorCode}).catch(() => {
-        // The other process is gone, and with it whoever waited.
+        // The peer has exited, so nothing is waiting for the response.
       });
     }
   }
@@ -135,10 +135,10 @@ export function openProcessChannel({
         const fail = (text: string) => finish(() => reject(new Error(text)));
         const timer = setTimeout(() => fail("The account window did not respond."), requestTimeoutMs);
         outstanding.set(id, {
-          settle: answered =>
-            answered.ok === true
-              ? finish(() => resolve(answered.value))
-              : fail(ERROR_TEXTS.get(answered.errorCode) ?? UNTOLD_FAILURE),
+          settle: reply =>
+            reply.ok === true
+              ? finish(() => resolve(reply.value))
+              : fail(ERROR_TEXTS.get(reply.errorCode) ?? GENERIC_ERROR),
           close: () => fail("The account window closed."),
         });
         send({kind: "request", id, operation, value}).catch(error => finish(() => reject(error)));

@@ -13,7 +13,7 @@ function setUp() {
   return {directory, safeStorage, open, file: join(directory, "account-session.enc")};
 }
 
-test("a value outlives the process for its own service, encrypted and private", () => {
+test("a value is persisted per service, encrypted and private", () => {
   const {directory, open, file} = setUp();
   expect(open().get()).toBeNull();
   expect(open().set("first-token")).toEqual({persistent: true});
@@ -36,7 +36,7 @@ test.each([
   "x".repeat(4097),
   undefined,
   12345678,
-])("%s is no token and changes nothing", value => {
+])("%s is rejected and changes nothing", value => {
   const {open} = setUp();
   const vault = open();
   vault.set("good-token");
@@ -44,7 +44,7 @@ test.each([
   expect(vault.get()).toBe("good-token");
 });
 
-test("without real encryption the value lives in memory, and no earlier one stays behind", () => {
+test("without real encryption the value is kept in memory and the earlier one is deleted", () => {
   const {open, safeStorage, file} = setUp();
   open().set("earlier-token");
   safeStorage.backend = "basic_text";
@@ -55,7 +55,7 @@ test("without real encryption the value lives in memory, and no earlier one stay
   expect(open().get()).toBeNull();
 });
 
-test("a write that fails keeps the value in memory and leaves no earlier account's token", () => {
+test("a failed write keeps the value in memory and deletes the previous account's token", () => {
   const {open, safeStorage, file} = setUp();
   const vault = open();
   vault.set("earlier-token");
@@ -67,7 +67,7 @@ test("a write that fails keeps the value in memory and leaves no earlier account
   expect(existsSync(file)).toBe(false);
 });
 
-test("a store that only waits for the runtime is asked again", () => {
+test("retries when safeStorage was unavailable before Electron was ready", () => {
   const {open, safeStorage} = setUp();
   open().set("stored-token");
   const vault = open();
@@ -77,7 +77,7 @@ test("a store that only waits for the runtime is asked again", () => {
   expect(vault.get()).toBe("stored-token");
 });
 
-test("a damaged file reads as none, and a killed write neither harms nor blocks", () => {
+test("a corrupt file reads as empty, and an interrupted write is harmless", () => {
   const {open, file} = setUp();
   open().set("stored-token");
   writeFileSync(`${file}.tmp`, "half a record");

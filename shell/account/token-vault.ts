@@ -4,18 +4,18 @@ import type {TokenPersistence} from "#shared/bridge/account.ts";
 import type {SafeStorage} from "../electron-types.ts";
 import {replacePrivateFileSync} from "../files/private-files.ts";
 
-/** What a vault can hold: 8 to 4096 printable characters without a space. */
+/** 8 to 4096 printable characters without spaces. */
 export const isToken = (value: unknown): value is string =>
   typeof value === "string" && /^[\x21-\x7e]{8,4096}$/.test(value);
 
 export interface TokenVaultOptions {
-  /** The system's encrypted store; it may become available only once the runtime is ready. */
+  /** May be unavailable until Electron is ready. */
   readonly safeStorage: Pick<
     SafeStorage,
     "isEncryptionAvailable" | "encryptString" | "decryptString" | "getSelectedStorageBackend"
   >;
   readonly directory: string;
-  /** A value kept for another service reads as none. */
+  /** A value stored for a different service reads as null. */
   readonly serviceUrl: string;
   readonly platform?: string;
   readonly filename?: string;
@@ -24,8 +24,8 @@ export interface TokenVaultOptions {
 export type TokenVault = ReturnType<typeof createTokenVault>;
 
 /**
- * Keeps one secret in a file that only this user's system can decrypt, and in memory, so that a sign-in works for
- * the running program even where the system offers no encryption.
+ * Stores one secret in a file encrypted with Electron's `safeStorage`, and in memory, so that sign-in still
+ * works for the running process where the OS offers no encryption.
  */
 export function createTokenVault({
   safeStorage,
@@ -49,7 +49,7 @@ export function createTokenVault({
       const ours = record.version === 1 && record.serviceUrl === serviceUrl;
       return ours && isToken(record.token) ? record.token : null;
     } catch {
-      // No file, a changed key store or a damaged file: the user signs in again.
+      // The file is missing or corrupt, or the OS key changed: the user signs in again.
       return null;
     }
   }
@@ -57,13 +57,13 @@ export function createTokenVault({
   return {
     get(): string | null {
       if (cached !== undefined) return cached;
-      // The store may only wait for the runtime to be ready, so its refusal says nothing about the file.
+      // Electron may not be ready yet, so do not cache this result.
       if (!canEncrypt()) return null;
       cached = read();
       return cached;
     },
 
-    /** Stores a value, or forgets it for null. */
+    /** Stores a value; null clears it. */
     set(value: unknown): TokenPersistence {
       if (value !== null && !isToken(value)) throw new Error("Invalid account session");
       cached = value;
@@ -75,13 +75,13 @@ export function createTokenVault({
           return {persistent: true};
         }
       } catch {
-        // Told by the answer; what stood in the file belongs to an earlier account and goes below.
+        // Reported through `persistent`. The file belongs to a previous account and is removed below.
       }
       return {persistent: forget() && value === null};
     },
   };
 
-  /** Removes the stored value; false when it could not be removed. */
+  /** Deletes the stored value. Returns false on failure. */
   function forget(): boolean {
     try {
       rmSync(temporary, {force: true});

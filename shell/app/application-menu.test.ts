@@ -16,7 +16,7 @@ type Item = MenuItemConstructorOptions;
 const itemsOf = (item: Item | undefined) => (Array.isArray(item?.submenu) ? item.submenu : []);
 const nameOf = ({label, role, type}: Item) => label ?? role ?? type;
 
-/** The menu as its last template describes it. */
+/** Exposes the most recent menu template. */
 function setUp(platform: string, isDevelopment = false) {
   const templates: Item[][] = [];
   const nothing = async () => {};
@@ -37,7 +37,7 @@ function setUp(platform: string, isDevelopment = false) {
   return {menu, templates, submenu};
 }
 
-test("each platform finds the update items where it expects them", () => {
+test("update items are placed by platform convention", () => {
   const updates = ["Check for updates…", "Update status…", "Restart to update", "Update now"];
   const mac = setUp("darwin");
   mac.menu.show(idle);
@@ -60,7 +60,7 @@ test("each platform finds the update items where it expects them", () => {
   ]);
 });
 
-test("the menu is built anew only when the updates show something else", () => {
+test("the menu is rebuilt only when the update state changes", () => {
   const {menu, templates, submenu} = setUp("linux");
   menu.show(idle);
   menu.show({...idle});

@@ -3,10 +3,10 @@ import type {MenuItemConstructorOptions} from "../electron-types.ts";
 import type {UpdateMenuState} from "../updates/update-status.ts";
 
 export interface ApplicationMenuOptions {
-  /** Builds a menu and makes it the application's. */
+  /** Builds and sets the application menu. */
   readonly showTemplate: (template: MenuItemConstructorOptions[]) => void;
   readonly platform?: string;
-  /** The interface comes from a development server, so its tools are at hand. */
+  /** Adds the developer tools. */
   readonly isDevelopment: boolean;
   readonly accountWindowItems: () => readonly MenuItemConstructorOptions[];
   readonly demoPlayers: MenuItemConstructorOptions;
@@ -18,7 +18,7 @@ export interface ApplicationMenuOptions {
   };
 }
 
-/** The runtime cannot change a label once a menu is built, so the whole menu is built anew for a new state. */
+/** Electron cannot change a label after a menu is built, so each new state rebuilds the whole menu. */
 export function createApplicationMenu({
   showTemplate,
   platform = process.platform,
@@ -33,7 +33,7 @@ export function createApplicationMenu({
     names.map(role => ({role}));
   const run = (action: () => Promise<unknown>) => () => {
     action().catch(() => {
-      // The windows show what became of an update.
+      // The renderer shows the update's outcome.
     });
   };
 

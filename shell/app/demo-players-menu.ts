@@ -4,8 +4,8 @@ import type {BrowserWindow, MenuItemConstructorOptions} from "../electron-types.
 type CommandTarget = Pick<BrowserWindow, "isDestroyed" | "webContents">;
 
 /**
- * The menu that fills a window with simulated players, for recordings. `getWindow` finds the window in which the
- * menu was used, or the focused one.
+ * The menu that adds simulated players for recordings. `getWindow` returns the window in which the menu was
+ * used, or the focused one.
  */
 export function demoPlayersMenu(
   getWindow: (used?: {readonly id: number}) => CommandTarget | null,

@@ -34,7 +34,7 @@ function setUp() {
   return {work, scopes, closeChildren, updater, failing, taken};
 }
 
-test("an account change stops everything, and says when something did not stop", async () => {
+test("an account change stops everything and reports a failure to stop", async () => {
   const {work, taken, failing} = setUp();
   const stops = [
     "files invalidate",
@@ -52,7 +52,7 @@ test("an account change stops everything, and says when something did not stop",
   expect(taken()).toEqual(stops);
 });
 
-test("a quit ends the updaters only once everything else has stopped", async () => {
+test("a quit stops the updaters only after everything else has stopped", async () => {
   const {work, taken, failing, closeChildren, updater} = setUp();
   closeChildren.mockRejectedValueOnce(new Error("An account window is still stopping."));
   await expect(work.stopAccountWork()).rejects.toThrow("An account window is still stopping.");
@@ -73,7 +73,7 @@ test("a quit ends the updaters only once everything else has stopped", async () 
   ]);
 });
 
-test("at the very end, copies are written down first and one failure stops no other", () => {
+test("shutdown persists uploads first, and one failure does not skip the other steps", () => {
   const {work, taken, failing} = setUp();
   failing.add("copies shutdown").add("github shutdown");
   work.shutdown();
@@ -86,7 +86,7 @@ test("at the very end, copies are written down first and one failure stops no ot
   ]);
 });
 
-test("a session keeps its files until the last window that showed it is gone", () => {
+test("a session keeps file access until the last window that showed it closes", () => {
   const {work, scopes, taken, failing} = setUp();
   const [first, second] = [new FakePage(), new FakePage()];
   const session = (threadId: string) => ({roomId: "room", threadId});

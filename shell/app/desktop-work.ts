@@ -25,19 +25,19 @@ export interface DesktopWorkOptions {
 
 export type DesktopWork = ReturnType<typeof createDesktopWork>;
 
-/** Runs every stop, in this order and side by side, and tells of the first failure once all have ended. */
+/** Starts the callbacks in order, waits for all of them, then throws the first failure. */
 async function settleAll(stops: readonly (() => unknown)[]): Promise<void> {
   const outcomes = await Promise.allSettled(stops.map(async stop => stop()));
   const failure = outcomes.find(outcome => outcome.status === "rejected");
   if (failure) throw failure.reason;
 }
 
-/** Ends the work that a window, an account or the whole program started and that must not outlive it. */
+/** Stops work that must not outlive its window, its account or the application. */
 export function createDesktopWork({features, accountWindows, updaters}: DesktopWorkOptions) {
   const {discovery, archive, localFiles, dictation, tobble, github, memory} = features;
 
   return {
-    /** The account is about to change, or the windows to load another interface. */
+    /** Called before an account change or an interface update. */
     async stopDesktopWork(): Promise<void> {
       await settleAll([
         () => localFiles?.invalidate(),
@@ -52,7 +52,7 @@ export function createDesktopWork({features, accountWindows, updaters}: DesktopW
       });
     },
 
-    /** The program is about to end. The updaters go last: a quit that fails here must not end their checks. */
+    /** Called before quitting. The updaters stop last, so that they keep running if the quit fails here. */
     async stopAccountWork({install = false} = {}): Promise<void> {
       await settleAll([
         () => accountWindows.closeChildren(),
@@ -67,7 +67,7 @@ export function createDesktopWork({features, accountWindows, updaters}: DesktopW
       updaters.interface?.stop();
     },
 
-    /** The program ends now. Each of these does its last work at once, and nobody waits for the rest. */
+    /** Called on `will-quit`. Only the synchronous part of each step is sure to run. */
     shutdown(): void {
       void settleAll([
         () => discovery.fullImport?.shutdown(),
@@ -77,11 +77,11 @@ export function createDesktopWork({features, accountWindows, updaters}: DesktopW
         () => tobble?.sync.stop(),
         () => accountWindows.dispose(),
       ]).catch(() => {
-        // There is no one left to tell.
+        // The process is exiting.
       });
     },
 
-    /** One window closed, crashed or loads a new document; it never waits for what it leaves behind. */
+    /** Called when a window closes, crashes or navigates. Does not wait for the cleanup. */
     stopWindowWork(page: WindowPage): void {
       void settleAll([
         () => localFiles?.releaseLocalFiles(page),
@@ -90,7 +90,7 @@ export function createDesktopWork({features, accountWindows, updaters}: DesktopW
         () => tobble?.connect?.invalidateSender(page),
         () => github?.handlers.invalidateSender(page),
       ]).catch(() => {
-        // The account-wide stop looks again.
+        // The next account-wide stop retries.
       });
     },
   };

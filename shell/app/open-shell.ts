@@ -12,10 +12,10 @@ import {demoPlayersMenu} from "./demo-players-menu.ts";
 import type {DesktopFeatures} from "./features/start-features.ts";
 import {createUpdaters, type UpdatersOptions} from "./features/updates.ts";
 
-/** Without these a page cannot reach a service on this very computer, as in development. It gets no others. */
+/** The renderer needs these to reach a loopback service in development. All other permissions are denied. */
 const LOOPBACK_PERMISSIONS = ["local-network-access", "loopback-network"];
 
-/** What `startShell` put together. */
+/** The objects created by `startShell`. */
 export interface ShellParts extends UpdatersOptions {
   readonly directory: string;
   readonly windows: AppWindows;
@@ -25,16 +25,19 @@ export interface ShellParts extends UpdatersOptions {
   readonly features: DesktopFeatures;
 }
 
-/** Opens the application once the runtime is ready: its interface, its menu, its windows, its background work. */
+/**
+ * Runs once Electron is ready: serves the interface, sets the menu, opens the windows and starts background
+ * work.
+ */
 export async function openShell(shell: ShellParts): Promise<void> {
   const {runtime, configuration, profile, windows, wiring, links, accountWindows, features, updaters} = shell;
   const {app, session, powerMonitor} = runtime;
   app.setAboutPanelOptions({applicationName: PRODUCT_NAME});
-  links.settleInvite();
+  links.syncInviteVault();
   const allowed = (permission: string) =>
     LOOPBACK_PERMISSIONS.includes(permission) && isLoopbackHost(new URL(configuration.serverUrl).hostname);
-  session.defaultSession.setPermissionRequestHandler((_page, permission, answer) =>
-    answer(allowed(permission)),
+  session.defaultSession.setPermissionRequestHandler((_page, permission, callback) =>
+    callback(allowed(permission)),
   );
   session.defaultSession.setPermissionCheckHandler((_page, permission) => allowed(permission));
   serveInterface(runtime.protocol, {
@@ -56,7 +59,7 @@ export async function openShell(shell: ShellParts): Promise<void> {
   app.on("activate", () => {
     if (windows.all().length > 0 || windows.isQuitting()) return;
     wiring.createWindow().catch(() => {
-      // The next activation tries again.
+      // The next activation retries.
     });
   });
   await wiring.createWindow();
@@ -87,7 +90,7 @@ function createMenu({
   const updateDialog = createUpdateDialog({
     updaters,
     actions: updates,
-    async ask(message) {
+    async showMessageBox(message) {
       const parent = leadWindow();
       const {response} = await (parent
         ? dialog.showMessageBox(parent, message)

@@ -2,7 +2,7 @@ import {expect, onTestFinished, test, vi} from "vitest";
 import {openFakeWindows, settled} from "../windows/testing/fake-windows.ts";
 import {createQuit} from "./quit.ts";
 
-/** The program with two windows. Asking it to quit is answered as the runtime would: ended, or held back. */
+/** Simulates an application with two windows whose quit can be prevented, as in Electron. */
 async function setUp() {
   const app = openFakeWindows();
   onTestFinished(app[Symbol.dispose]);
@@ -37,7 +37,7 @@ async function setUp() {
   return {windows, opened, first, second, quit, askToQuit, state, calls, memory, tobble};
 }
 
-test("the program ends once every window is ready and the desktop work has stopped", async () => {
+test("quits once every window is ready and the desktop work has stopped", async () => {
   const {quit, askToQuit, state, calls, second} = await setUp();
   second.webContents.busy = true;
   askToQuit();
@@ -53,7 +53,7 @@ test("the program ends once every window is ready and the desktop work has stopp
   expect([state.ended, calls.stopAccountWork.mock.calls.length]).toEqual([true, 1]);
 });
 
-test("a quit that meets a running install leaves the end to the installer", async () => {
+test("a quit during an install leaves exiting to the installer", async () => {
   const {quit, askToQuit, state, calls} = await setUp();
   askToQuit();
   quit.commit();
@@ -63,7 +63,7 @@ test("a quit that meets a running install leaves the end to the installer", asyn
   expect(state.ended).toBe(true);
 });
 
-test("a window that keeps its edits keeps the program, until the next quit", async () => {
+test("a window with unsaved edits cancels the quit, and a later quit succeeds", async () => {
   const {quit, askToQuit, state, second} = await setUp();
   second.webContents.edits = "kept";
   askToQuit();
@@ -75,7 +75,7 @@ test("a window that keeps its edits keeps the program, until the next quit", asy
   expect(state.ended).toBe(true);
 });
 
-test("when the desktop work does not stop, everything that the quit closed comes back", async () => {
+test("restores everything the quit closed if the desktop work fails to stop", async () => {
   const {windows, first, second, quit, askToQuit, state, calls, memory, tobble} = await setUp();
   calls.stopAccountWork.mockRejectedValueOnce(new Error("An account window is still stopping."));
   askToQuit();
@@ -105,7 +105,7 @@ test("when the desktop work does not stop, everything that the quit closed comes
   expect(state.ended).toBe(true);
 });
 
-test("a failed quit after the last window closed opens that window again", async () => {
+test("a failed quit after the last window closed reopens that window", async () => {
   const {windows, first, second, opened, askToQuit, calls} = await setUp();
   for (const window of [first, second]) {
     window.close();

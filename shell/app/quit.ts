@@ -21,13 +21,13 @@ export interface QuitOptions {
 export type Quit = ReturnType<typeof createQuit>;
 
 /**
- * A quit runs in two steps. The first asks every window and stops the desktop work; until it succeeds, everything
- * can go on as before. Only then may the runtime end the program.
+ * Quitting takes two steps. The first prepares every window and stops the desktop work, and can be rolled back.
+ * Only after it succeeds is Electron allowed to quit.
  *
  * | state     | flags                                        | entered when                                     |
  * |-----------|----------------------------------------------|--------------------------------------------------|
- * | running   | none                                         | start-up; a quit was refused or taken back       |
- * | preparing | `localQuitRequested`, `localShutdownPending` | a quit is asked for                              |
+ * | running   | none                                         | start-up; a quit was cancelled or aborted        |
+ * | preparing | `localQuitRequested`, `localShutdownPending` | a quit is requested                              |
  * | quitting  | `localQuitRequested`, `localShutdownReady`   | the work has stopped, or an installer takes over |
  */
 export function createQuit({
@@ -49,7 +49,7 @@ export function createQuit({
     localQuitRequested = false;
   }
 
-  /** Brings back whatever a quit had closed, after its last step failed. */
+  /** Restores whatever a failed quit had closed. */
   function abort({reload = true} = {}): void {
     keepRunning();
     accountWindows.acceptWindows();
@@ -57,14 +57,14 @@ export function createQuit({
     const wasCommitted = windows.abortCommittedQuit({reload});
     if (wasCommitted && reload && app.isReady() && windows.all().length === 0)
       restoreWindows().catch(() => {
-        // The next activation tries again.
+        // The next activation retries.
       });
   }
 
   async function prepare(): Promise<void> {
     try {
       if (!(await windows.quit())) return keepRunning();
-      // An installer that was under way ends the program itself.
+      // A running installer quits the application itself.
       if (localShutdownReady) return;
       await stopAccountWork();
     } catch {
@@ -83,12 +83,12 @@ export function createQuit({
     isRequested: () => localQuitRequested,
     abort,
 
-    /** Lets the coming quit pass without asking anybody. */
+    /** Lets the next quit proceed without preparation. */
     commit(): void {
       localShutdownReady = true;
     },
 
-    /** The runtime is about to quit; unless everything is ready, it has to wait. */
+    /** Handles `before-quit`: prevents the quit until preparation has finished. */
     beforeQuit(event: {preventDefault(): void}): void {
       localQuitRequested = true;
       if (localShutdownReady) return;

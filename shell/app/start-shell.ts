@@ -25,15 +25,15 @@ import {openShell} from "./open-shell.ts";
 import {createQuit} from "./quit.ts";
 
 export interface ShellOptions {
-  /** Holds the configuration file and the preload script; the interface lies beside it. */
+  /** Contains the configuration file and the preload script; the `interface` folder is its sibling. */
   readonly directory: string;
   readonly services: DesktopServices;
 }
 
 /**
- * Puts the shell together, in the order in which its pieces need each other. All of this runs before the runtime
- * is ready, also in a process that only hands its arguments to the running one: nothing here opens a window or
- * changes what the running process keeps. `openShell` does the rest.
+ * The composition root. Runs before Electron is ready, and also in a second instance that only forwards its
+ * arguments, so nothing here may open a window or modify the first instance's files. `openShell` does the
+ * rest.
  */
 export function startShell(runtime: DesktopRuntime, {directory, services}: ShellOptions): void {
   const {app, dialog, ipcMain, shell} = runtime;
@@ -52,8 +52,8 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
   });
   const {vault, magicLink} = account;
 
-  const isOnlyProcess = environment.KIVO_MULTIPLE_INSTANCES === "1" || app.requestSingleInstanceLock();
-  if (!isOnlyProcess) app.quit();
+  const isFirstInstance = environment.KIVO_MULTIPLE_INSTANCES === "1" || app.requestSingleInstanceLock();
+  if (!isFirstInstance) app.quit();
 
   const updaters: Updaters = {native: null, interface: null};
   const {windowOptions, windowUrl} = createWindowOptions({
@@ -177,11 +177,11 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
   app.on("before-quit", quit.beforeQuit);
   app.on("will-quit", work.shutdown);
   app.on("window-all-closed", () => {
-    // On macOS an application stays without a window until its user quits it.
+    // macOS applications keep running without windows.
     if (profile.isChild || process.platform !== "darwin") app.quit();
   });
 
-  if (!isOnlyProcess) return;
+  if (!isFirstInstance) return;
   app
     .whenReady()
     .then(() =>

@@ -6,7 +6,7 @@ import {openFakeWindows, settled} from "../windows/testing/fake-windows.ts";
 import {registerAccountHandlers} from "./account-handlers.ts";
 import {createFakeBridge} from "./testing/fake-bridge.ts";
 
-/** Two windows of one account, with the real vault, transition and window registry behind them. */
+/** Two windows with the real vault, transition and window registry. */
 async function setUp() {
   const app = openFakeWindows();
   onTestFinished(app[Symbol.dispose]);
@@ -34,7 +34,7 @@ async function setUp() {
   return {app, account, vault, cleanup, refreshOwnerState, other, window, request, invoke};
 }
 
-test("another account closes the other windows once their work and the desktop's has stopped", async () => {
+test("switching accounts closes the other windows after their work and the desktop work have stopped", async () => {
   const {vault, cleanup, refreshOwnerState, other, window, request} = await setUp();
   cleanup.mockImplementation(async () => {
     expect(other.webContents.phases()).toEqual(["account guard", "account finish"]);
@@ -45,7 +45,7 @@ test("another account closes the other windows once their work and the desktop's
   expect(refreshOwnerState).toHaveBeenCalledTimes(1);
 });
 
-test("the same account again closes nothing, and frees windows that were held for a change", async () => {
+test("setting the same account closes nothing and releases held windows", async () => {
   const {other, request} = await setUp();
   expect(await request("kivo:account:prepare-change")).toEqual({ok: true});
   expect(await request("kivo:account:set", "first-account")).toEqual({persistent: true});
@@ -53,7 +53,7 @@ test("the same account again closes nothing, and frees windows that were held fo
   expect([other.destroyed, other.urls]).toEqual([false, ["a", "a"]]);
 });
 
-test("a change that fails keeps the account, and the other windows load their projects again", async () => {
+test("a failed change keeps the account and reloads the other windows", async () => {
   const {vault, cleanup, other, request} = await setUp();
   await expect(request("kivo:account:set", "no token")).rejects.toThrow("Invalid account session");
   cleanup.mockRejectedValueOnce(new Error("Desktop operation cleanup could not be confirmed."));
@@ -69,7 +69,7 @@ test("a change that fails keeps the account, and the other windows load their pr
   expect([vault.get(), other.destroyed]).toEqual(["first-account", false]);
 });
 
-test("only the very token that expired is cleared", async () => {
+test("expiry clears only the matching token", async () => {
   const {vault, other, window, request} = await setUp();
   for (const token of ["older-account", "", "x".repeat(16_385), undefined])
     expect(await request("kivo:account:expire", token)).toBe(false);
@@ -78,14 +78,14 @@ test("only the very token that expired is cleared", async () => {
   expect([vault.get(), other.destroyed, window.destroyed]).toEqual([null, true, false]);
 });
 
-test("nobody changes the account while the program quits", async () => {
+test("the account cannot change during a quit", async () => {
   const {app, request} = await setUp();
   await app.windows.quit();
   await expect(request("kivo:account:set", null)).rejects.toThrow("Lumora is quitting.");
   expect(await request("kivo:account:prepare-change")).toEqual({ok: false});
 });
 
-test("a test account takes over the window that leads and closes the others", async () => {
+test("a test account takes over the lead window and closes the others", async () => {
   const {app, account, vault, other, window} = await setUp();
   await account.applyTestSession(app.windows, {token: "test-identity", user: {}});
   await settled();

@@ -4,22 +4,22 @@ import type {AppWindows} from "../windows/app-windows.ts";
 import type {BridgeHandlers} from "./channels.ts";
 
 export interface AccountHandlersOptions {
-  /** Answers pages of our own only. */
+  /** Must already reject untrusted senders. */
   readonly bridge: BridgeHandlers;
   readonly windows: Pick<
     AppWindows,
     "prepareAccountChange" | "cancelAccountChange" | "changeAccount" | "expire"
   >;
   readonly account: Pick<Account, "vault" | "transition" | "magicLink">;
-  /** Tells every window what the account now allows. */
+  /** Notifies every window whether test accounts are available. */
   readonly refreshOwnerState: AccountWindows["refreshOwnerState"];
 }
 
-const LONGEST_EXPIRED_TOKEN = 16_384;
+const MAX_EXPIRED_TOKEN_LENGTH = 16_384;
 
 /**
- * The account and its sign-in. Every change takes the same road: the other windows wind down, the desktop work of
- * the account stops, the vault changes, the other windows close.
+ * IPC handlers for the account and sign-in. Every change follows the same sequence: prepare the other
+ * windows, stop the account's desktop work, update the vault, close the other windows.
  */
 export function registerAccountHandlers({
   bridge,
@@ -47,7 +47,7 @@ export function registerAccountHandlers({
   bridge.handle("kivo:account:cancel-change", ({sender}) => windows.cancelAccountChange(sender));
 
   bridge.handle("kivo:account:expire", ({sender}, token) => {
-    if (typeof token !== "string" || !token || token.length > LONGEST_EXPIRED_TOKEN) return false;
+    if (typeof token !== "string" || !token || token.length > MAX_EXPIRED_TOKEN_LENGTH) return false;
     return windows.expire(sender, token, {
       current: vault.get,
       clear: async () => {

@@ -2,8 +2,8 @@ import type {BridgeEvents, EventChannel, RequestChannel, RequestResult} from "#s
 import type {IpcMainInvokeEvent} from "../electron-types.ts";
 
 /**
- * The registry in which every area of the shell answers its request channels. Arguments come from a page and
- * are unknown until the handler has checked them.
+ * Electron's `ipcMain`, typed by the bridge contract. Arguments come from a renderer and are `unknown` until
+ * the handler validates them.
  */
 export interface BridgeHandlers {
   handle<Channel extends RequestChannel>(
@@ -15,7 +15,7 @@ export interface BridgeHandlers {
   ): void;
 }
 
-/** Whether a request comes from the page of a window of ours. Every handler asks this first. */
+/** Whether an IPC request comes from one of the application's own renderers. Every handler checks this first. */
 export type TrustedSender = (event: Pick<IpcMainInvokeEvent, "sender" | "senderFrame">) => boolean;
 
 /** Sends an event to every window. */

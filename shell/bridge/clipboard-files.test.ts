@@ -21,7 +21,7 @@ function file(name: string, content: string | number): string {
   return path;
 }
 
-/** The clipboard after these formats were copied, by the system's names for them. */
+/** A fake clipboard holding the given OS-native formats. */
 function copied(formats: Record<string, string>) {
   const names = new Map(
     Object.entries(formats).map(([name, text]) => [
@@ -37,7 +37,7 @@ function copied(formats: Record<string, string>) {
       return new Blob([text]);
     },
   };
-  // The runtime's type also promises bookmarks, which no file manager copies.
+  // Electron's type also covers bookmarks, which file managers never copy.
   return {read: async () => [item as unknown as ClipboardItem]};
 }
 
@@ -46,7 +46,7 @@ const addresses = (...paths: string[]) =>
 
 const read = (...paths: string[]) => readClipboardFiles({clipboard: addresses(...paths), platform: "linux"});
 
-test("copied files come with their names, kinds and bytes, each once", async () => {
+test("returns copied files with name, MIME type and bytes, without duplicates", async () => {
   const picture = file("Größe 1.PNG", "picture");
   const notes = file("notes.txt", "text");
   expect(await read(picture, notes, picture)).toEqual([
@@ -58,7 +58,7 @@ test("copied files come with their names, kinds and bytes, each once", async () 
   );
 });
 
-test("what is no readable file of a fitting size is refused without its path", async () => {
+test("rejects unreadable or oversized files without revealing the path", async () => {
   const pipe = join(folder, "pipe");
   execFileSync("mkfifo", [pipe]);
   const directory = join(folder, "folder");
@@ -80,16 +80,16 @@ test("what is no readable file of a fitting size is refused without its path", a
     [many, "Paste up to eight files at a time."],
   ];
   for (const [paths, text] of refusals) {
-    const refusal = await read(...paths).then(
+    const message = await read(...paths).then(
       () => null,
       error => error.message,
     );
-    expect(refusal).toBe(text);
+    expect(message).toBe(text);
   }
   expect(await read(...big.slice(0, 2))).toHaveLength(2);
 });
 
-test("on macOS the list of file names goes before the single address", async () => {
+test("on macOS the file name list takes precedence over the single URL", async () => {
   const [first, second] = [file("first.gif", "1"), file("second.webp", "2")];
   const lists: Record<string, string> = {
     names: JSON.stringify([first, second]),

@@ -8,14 +8,14 @@ import type {Clipboard} from "../electron-types.ts";
 export interface ClipboardFilesOptions {
   readonly clipboard: Pick<Clipboard, "read">;
   readonly platform?: string;
-  /** Turns a macOS property list into JSON. */
+  /** Converts a macOS property list to JSON. */
   readonly propertyListToJson?: (list: Buffer) => Promise<string>;
 }
 
-const MOST_FILES = 8;
-const LARGEST_FILE = 10 * 1024 * 1024;
-const LARGEST_TOTAL = 25 * 1024 * 1024;
-const LARGEST_LIST = 65_536;
+const MAX_FILES = 8;
+const MAX_FILE_BYTES = 10 * 1024 * 1024;
+const MAX_TOTAL_BYTES = 25 * 1024 * 1024;
+const MAX_LIST_BYTES = 65_536;
 const UNREADABLE = "Could not read the copied files.";
 
 const MIME_TYPES: Readonly<Record<string, string>> = {
@@ -26,25 +26,25 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
   ".webp": "image/webp",
 };
 
-/** The files that the user copied in the file manager. One that cannot be read fails them all. */
+/** Reads the files copied in the file manager. Throws if any of them is unreadable. */
 export async function readClipboardFiles({
   clipboard,
   platform = process.platform,
   propertyListToJson = runPlutil,
 }: ClipboardFilesOptions): Promise<readonly ClipboardFile[]> {
-  let paths = copiedAddresses((await readSystemFormat(clipboard, "public.file-url")).toString());
+  let paths = copiedUrls((await readSystemFormat(clipboard, "public.file-url")).toString());
   if (platform === "darwin") {
     const list = await readSystemFormat(clipboard, "NSFilenamesPboardType");
-    if (list.length > LARGEST_LIST) throw new Error("Copy up to eight files at a time.");
+    if (list.length > MAX_LIST_BYTES) throw new Error("Copy up to eight files at a time.");
     if (list.length > 0) paths = (await listedPaths(list, propertyListToJson)) ?? paths;
   }
   const distinct = [...new Set(paths)];
-  if (distinct.length > MOST_FILES) throw new Error("Paste up to eight files at a time.");
+  if (distinct.length > MAX_FILES) throw new Error("Paste up to eight files at a time.");
 
   const files: ClipboardFile[] = [];
-  let room = LARGEST_TOTAL;
+  let room = MAX_TOTAL_BYTES;
   for (const path of distinct) {
-    const bytes = await readCopiedFile(path, Math.min(room, LARGEST_FILE));
+    const bytes = await readCopiedFile(path, Math.min(room, MAX_FILE_BYTES));
     room -= bytes.length;
     const mimeType = MIME_TYPES[extname(path).toLowerCase()] ?? "application/octet-stream";
     files.push({name: basename(path), mimeType, bytes});
@@ -52,7 +52,7 @@ export async function readClipboardFiles({
   return files;
 }
 
-/** What another program copied under a name of the system's own, where no page can write; else nothing. */
+/** Reads an OS-native clipboard format, which a web page cannot write. */
 async function readSystemFormat(clipboard: Pick<Clipboard, "read">, format: string): Promise<Buffer> {
   const type = `electron application/osclipboard;format="${format}"` as const;
   const parts: Buffer[] = [];
@@ -63,7 +63,7 @@ async function readSystemFormat(clipboard: Pick<Clipboard, "read">, format: stri
   return Buffer.concat(parts.slice(0, -1));
 }
 
-function copiedAddresses(text: string): string[] {
+function copiedUrls(text: string): string[] {
   const addresses = text.split(/\r?\n/).filter(line => line.startsWith("file:"));
   try {
     return addresses.map(address => fileURLToPath(address));
@@ -85,7 +85,7 @@ async function listedPaths(
 }
 
 async function readCopiedFile(path: string, largest: number): Promise<Uint8Array> {
-  // The system's own refusal names the whole path, which is no page's business.
+  // The file system error would leak the full path to the renderer.
   const unreadable = () => {
     throw new Error(UNREADABLE);
   };
@@ -116,7 +116,7 @@ function runPlutil(list: Buffer): Promise<string> {
     const program = execFile(
       "/usr/bin/plutil",
       ["-convert", "json", "-o", "-", "-"],
-      {timeout: 3000, maxBuffer: LARGEST_LIST},
+      {timeout: 3000, maxBuffer: MAX_LIST_BYTES},
       (error, output) => (error ? reject(error) : resolve(output)),
     );
     program.stdin?.on("error", reject).end(list);

@@ -4,9 +4,9 @@ import type {BridgeHandlers, TrustedSender} from "./channels.ts";
 import {readClipboardFiles} from "./clipboard-files.ts";
 import {onlyTrusted} from "./sender-check.ts";
 
-const LONGEST_COPY = 100_000;
+const MAX_COPY_LENGTH = 100_000;
 
-/** The service addresses and the clipboard. */
+/** IPC handlers for the service URLs and the clipboard. */
 export function registerDeviceHandlers({
   handlers,
   trusted,
@@ -21,7 +21,7 @@ export function registerDeviceHandlers({
   const bridge = onlyTrusted(handlers, trusted);
   bridge.handle("kivo:config", () => configuration);
   handlers.handle("kivo:copy", (event, text) => {
-    if (!trusted(event) || typeof text !== "string" || text.length > LONGEST_COPY)
+    if (!trusted(event) || typeof text !== "string" || text.length > MAX_COPY_LENGTH)
       throw new Error("Invalid clipboard request");
     return clipboard.writeText(text);
   });

@@ -16,7 +16,7 @@ afterEach(() => {
   process.argv = startArguments;
 });
 
-/** What a page finds in a window that was started with these switches. */
+/** Returns the bridge that the preload script exposes for these command-line switches. */
 async function openPage(...switches: string[]): Promise<OrbelleBridge> {
   const exposed = Promise.withResolvers<OrbelleBridge>();
   const contextBridge = {
@@ -29,7 +29,7 @@ async function openPage(...switches: string[]): Promise<OrbelleBridge> {
   return await exposed.promise;
 }
 
-test("a window's switches decide on the values, and on members that are absent without them", async () => {
+test("command-line switches determine the values and the gated methods", async () => {
   const plain = await openPage("--kivo-server=", "--kivo-tobble=0");
   expect(plain).toMatchObject({
     platform: process.platform,
@@ -53,7 +53,7 @@ test("a window's switches decide on the values, and on members that are absent w
   expect(invoke).toHaveBeenLastCalledWith("kivo:tobble:connect", "checkout", "project");
 });
 
-test("a subscription hands over the payload alone, until it is ended", async () => {
+test("a subscription passes only the payload, until unsubscribed", async () => {
   const page = await openPage();
   const heard = vi.fn();
   const end = page.onPrepare(heard);
@@ -71,7 +71,7 @@ test("a subscription hands over the payload alone, until it is ended", async () 
   expect(shell.listenerCount("kivo:tobble:state")).toBe(0);
 });
 
-test("an invitation that arrived before the page listened still reaches it, once", async () => {
+test("an invitation that arrived before the renderer subscribed is delivered once", async () => {
   const page = await openPage();
   const heard = vi.fn();
   page.onInvite(heard);

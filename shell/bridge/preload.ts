@@ -10,7 +10,7 @@ import {
 } from "#shared/bridge/contract.ts";
 import type {PrepareRequest} from "#shared/bridge/windows.ts";
 
-/** Runs before a page's own scripts and gives it `window.orbelle`, its only way into the shell. */
+/** The preload script: exposes `window.orbelle`, the renderer's only access to the main process. */
 
 function startSwitch(name: string): string {
   const prefix = `${name}=`;
@@ -72,14 +72,14 @@ contextBridge.exposeInMainWorld("orbelle", {
   onDemoPlayerCommand: subscription("kivo:demo-players", (command, callback) => {
     if (command === "add" || command === "clear") callback(command);
   }),
-  /** An invitation may have arrived before the page listened, so the subscription also asks for it once. */
+  /** An invitation may have arrived before the renderer subscribed, so also fetch the pending one. */
   onInvite: (callback: unknown) => {
     const unsubscribe = onInvite(callback);
     if (typeof callback === "function")
       ipcRenderer.invoke("kivo:pending-invite" satisfies RequestChannel).then(
         code => code && callback(code),
         () => {
-          // The window closed or lost its place meanwhile; nobody is left to tell.
+          // The window is closing or is no longer trusted.
         },
       );
     return unsubscribe;

@@ -31,7 +31,7 @@ async function setUp(devUrl: string | null = null) {
   return {open, invoke, configuration, clipboard};
 }
 
-test("only the main frame of a window of ours that shows the interface is answered", async () => {
+test("accepts IPC only from the main frame of a registered window that shows the interface", async () => {
   const {open, invoke, configuration} = await setUp();
   const page = await open("a");
   expect(await invoke(page, "kivo:config")).toEqual(configuration);
@@ -49,7 +49,7 @@ test("only the main frame of a window of ours that shows the interface is answer
   }
 });
 
-test("with a development server, its origin is the interface's and the scheme is not", async () => {
+test("with a development server, trusts its origin instead of the custom scheme", async () => {
   const {open, invoke, configuration} = await setUp("http://localhost:5173/?mode=test");
   const page = await open("a");
   await expect(invoke(page, "kivo:config")).rejects.toThrow("Untrusted window");
@@ -57,14 +57,14 @@ test("with a development server, its origin is the interface's and the scheme is
   expect(await invoke(page, "kivo:config")).toEqual(configuration);
 });
 
-test("the invitation is told to the window that leads", async () => {
+test("only the lead window receives the pending invitation", async () => {
   const {open, invoke} = await setUp();
   const [first, second] = [await open("a"), await open("b")];
   expect(await invoke(first, "kivo:pending-invite")).toBeNull();
   expect(await invoke(second, "kivo:pending-invite")).toBe("invitation");
 });
 
-test("text is copied up to its limit", async () => {
+test("copies text up to the length limit", async () => {
   const {open, invoke, clipboard} = await setUp();
   const page = await open("a");
   await invoke(page, "kivo:copy", ["x".repeat(100_000)]);

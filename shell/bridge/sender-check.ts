@@ -3,7 +3,7 @@ import type {AppWindows} from "../windows/app-windows.ts";
 import type {WindowPage} from "../windows/platform-window.ts";
 import type {BridgeHandlers, TrustedSender} from "./channels.ts";
 
-/** Whether a request comes from the main frame of this very page, and that frame shows the interface. */
+/** Whether an IPC request comes from the main frame of `contents` while it shows the interface. */
 export function isRendererSender(
   {sender, senderFrame}: Pick<IpcMainInvokeEvent, "sender" | "senderFrame">,
   contents: WindowPage,
@@ -15,7 +15,7 @@ export function isRendererSender(
     if (devUrl) return url.origin === new URL(devUrl).origin;
     return url.protocol === "kivoapp:" && url.host === "app";
   } catch {
-    // The frame is gone, or shows no address.
+    // The frame was disposed or has no valid URL.
     return false;
   }
 }
@@ -33,7 +33,7 @@ export function createTrusted({
   };
 }
 
-/** The value for the page of the leading window, null for every other. */
+/** Returns `value` for the lead window's renderer and null for any other. */
 export function leadOnly<Value>(
   registry: Pick<AppWindows, "lead">,
   contents: WindowPage,
@@ -42,7 +42,7 @@ export function leadOnly<Value>(
   return registry.lead()?.contents === contents ? value : null;
 }
 
-/** A registry whose handlers run for pages of our own only. */
+/** Wraps `handlers` so that every handler rejects untrusted senders. */
 export function onlyTrusted(handlers: BridgeHandlers, trusted: TrustedSender): BridgeHandlers {
   return {
     handle: (channel, handler) =>

@@ -16,7 +16,7 @@ export interface WindowHandlersOptions {
 export function registerWindowHandlers({handlers, trusted, windows, links}: WindowHandlersOptions): void {
   const bridge = onlyTrusted(handlers, trusted);
   bridge.handle("kivo:invite:clear", () => links.clearInvite());
-  // Pages ask this as soon as they listen, so it answers nothing where the others refuse.
+  // The preload script calls this on subscription, so an untrusted sender gets null instead of an error.
   handlers.handle("kivo:pending-invite", event =>
     trusted(event) ? leadOnly(windows, event.sender, links.pendingInvite()) : null,
   );

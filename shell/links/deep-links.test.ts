@@ -19,7 +19,7 @@ test.each([
   [`orbelle://join?code=${code}&pad=${"x".repeat(2048)}`, null],
   ["no address at all", null],
   [undefined, null],
-])("the invitation in %s", (link, invitation) => {
+])("parses the invitation in %s", (link, invitation) => {
   expect(parseInvite(link)).toBe(invitation);
 });
 

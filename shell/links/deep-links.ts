@@ -1,11 +1,11 @@
-/** The link that only brings the application forward. */
+/** A deep link that only focuses the application. */
 export const OPEN_LINK = "orbelle://open";
 
 export type MagicLink =
   | {readonly requestId: string; readonly code: string; readonly token?: undefined}
   | {readonly requestId: string; readonly token: string; readonly code?: undefined};
 
-/** The form of a sign-in request's id and of its secrets: 32 bytes as base64url. */
+/** A sign-in request id or secret: 32 bytes as base64url. */
 export const MAGIC_LINK_VALUE = /^[A-Za-z0-9_-]{43}$/;
 
 export const INVITATION_CODE = /^[A-Za-z0-9_.-]{20,256}$/;
@@ -16,7 +16,7 @@ function parseLink(input: unknown, host: string, longest: number): URL | null {
   return url?.protocol === "orbelle:" && url.host === host && !url.username && !url.password ? url : null;
 }
 
-/** The code of an invitation link, or null for anything else. */
+/** Returns the code of an invitation link, or null for any other input. */
 export function parseInvite(input: unknown): string | null {
   const url = parseLink(input, "join", 2048);
   if (!url) return null;
@@ -30,7 +30,7 @@ export function parseInvite(input: unknown): string | null {
   return code && INVITATION_CODE.test(code) ? code : null;
 }
 
-/** What a sign-in link carries, or null for anything else. */
+/** Parses a sign-in link; returns null for any other input. */
 export function parseMagicLink(input: unknown): MagicLink | null {
   const url = parseLink(input, "auth", 1024);
   if (!url || url.pathname || url.href.includes("#")) return null;

@@ -19,7 +19,7 @@ test.each([
   expect(externalWebUrl(value)).toBe(address);
 });
 
-test("a page opens no window; web links go to the browser, and a browser that fails is told of", async () => {
+test("denies new windows, opens web links in the browser and reports a failure", async () => {
   const opened: string[] = [];
   let failures = 0;
   let ask = (_request: {url: string}) => ({action: "deny"});

@@ -6,7 +6,7 @@ const project = "abcdefghij0123456789";
 const service = "https://studio.example/base";
 const link = (invitation: string) => `https://studio.example/join#invite=${invitation}`;
 
-test("an invitation opens each application with its text ready to send", () => {
+test("opens each application with the invitation text prefilled", () => {
   const share = (channel: string, invitation: string) =>
     new URL(invitationShareDestination(service, channel, invitation));
 
@@ -31,7 +31,7 @@ test("an invitation opens each application with its text ready to send", () => {
   );
 });
 
-test("a service that is not the public site names the site that is", () => {
+test("links to the public site when it differs from the service", () => {
   const sites = {service: "https://studio.example", web: "https://www.example"};
   const text = new URL(invitationShareDestination(service, "whatsapp", code, sites)).searchParams.get("text");
   expect(text).toContain("https://www.example/join#invite=");

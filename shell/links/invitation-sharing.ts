@@ -8,7 +8,7 @@ type Destination = (invitation: {readonly title: string; readonly link: string})
 const DESTINATIONS: Readonly<Record<InvitationShareChannel, Destination>> = {
   whatsapp: ({title, link}) => `https://wa.me/?${new URLSearchParams({text: `${title}: ${link}`})}`,
   telegram: ({title, link}) => `https://t.me/share/url?${new URLSearchParams({url: link, text: title})}`,
-  // Mail programs show a "+" as it stands.
+  // Mail clients do not decode "+" as a space.
   email: ({title, link}) =>
     `mailto:?${new URLSearchParams({subject: title, body: `${title}: ${link}`})}`.replaceAll("+", "%20"),
 };
@@ -16,7 +16,7 @@ const DESTINATIONS: Readonly<Record<InvitationShareChannel, Destination>> = {
 const isChannel = (channel: unknown): channel is InvitationShareChannel =>
   typeof channel === "string" && Object.hasOwn(DESTINATIONS, channel);
 
-/** The address that opens an application with an invitation ready to send. */
+/** Returns the URL that opens an application with the invitation prefilled. */
 export function invitationShareDestination(
   serviceUrl: string,
   channel: unknown,
@@ -40,7 +40,7 @@ export function registerInvitationSharing({
   configuration: {serverUrl, publicWebOrigin},
   openExternal,
 }: {
-  /** Answers pages of our own only. */
+  /** Must already reject untrusted senders. */
   readonly bridge: BridgeHandlers;
   readonly configuration: Pick<ShellConfiguration, "serverUrl" | "publicWebOrigin">;
   readonly openExternal: (url: string) => Promise<void>;

@@ -34,7 +34,7 @@ async function setUp(startArguments: string[] = []) {
   return {links, window, send, state, vault, routeMagicLink, restoreWindows};
 }
 
-test("links from the command line wait until the windows stand", async () => {
+test("command-line links are queued until the windows are open", async () => {
   const {links, state, send, vault, routeMagicLink} = await setUp([
     `orbelle://join/${invite}`,
     signIn,
@@ -46,7 +46,7 @@ test("links from the command line wait until the windows stand", async () => {
   expect(routeMagicLink).not.toHaveBeenCalled();
 
   state.ready = true;
-  links.settleInvite();
+  links.syncInviteVault();
   expect(vault.set).toHaveBeenCalledWith(invite);
   send.mockClear();
   await links.deliverQueued();
@@ -59,11 +59,11 @@ test("links from the command line wait until the windows stand", async () => {
 test("an invitation from an earlier run stays pending", async () => {
   const {links, vault} = await setUp();
   vault.get.mockReturnValue(invite);
-  links.settleInvite();
+  links.syncInviteVault();
   expect(links.pendingInvite()).toBe(invite);
 });
 
-test("a running program hands links to the window that leads", async () => {
+test("a running application delivers links to the lead window", async () => {
   const {links, window, state, send, vault, routeMagicLink} = await setUp();
   window.visible = false;
   links.deliverUrl("orbelle://open");
@@ -84,7 +84,7 @@ test("a running program hands links to the window that leads", async () => {
   expect(send).not.toHaveBeenCalled();
 });
 
-test("without a window, a link brings the recorded ones back, but not while the start still does", async () => {
+test("a link restores the windows if none is open, except during start-up", async () => {
   const {links, window, restoreWindows} = await setUp();
   window.close();
   await vi.waitFor(() => expect(window.destroyed).toBe(true));

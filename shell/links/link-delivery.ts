@@ -6,21 +6,21 @@ import type {WindowRecord} from "../windows/records.ts";
 import {OPEN_LINK, parseInvite, parseMagicLink} from "./deep-links.ts";
 
 export interface LinkDeliveryOptions {
-  /** The arguments that the program was started with. */
+  /** The process's command-line arguments. */
   readonly startArguments: readonly string[];
   readonly isReady: () => boolean;
   readonly windows: Pick<AppWindows, "lead" | "show" | "isQuitting">;
-  /** Brings the recorded windows back when there is none. */
+  /** Restores the saved windows when none is open. */
   readonly restoreWindows: () => Promise<unknown>;
   readonly inviteVault: Pick<TokenVault, "get" | "set">;
   readonly magicLink: Pick<MagicLinkClient, "accept" | "metadata">;
-  /** Finds the account window whose sign-in request a link answers. */
+  /** Routes a sign-in link to the account window that requested it. */
   readonly routeMagicLink: AccountWindows["routeMagicLink"];
 }
 
 export type LinkDelivery = ReturnType<typeof createLinkDelivery>;
 
-/** Takes the `orbelle:` links that reach the program and hands them to the window that leads. */
+/** Delivers `orbelle:` deep links to the lead window. */
 export function createLinkDelivery({
   startArguments,
   isReady,
@@ -32,7 +32,7 @@ export function createLinkDelivery({
 }: LinkDeliveryOptions) {
   let pendingInvite = startArguments.map(parseInvite).find(code => code !== null) ?? null;
   let queuedMagicLinks = startArguments.filter(parseMagicLink);
-  /** The start itself opens the windows; a second click on the program's icon meanwhile must not open them twice. */
+  /** Start-up opens the windows itself; a second launch meanwhile must not open them twice. */
   let hasStarted = false;
 
   function focusLead(): WindowRecord | undefined {
@@ -40,7 +40,7 @@ export function createLinkDelivery({
     if (lead) windows.show(lead);
     else if (hasStarted && !windows.isQuitting())
       restoreWindows().catch(() => {
-        // The next activation tries again.
+        // The next activation retries.
       });
     return lead;
   }
@@ -81,13 +81,16 @@ export function createLinkDelivery({
       inviteVault.set(null);
     },
 
-    /** The encrypted store answers only once the runtime is ready. */
-    settleInvite(): void {
+    /** Call once Electron is ready; `safeStorage` is unavailable before that. */
+    syncInviteVault(): void {
       if (pendingInvite) inviteVault.set(pendingInvite);
       else pendingInvite = inviteVault.get();
     },
 
-    /** The windows stand: hands over what came with the start, and from now on opens windows for what comes. */
+    /**
+     * Call once the windows are open. Delivers the links queued during start-up; later links may restore
+     * windows.
+     */
     async deliverQueued(): Promise<void> {
       hasStarted = true;
       const links = queuedMagicLinks;

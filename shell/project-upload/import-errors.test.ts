@@ -2,7 +2,7 @@ import {expect, test} from "vitest";
 import {FULL_IMPORT_ERROR_CODES} from "#shared/bridge/project-copies.ts";
 import {IMPORT_ERROR_MESSAGES, importError, oneLine, shownPath, verifyFailure} from "./import-errors.ts";
 
-test("every failure has a known code, a sentence and an answer to whether a retry helps", () => {
+test("every error has a known code, a message and a retryable flag", () => {
   const internal = "Lumora couldn't copy this project. Try again.";
   expect(importError("SOMETHING")).toEqual({code: "INTERNAL", message: internal, retryable: false});
   expect(importError("NOT_ENOUGH_DISK")).toEqual({
@@ -23,7 +23,7 @@ test("every failure has a known code, a sentence and an answer to whether a retr
   );
 });
 
-test("only refusals that name a version, a path or a size have no sentence of their own", () => {
+test("only errors that name a version, path or size have no default message", () => {
   expect(FULL_IMPORT_ERROR_CODES.filter(code => !IMPORT_ERROR_MESSAGES[code])).toEqual([
     "GIT_TOO_OLD",
     "UNSUPPORTED_LFS",
@@ -35,7 +35,7 @@ test("only refusals that name a version, a path or a size have no sentence of th
   ]);
 });
 
-test("words of other programs come as one short line", () => {
+test("external text is reduced to one short line", () => {
   expect(oneLine(" a\x00\x9b\n\u00a0\u2028b\x7f ")).toBe("a b");
   expect(oneLine(7)).toBe("");
   expect(oneLine(`${"a".repeat(299)}\u{1f41f}`)).toBe("a".repeat(299));
@@ -77,11 +77,11 @@ test.each([
     "The server could not verify the copy: Too slow. Try again.",
     true,
   ],
-])("a copy that the service could not verify says why: %j", (error, message, retryable) => {
+])("explains a verification failure: %j", (error, message, retryable) => {
   expect(verifyFailure(error)).toMatchObject({code: "VERIFY_FAILED", message, retryable});
 });
 
-test("the path of a damaged object is kept beside the reason", () => {
+test("keeps the path of a corrupt object alongside the reason", () => {
   expect(verifyFailure({code: "OBJECT_INVALID", details: {path: "a/b", reason: "bad"}, path: "c"}).path).toBe(
     "a/b",
   );

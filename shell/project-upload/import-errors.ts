@@ -6,7 +6,7 @@ import {
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {refusal} from "../complete-export/export-errors.ts";
 
-/** Refusals that the exporter words for every case, and that need no other words here. */
+/** Codes for which the exporter's own message is used. */
 const EXPORTER_CODES = [
   "INVALID_REQUEST",
   "GIT_UNAVAILABLE",
@@ -27,8 +27,8 @@ const EXPORTER_CODES = [
 ] as const;
 
 /**
- * What the user reads for a code when nobody knows better. Codes without a sentence are refusals that the exporter
- * words anew each time, with a path or a size.
+ * The default user-facing message of each code. Codes without one get a message from the exporter that
+ * includes a path or a size.
  */
 export const IMPORT_ERROR_MESSAGES: Readonly<Partial<Record<FullImportErrorCode, string>>> = {
   ...Object.fromEntries(EXPORTER_CODES.map(code => [code, refusal(code).message])),
@@ -54,7 +54,7 @@ export const IMPORT_ERROR_MESSAGES: Readonly<Partial<Record<FullImportErrorCode,
   VERIFY_TIMEOUT: "The server is still checking the copy. Try again in a few minutes.",
 };
 
-/** Failures after which a copy pauses and can go on. */
+/** Errors after which an import pauses and can be resumed. */
 export const RETRYABLE_CODES: ReadonlySet<FullImportErrorCode> = new Set([
   "SIGNED_OUT",
   "ACCOUNT_CHANGED",
@@ -63,20 +63,20 @@ export const RETRYABLE_CODES: ReadonlySet<FullImportErrorCode> = new Set([
   "VERIFY_TIMEOUT",
 ]);
 
-/** For `ACCOUNT_CHANGED`, when the copy cannot be taken up again. */
+/** For `ACCOUNT_CHANGED`, when the import cannot be resumed. */
 export const ACCOUNT_DISCARDED =
   "This copy belonged to the account you switched from, so it was discarded. Click the project to copy it to this account.";
-/** For `NETWORK`, while the service takes no copies. */
+/** For `NETWORK`, while the service has paused imports. */
 export const SERVER_PAUSED =
   "Copying is paused: this Lumora server isn’t taking project copies right now. Try again in a few minutes to continue.";
-/** For `UPLOAD_REJECTED`, when the service sends the upload elsewhere. */
+/** For `UPLOAD_REJECTED`, when the service redirects the upload. */
 export const REDIRECTED =
   "The server answered with a redirect, so Lumora stopped copying this project. Try again later.";
-/** For `UPLOAD_REJECTED`, when the service no longer speaks this program's protocol. */
+/** For `UPLOAD_REJECTED`, when the service no longer supports this client's protocol. */
 export const CLIENT_UPGRADE = "Update Lumora to copy complete projects.";
 
 export interface ImportErrorOptions {
-  /** Taken as it is: whoever passes words of the service reduces them with `oneLine` first. */
+  /** Used verbatim; sanitise text from the service with `oneLine` first. */
   readonly message?: string;
   readonly path?: string;
   readonly retryable?: boolean;
@@ -84,7 +84,7 @@ export interface ImportErrorOptions {
 
 const MAX_PATH_LENGTH = 4096;
 
-/** Builds every failure of a copy that reaches the interface. A code that is not in the table becomes `INTERNAL`. */
+/** Creates the import error sent to the renderer. An unknown code becomes `INTERNAL`. */
 export function importError(
   code: string,
   {message, path, retryable}: ImportErrorOptions = {},
@@ -98,7 +98,7 @@ export function importError(
   };
 }
 
-/** One line of text from the service or another program. */
+/** Reduces text from the service or another program to one bounded line. */
 export function oneLine(value: unknown, max = 300): string {
   if (typeof value !== "string") return "";
   const line = value
@@ -109,20 +109,20 @@ export function oneLine(value: unknown, max = 300): string {
   return cut.length < line.length ? cut.replace(/[\ud800-\udbff]$/, "") : cut;
 }
 
-/** A project's path, short enough to stand inside a sentence. */
+/** Shortens a project path for use in a message. */
 export function shownPath(value: unknown): string {
   const path = oneLine(value, MAX_PATH_LENGTH);
   return path.length > 160 ? `${path.slice(0, 70)}…${path.slice(-70)}` : path;
 }
 
-/** Faults of its own after which the service stopped checking a copy. */
+/** Server-side faults after which the service abandoned verification. */
 const SERVER_GAVE_UP: ReadonlySet<string | undefined> = new Set([
   "VERIFY_TIMEOUT",
   "INSUFFICIENT_STORAGE",
   "STORAGE_UNAVAILABLE",
 ]);
 
-/** The failure behind the `error` of an upload that the service could not verify. */
+/** Maps the `error` of an upload that failed verification to an import error. */
 export function verifyFailure(error: unknown): FullImportError {
   const details = fieldOf(error, "details");
   const path = textOf(details, "path") || textOf(error, "path");

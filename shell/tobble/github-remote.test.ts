@@ -26,7 +26,7 @@ test.each([
   expect(isGitHubUrl(url)).toBe(expected);
 });
 
-test("a checkout belongs to GitHub when everything it fetches and pushes goes there", () => {
+test("a checkout counts as GitHub only if all its fetch and push URLs point there", () => {
   const [hub, elsewhere] = ["git@github.com:a/b", "git@example.com:a/b"];
   expect(remoteKind(hub)).toBe("github");
   expect(remoteKind(hub, [hub, elsewhere])).toBe("other");

@@ -1,7 +1,7 @@
-/** GitHub's hosts. The second takes SSH on the port of https, for networks that let nothing else through. */
+/** The second host serves SSH on the HTTPS port, for restrictive networks. */
 export const GITHUB_HOSTS = Object.freeze({web: "github.com", ssh: "ssh.github.com"});
 
-/** The project ids that a checkout's Git configuration may name. Rooms know longer ones. */
+/** Project ids allowed in a checkout's Git configuration. Room ids can be longer. */
 export const PROJECT_ID = /^[A-Za-z0-9_][A-Za-z0-9_-]{0,63}$/;
 
 export type RemoteKind = "github" | "other" | "none";
@@ -15,18 +15,18 @@ const SSH_ADDRESS = new RegExp(
 );
 
 /**
- * Whether Git reaches a repository on GitHub under this address. The Tobble tool decides by the same rules which
- * folders it connects, so the two must stay alike.
+ * Whether Git resolves this URL to a GitHub repository. Keep in sync with the Tobble CLI, which uses the same
+ * rules to decide which folders it connects.
  */
 export function isGitHubUrl(url: unknown): boolean {
-  // With these characters an address can name GitHub in a part that Git sends to another host.
+  // These characters let a URL parse as GitHub here while Git connects to another host.
   if (typeof url !== "string" || /[#?\\]/.test(url)) return false;
   if (!/^https:\/\//i.test(url)) return SSH_ADDRESS.test(url);
   const parsed = URL.parse(url);
   return parsed !== null && parsed.hostname === GITHUB_HOSTS.web && WEB_PATH.test(parsed.pathname);
 }
 
-/** Where a checkout's commits come from and go to. */
+/** Classifies a checkout's remote by its fetch and push URLs. */
 export function remoteKind(url: string | undefined, pushUrls: readonly string[] = []): RemoteKind {
   if (!url) return "none";
   return [url, ...pushUrls].every(isGitHubUrl) ? "github" : "other";

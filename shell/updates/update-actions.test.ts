@@ -9,7 +9,7 @@ import type {InterfaceUpdater, NativeUpdater} from "./updaters.ts";
 
 const root = (version: string): ActiveInterfaceRoot => ({version, dir: `/${version}`, files: new Set()});
 
-/** Two windows, and updaters of which a test sets the states. */
+/** Two windows, and fake updaters whose state the test controls. */
 async function setUp({isAccountWindowChild = false} = {}) {
   const app = openFakeWindows();
   onTestFinished(app[Symbol.dispose]);
@@ -100,7 +100,7 @@ test("an install commits the quit and leaves the windows to the installer", asyn
   expect([windows.isQuitting(), first.urls]).toEqual([true, ["a"]]);
 });
 
-test("an install that does not start, or cannot, brings every window back on its project", async () => {
+test("an install that fails to start restores every window to its project", async () => {
   const {actions, states, windows, first, second, native, updater, work, quit} = await setUp();
   states.native = {...states.native, status: "ready"};
   native.install.mockResolvedValueOnce(false);
@@ -117,14 +117,14 @@ test("an install that does not start, or cannot, brings every window back on its
   expect(native.install).toHaveBeenCalledTimes(1);
 });
 
-test("only the main window's process installs", async () => {
+test("only the primary process installs updates", async () => {
   const {actions, states, native} = await setUp({isAccountWindowChild: true});
   states.native = {...states.native, status: "ready"};
   await expect(actions.installNativeUpdate()).rejects.toThrow("Install the desktop update from your main");
   expect(native.install).not.toHaveBeenCalled();
 });
 
-test("all windows change their interface together", async () => {
+test("all windows switch interface together", async () => {
   const {actions, first, second, states, updater, work} = await setUp();
   expect(await actions.useBuiltInRenderer()).toBe(false);
   expect(await actions.applyRendererUpdate()).toBe(true);
@@ -144,7 +144,7 @@ test("all windows change their interface together", async () => {
   expect(updater.apply).toHaveBeenCalledTimes(1);
 });
 
-test("the windows never stay on files that a failed change removed", async () => {
+test("windows never keep using files that a failed update removed", async () => {
   const {actions, active, updater} = await setUp();
   await actions.applyRendererUpdate();
   updater.useBuiltIn.mockImplementation(async () => {
@@ -155,7 +155,7 @@ test("the windows never stay on files that a failed change removed", async () =>
   expect(actions.pinnedRoot()).toBeNull();
 });
 
-test("a quarantined interface is left at once, without asking anybody", async () => {
+test("a quarantined interface is unloaded immediately, without prompting", async () => {
   const {actions, active, first, second, work} = await setUp();
   await actions.applyRendererUpdate();
   active.root = root("1.2.5");
@@ -167,16 +167,16 @@ test("a quarantined interface is left at once, without asking anybody", async ()
   expect([first.urls.length, second.urls.length]).toEqual([3, 3]);
 });
 
-test("the status dialog tells the versions and offers what can be done", async () => {
+test("the status dialog shows the versions and the available actions", async () => {
   const {actions, states, updaters, second} = await setUp();
   const shown: MessageBoxOptions[] = [];
-  const answers = [0, 1, 0, 1];
+  const clicks = [0, 1, 0, 1];
   const dialog = createUpdateDialog({
     updaters,
     actions,
-    ask: async message => {
+    showMessageBox: async message => {
       shown.push(message);
-      return answers.shift() ?? 0;
+      return clicks.shift() ?? 0;
     },
   });
   await Promise.all([dialog.showUpdateStatus(), dialog.showUpdateStatus()]);
@@ -197,7 +197,7 @@ test("the status dialog tells the versions and offers what can be done", async (
       noLink: true,
     },
   ]);
-  // The dialog opens again while a window still asks its user about the reload.
+  // The dialog can reopen while a window is still prompting about the reload.
   second.webContents.edits = "asking";
   const reload = dialog.showUpdateStatus();
   await settled();

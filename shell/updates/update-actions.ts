@@ -17,7 +17,7 @@ export interface UpdateActionsOptions {
 
 export type UpdateActions = ReturnType<typeof createUpdateActions>;
 
-/** Installs updates and changes the interface that the windows load. Every window winds down first. */
+/** Installs native updates and switches the interface version, preparing every window first. */
 export function createUpdateActions({
   updaters,
   windows,
@@ -26,7 +26,7 @@ export function createUpdateActions({
   work,
   quit,
 }: UpdateActionsOptions) {
-  // All windows load their files from one root, so it changes only right before they all reload.
+  // All windows load from one root, so it may change only immediately before they all reload.
   let pinnedRoot: ActiveInterfaceRoot | null = null;
 
   const resumeAfterFailedInstall = (reload = true) => quit.abort({reload});
@@ -42,7 +42,7 @@ export function createUpdateActions({
       try {
         return await updaters.interface[change]();
       } finally {
-        // Also after a failure: the updater may have removed the files that the windows had.
+        // Even after a failure: the updater may have removed the files in use.
         pinActiveRoot();
       }
     });
@@ -89,11 +89,11 @@ export function createUpdateActions({
       return changeInterface("useBuiltIn");
     },
 
-    /** The running interface proved broken and was removed, so nobody is asked before the windows leave it. */
+    /** The running interface failed and was removed, so the windows reload without prompting. */
     async revertRendererAfterQuarantine(): Promise<void> {
       pinActiveRoot();
       await work.stopDesktopWork().catch(() => {
-        // Each window's new document stops what that window had started.
+        // The reload stops each window's work anyway.
       });
       windows.reloadAll({allowUnload: true, force: true});
     },

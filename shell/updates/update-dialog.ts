@@ -9,14 +9,14 @@ export interface UpdateDialogOptions {
     UpdateActions,
     "pinnedRoot" | "installNativeUpdate" | "applyRendererUpdate" | "useBuiltInRenderer"
   >;
-  /** Shows a message over the window that leads; answers the number of the pressed button. */
-  readonly ask: (message: MessageBoxOptions) => Promise<number>;
+  /** Shows a message box over the lead window and returns the index of the pressed button. */
+  readonly showMessageBox: (message: MessageBoxOptions) => Promise<number>;
 }
 
-const STAYS = "Hosted runs continue. Your account, invitations and saved projects stay in place.";
+const DATA_KEPT_NOTICE = "Hosted runs continue. Your account, invitations and saved projects stay in place.";
 
-/** The dialog that tells which versions run, and offers what can be done about it. */
-export function createUpdateDialog({updaters, actions, ask}: UpdateDialogOptions) {
+/** The dialog that shows the installed versions and the available update actions. */
+export function createUpdateDialog({updaters, actions, showMessageBox}: UpdateDialogOptions) {
   let open = false;
 
   return {
@@ -39,12 +39,14 @@ export function createUpdateDialog({updaters, actions, ask}: UpdateDialogOptions
         `Installed version: ${native.version}`,
         `Interface: ${pinned ? `${pinned.version} (update)` : `${native.version} (built-in)`}`,
         aboutInterface ? native.status === "error" && native.message : interfaceState?.message,
-        ready && `Restarting installs the update and temporarily disconnects the desktop. ${STAYS}`,
-        (staged || pinned) && `Reloading the interface temporarily disconnects the desktop. ${STAYS}`,
+        ready &&
+          `Restarting installs the update and temporarily disconnects the desktop. ${DATA_KEPT_NOTICE}`,
+        (staged || pinned) &&
+          `Reloading the interface temporarily disconnects the desktop. ${DATA_KEPT_NOTICE}`,
         "Update channel: Beta",
       ];
       open = true;
-      const pressed = await ask({
+      const pressed = await showMessageBox({
         type: native.status === "error" || interfaceState?.status === "error" ? "warning" : "info",
         title: `${PRODUCT_NAME} updates`,
         message: (aboutInterface ? interfaceState : native).message,

@@ -2,7 +2,7 @@ import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updat
 import type {Broadcast} from "../bridge/channels.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
 
-/** How the menu shows the updates. */
+/** State of the update items in the application menu. */
 export interface UpdateMenuState {
   readonly checkLabel: string;
   readonly checkEnabled: boolean;
@@ -10,7 +10,7 @@ export interface UpdateMenuState {
   readonly applyVisible: boolean;
 }
 
-/** What the menu and the application's icon show while the updaters are in these states. */
+/** Derives the menu state and the dock or taskbar progress from the updater states. */
 export function presentUpdates(
   native: NativeUpdateState | null,
   interfaceState: InterfaceUpdateState | null,
@@ -29,7 +29,7 @@ export function presentUpdates(
           : "Check for updates…",
       checkEnabled: !checking && !downloading,
       installVisible: ready,
-      // The new application brings a newer interface with it.
+      // A native update includes a newer interface.
       applyVisible: !ready && interfaceState?.status === "staged",
     },
     progress: downloading && (downloading.percent ?? 0) / 100,
@@ -44,7 +44,7 @@ export interface UpdateStatusOptions {
   readonly showMenu: (state: UpdateMenuState) => void;
 }
 
-/** Carries what the updaters report to the windows, the menu and the application's icon. */
+/** Forwards updater state to the renderers, the menu and the dock or taskbar icon. */
 export function createUpdateStatus({windows, broadcast, showMenu}: UpdateStatusOptions) {
   let native: NativeUpdateState | null = null;
   let interfaceState: InterfaceUpdateState | null = null;

@@ -6,7 +6,7 @@ import {DISPLAY, type FakeWindow, openFakeWindows, settled} from "./testing/fake
 const projectsOf = (file: string) =>
   JSON.parse(readFileSync(file, "utf8")).windows.map((entry: {projectId: string | null}) => entry.projectId);
 
-test("a project is open in one window: whoever wants it too sees that window come forward", async () => {
+test("opening or claiming a project that is already open focuses its window", async () => {
   using app = openFakeWindows();
   const {windows} = app;
   const notes = await app.open("notes");
@@ -18,7 +18,7 @@ test("a project is open in one window: whoever wants it too sees that window com
   expect(await windows.claim(games.webContents, "notes")).toEqual({ok: false});
   expect(windows.lead()?.window).toBe(notes);
 
-  // Letting go of a project frees it in the same step.
+  // Releasing a project frees it immediately.
   expect(await windows.claim(notes.webContents, null)).toEqual({ok: true});
   expect(await windows.claim(games.webContents, "notes")).toEqual({ok: true});
   expect(windows.windowsState(notes.webContents)).toEqual({
@@ -34,17 +34,17 @@ test("a project is open in one window: whoever wants it too sees that window com
   }
 });
 
-test("two requests for a project at once open one window, and a claim has one winner", async () => {
+test("concurrent requests for a project open one window, and only one claim wins", async () => {
   using app = openFakeWindows();
   const {windows} = app;
   expect(await Promise.all([windows.open("notes"), windows.open("notes")])).toEqual(["opened", "shown"]);
   const first = await app.open("a");
   const second = await app.open("b");
-  const answers = [windows.claim(first.webContents, "games"), windows.claim(second.webContents, "games")];
-  expect(await Promise.all(answers)).toEqual([{ok: true}, {ok: false}]);
+  const claims = [windows.claim(first.webContents, "games"), windows.claim(second.webContents, "games")];
+  expect(await Promise.all(claims)).toEqual([{ok: true}, {ok: false}]);
 });
 
-test("a claim waits for a closing window to let go, for five seconds at most", async () => {
+test("a claim waits up to five seconds for a closing window to release the project", async () => {
   using app = openFakeWindows();
   const {windows, clock} = app;
   const notes = await app.open("notes");
@@ -59,7 +59,7 @@ test("a claim waits for a closing window to let go, for five seconds at most", a
   await clock.advance(1);
   expect(await claimed).toEqual({ok: true});
 
-  // A page that says so lets go at once, though it is still winding down.
+  // A renderer can release its claim before it has finished preparing.
   games.webContents.busy = true;
   games.close();
   await settled();
@@ -68,7 +68,7 @@ test("a claim waits for a closing window to let go, for five seconds at most", a
   expect(await opened).toBe("opened");
 });
 
-test("windows with equal titles are numbered, and a crashed one does not count", async () => {
+test("windows with the same title are numbered, ignoring crashed ones", async () => {
   using app = openFakeWindows();
   const first = await app.open("a");
   const second = await app.open("b");
@@ -84,7 +84,7 @@ test("windows with equal titles are numbered, and a crashed one does not count",
   expect(second.title).toBe("Notes");
 });
 
-test("a new window opens beside the one that asked, inside the work area", async () => {
+test("a new window cascades from its opener, within the work area", async () => {
   using app = openFakeWindows();
   const {windows} = app;
   const first = await app.open("a");
@@ -103,7 +103,7 @@ test("a new window opens beside the one that asked, inside the work area", async
   expect([fourth?.bounds, fourth?.fullScreen]).toEqual([first.bounds, true]);
 });
 
-test("the next start opens the same windows, the lead first, in their places", async () => {
+test("restores the same windows and bounds on the next start, lead first", async () => {
   using before = openFakeWindows();
   const old = await before.open("old");
   const games = await before.open("games");
@@ -125,7 +125,7 @@ test("the next start opens the same windows, the lead first, in their places", a
   expect(after.opened[0]?.bounds).toEqual(games.bounds);
   expect(after.windows.lead()?.projectId).toBe("games");
 
-  // Closing the last window keeps it for the next start, also before the file was written.
+  // The last window to close is saved for the next start, even before the debounced write.
   after.opened[0]?.close();
   await settled();
   after.opened[1]?.close();
@@ -135,7 +135,7 @@ test("the next start opens the same windows, the lead first, in their places", a
   expect(after.windows.all().map(({projectId}) => projectId)).toEqual(["notes"]);
 });
 
-test("a layout file is read for what is usable in it", async () => {
+test("keeps the valid entries of a partly invalid layout file", async () => {
   const entry = (projectId?: unknown) => ({projectId, bounds: {x: 0, y: 0, width: 900, height: 700}});
   const many = Array.from({length: 40}, (_, index) => entry(`p${index}`));
   const cases: [string, unknown, string[]][] = [
@@ -164,7 +164,7 @@ test("a layout file is read for what is usable in it", async () => {
   }
 });
 
-test("without a layout the older file places the only window", async () => {
+test("falls back to the legacy file when there is no layout", async () => {
   using app = openFakeWindows();
   const bounds = {x: 60, y: 70, width: 1000, height: 700};
   writeFileSync(join(app.folder, "window-state.json"), JSON.stringify({...bounds, maximized: true}));
@@ -173,7 +173,7 @@ test("without a layout the older file places the only window", async () => {
   expect([window?.bounds, window?.maximized, window?.fullScreen]).toEqual([bounds, true, false]);
 });
 
-test("a process that is killed at any moment leaves a whole layout behind", async () => {
+test("the layout file stays complete whenever the process is killed", async () => {
   using app = openFakeWindows();
   const file = join(app.folder, "app-windows.json");
   await app.open("a");
@@ -184,14 +184,14 @@ test("a process that is killed at any moment leaves a whole layout behind", asyn
   await app.clock.advance(500);
   expect(projectsOf(file)).toEqual(["b", "a"]);
 
-  // A file that cannot be written changes nothing for the user.
+  // A failed write is invisible to the user.
   using stuck = openFakeWindows({file: "/dev/null/app-windows.json"});
   await stuck.open("a");
   stuck.windows.flush();
   expect(stuck.windows.all()).toHaveLength(1);
 });
 
-test("a listener or a page in trouble does not stop the windows", async () => {
+test("a throwing listener or renderer does not affect the windows", async () => {
   using app = openFakeWindows({
     onChange() {
       throw new Error("listener");

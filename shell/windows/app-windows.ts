@@ -2,7 +2,6 @@ import {randomUUID} from "node:crypto";
 import type {BridgeEvents, EventChannel} from "#shared/bridge/contract.ts";
 import type {WindowsState} from "#shared/bridge/windows.ts";
 import type {BrowserWindowConstructorOptions} from "../electron-types.ts";
-import {createCreation, type NewWindowOptions} from "./creation.ts";
 import {createLayoutRecorder} from "./layout/layout-recorder.ts";
 import {type After, LIMITS, after as realAfter, type WindowLimits} from "./limits.ts";
 import type {CreatePlatformWindow, DisplayQuery, PlatformWindow, WindowPage} from "./platform-window.ts";
@@ -16,27 +15,28 @@ import {createReloads, type ReloadOptions, type UrlFor} from "./prepare/reloads.
 import {createProjectClaims} from "./project-claims.ts";
 import type {OperationKind, WindowRecord} from "./records.ts";
 import {createWindowEvents} from "./window-events.ts";
+import {createWindowFactory, type NewWindowOptions} from "./window-factory.ts";
 import {createWindowList} from "./window-list.ts";
 
 /**
- * The application's windows: which exist, which leads, which project each shows, and every change that closes,
- * reloads or re-binds them. Operations that act for a window take the page that asked.
+ * The window registry: tracks the lead window and each window's project, and coordinates every operation that
+ * closes, reloads or re-binds windows. Methods that act for a window take the requesting `WebContents`.
  */
 export interface AppWindows {
   readonly LIMITS: WindowLimits;
   all(): readonly WindowRecord[];
   bySender(contents: WindowPage): WindowRecord | undefined;
-  /** The window that the user had in front last. */
+  /** The most recently focused window. */
   lead(): WindowRecord | undefined;
   leadOrCreate(): WindowRecord;
   create(options?: NewWindowOptions): WindowRecord;
-  /** Brings the window with the project forward, or opens one. */
+  /** Focuses the window that has the project, or opens one. */
   open(projectId: unknown, fromContents?: WindowPage): Promise<"shown" | "opened">;
-  /** Takes a project for the asking window; null lets go of it. */
+  /** Claims a project for the requesting window; null releases its claim. */
   claim(contents: WindowPage, projectId: unknown): Promise<{readonly ok: boolean}>;
-  /** Opens the windows that the last layout names, or one, and waits for their first loads. */
+  /** Opens the windows of the saved layout, or one window, and waits for their first load. */
   restore(): Promise<readonly WindowRecord[]>;
-  /** Brings the window forward that was in front before the asking one. */
+  /** Focuses the most recently focused window other than the requesting one. */
   focusRecent(contents: WindowPage): boolean;
   windowsState(contents: WindowPage): WindowsState;
   show(record: WindowRecord): void;
@@ -46,8 +46,8 @@ export interface AppWindows {
   responsive(contents: WindowPage): void;
 
   /**
-   * Runs an action once every page has wound down, then reloads the windows: always, or only when the action
-   * failed or answered nothing. Answers false during a quit.
+   * Prepares every renderer, runs the action, then reloads the windows: always, or only if the action threw
+   * or returned a falsy value. Returns false during a quit.
    */
   prepareReload<Value>(
     action: () => Value | Promise<Value>,
@@ -55,7 +55,7 @@ export interface AppWindows {
   ): Promise<Value | false>;
   reloadAll(options?: ReloadOptions): void;
 
-  /** Winds the other windows down and holds them for an account change; false during a quit. */
+  /** Prepares the other windows and holds them for an account change. Returns false during a quit. */
   prepareAccountChange(contents: WindowPage): Promise<{readonly ok: boolean} | false>;
   cancelAccountChange(contents: WindowPage): boolean;
   /** Runs an account change once the other windows are prepared, then closes them. */
@@ -66,36 +66,36 @@ export interface AppWindows {
   /** Clears an expired token, if it is still the current one, and closes the other windows. */
   expire(contents: WindowPage, token: string, vault: ExpiringVault): Promise<boolean>;
 
-  /** True once every window may close; false when one keeps its edits and everything goes on. */
+  /** Returns true once every window may close, or false if one keeps its unsaved edits. */
   quit(): Promise<boolean>;
-  /** Lets every window close for an installer that ends the application by itself. */
+  /** Allows every window to close, for an installer that quits the application itself. */
   commitQuit(): void;
   /**
-   * Takes back a quit that could not be completed: the windows show again and, unless `reload` is false, load
-   * their projects anew. False when there is none to take back. The caller restores when no window is left.
+   * Rolls back a quit that could not complete: shows the windows again and, unless `reload` is false, reloads
+   * them. Returns false if no quit was committed. The caller calls `restore` if no window is left.
    */
   abortCommittedQuit(options?: {readonly reload?: boolean}): boolean;
-  /** Writes the layout now. */
+  /** Writes the layout immediately. */
   flush(): void;
 
-  /** The window waits for an account change or takes part in one. */
+  /** Whether the window is held for, or is part of, an account change. */
   participating(record: WindowRecord): boolean;
   accountHeld(): boolean;
   broadcast<Channel extends EventChannel>(channel: Channel, payload: BridgeEvents[Channel]): void;
   isQuitting(): boolean;
-  /** What windows are being prepared for now. */
+  /** The kind of the running operation. */
   busy(): OperationKind | undefined;
 }
 
 export interface AppWindowsOptions {
   readonly createWindow: CreatePlatformWindow;
   readonly screen: DisplayQuery;
-  /** The layout file, and the older one that only told the place of a single window. */
+  /** The layout file; `legacyFile` held the bounds of a single window. */
   readonly file: string;
   readonly legacyFile?: string;
   readonly windowOptions?: () => BrowserWindowConstructorOptions;
   readonly urlFor: UrlFor;
-  /** What the shell adds to each new window, before its page loads. */
+  /** Attaches the application's listeners to a new window before it loads. */
   readonly wire?: (window: PlatformWindow, record: WindowRecord) => void;
   /** Stops the desktop work that one window started. */
   readonly stopWindowWork?: (contents: WindowPage) => void;
@@ -144,7 +144,7 @@ export function createAppWindows({
     reloads,
     stopWindowWork,
   });
-  const creation = createCreation({
+  const factory = createWindowFactory({
     ...common,
     ...platform,
     windowOptions,
@@ -163,11 +163,11 @@ export function createAppWindows({
     all: list.all,
     bySender: list.bySender,
     lead: list.lead,
-    leadOrCreate: creation.leadOrCreate,
-    create: creation.create,
-    open: creation.open,
+    leadOrCreate: factory.leadOrCreate,
+    create: factory.create,
+    open: factory.open,
     claim: claims.claim,
-    restore: creation.restore,
+    restore: factory.restore,
     focusRecent: list.focusRecent,
     windowsState: list.windowsState,
     show: list.show,

@@ -1,28 +1,27 @@
-/** How long and how much, for everything the windows do. */
 export const LIMITS = Object.freeze({
-  /** The longest wait for one page to wind down. */
+  /** Timeout for one renderer to finish preparing. */
   prepareMs: 35_000,
-  /** Quiet time before the layout is written. */
+  /** Debounce before the layout is written. */
   persistMs: 500,
-  /** The longest wait for a closing window to let go of its project. */
+  /** Timeout for a closing window to release its project. */
   releaseMs: 5_000,
-  /** The longest time that windows are held for an account change. */
+  /** Maximum time that windows are held for an account change. */
   accountHoldMs: 60_000,
-  /** How long a page may hang before its unsaved-edits question counts as answered. */
+  /** How long a renderer may hang before its unsaved-edits prompt is skipped. */
   unresponsiveMs: 10_000,
-  /** A window that crashes again this soon after its own reload stays as it is. */
+  /** A window that crashes again within this time of an automatic reload is not reloaded. */
   recoverMs: 10_000,
-  /** The largest layout file that is read, and the most windows restored from it. */
+  /** Maximum size of the layout file, and maximum number of windows restored from it. */
   layoutBytes: 65_536,
   windows: 32,
 });
 
 export type WindowLimits = {readonly [Limit in keyof typeof LIMITS]: number};
 
-/** Runs an action later, unless the answered function is called before. */
+/** Schedules an action and returns a function that cancels it. */
 export type After = (ms: number, action: () => void) => () => void;
 
-/** No waiting action keeps the shell alive. */
+/** The timer does not keep the process alive. */
 export const after: After = (ms, action) => {
   const timer = setTimeout(action, ms).unref();
   return () => clearTimeout(timer);

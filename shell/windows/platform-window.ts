@@ -1,18 +1,18 @@
 import type {BrowserWindowConstructorOptions, Display, Rectangle} from "../electron-types.ts";
 
-/** What an event handler needs to hold back the runtime's own behaviour. */
+/** An Electron event whose default action can be prevented. */
 export interface Preventable {
   preventDefault(): void;
 }
 
-export interface ProcessEnd {
+export interface RenderProcessGoneDetails {
   readonly reason: string;
 }
 
-/** The code with which a page reports a load that something else replaced. */
+/** Chromium's `ERR_ABORTED`: the load was superseded. */
 export const ABORTED_LOAD = -3;
 
-/** The page of a window, as the shell uses it. The runtime's `WebContents` is one. */
+/** The subset of Electron's `WebContents` that is used here. */
 export interface WindowPage {
   readonly mainFrame: {readonly url: string};
   send(channel: string, payload: unknown): void;
@@ -30,12 +30,15 @@ export interface WindowPage {
     event: "did-fail-load",
     listener: (event: unknown, code: number, description: string, url: string, isMainFrame: boolean) => void,
   ): unknown;
-  on(event: "render-process-gone", listener: (event: unknown, end: ProcessEnd) => void): unknown;
+  on(
+    event: "render-process-gone",
+    listener: (event: unknown, end: RenderProcessGoneDetails) => void,
+  ): unknown;
 }
 
 /**
- * A window, as the shell uses it, so that its rules run without a display. The runtime's `BrowserWindow` is
- * one; where a dialog wants that very object, `BrowserWindow.fromId(window.id)` gives it.
+ * The subset of Electron's `BrowserWindow` that is used here, so that the window logic can be tested without
+ * a display. Use `BrowserWindow.fromId(window.id)` where a dialog needs the real object.
  */
 export interface PlatformWindow {
   readonly id: number;
@@ -81,7 +84,7 @@ export type PlainWindowEvent =
 
 export type CreatePlatformWindow = (options: BrowserWindowConstructorOptions) => PlatformWindow;
 
-/** The displays. The runtime answers only once it is ready, so they are asked for when a window needs them. */
+/** Electron's `screen` is unavailable until the application is ready, so displays are queried lazily. */
 export interface DisplayQuery {
   getAllDisplays(): readonly Pick<Display, "workArea">[];
   getPrimaryDisplay(): Pick<Display, "workArea">;

@@ -1,7 +1,7 @@
 import {isProjectId} from "./layout/layout-file.ts";
 import type {After} from "./limits.ts";
 import type {WindowPage} from "./platform-window.ts";
-import {holdsClaim, isAlive, isGoingAway, type WindowRecord} from "./records.ts";
+import {holdsClaim, isAlive, isClosing, type WindowRecord} from "./records.ts";
 import type {WindowList} from "./window-list.ts";
 
 export interface ProjectClaimsOptions {
@@ -10,7 +10,7 @@ export interface ProjectClaimsOptions {
   readonly after: After;
 }
 
-/** Keeps every project in one window at most. */
+/** Ensures that a project is open in at most one window. */
 export function createProjectClaims({list, releaseMs, after}: ProjectClaimsOptions) {
   const holderOf = (projectId: string, except?: WindowRecord) =>
     list.all().find(record => record !== except && record.projectId === projectId && holdsClaim(record));
@@ -21,7 +21,7 @@ export function createProjectClaims({list, releaseMs, after}: ProjectClaimsOptio
     list.changed();
   }
 
-  /** Lets everybody who waits for the window's project look again. */
+  /** Wakes everything waiting for this window's project. */
   function wakeWaiters(record: WindowRecord): void {
     const waiters = [...record.releaseWaiters];
     record.releaseWaiters.clear();
@@ -35,7 +35,7 @@ export function createProjectClaims({list, releaseMs, after}: ProjectClaimsOptio
     list.changed({layout: false});
   }
 
-  /** Waits until a closing window has let go of its project, which it must do in time. */
+  /** Waits, with a timeout, until a closing window has released its project. */
   function released(holder: WindowRecord): Promise<void> {
     return new Promise(resolve => {
       const stopWaiting = after(releaseMs, () => release(holder));
@@ -52,7 +52,7 @@ export function createProjectClaims({list, releaseMs, after}: ProjectClaimsOptio
     released,
     wakeWaiters,
 
-    /** A window whose project went to another one while it was loading or away gives it up. */
+    /** Drops a window's project if another window claimed it in the meantime. */
     yieldProject(record: WindowRecord): boolean {
       if (record.projectId === undefined || !holderOf(record.projectId, record)) return false;
       record.projectId = undefined;
@@ -62,8 +62,8 @@ export function createProjectClaims({list, releaseMs, after}: ProjectClaimsOptio
     async claim(contents: WindowPage, projectId: unknown): Promise<{readonly ok: boolean}> {
       if (projectId !== null && !isProjectId(projectId)) throw new Error("Invalid project.");
       const record = list.bySender(contents);
-      // The answer is looked up again after every wait, and taken in the same step.
-      while (record && isAlive(record) && !isGoingAway(record)) {
+      // Re-check the holder after every await, and claim synchronously with the check.
+      while (record && isAlive(record) && !isClosing(record)) {
         const holder = projectId === null ? undefined : holderOf(projectId, record);
         if (!holder) {
           assign(record, projectId ?? undefined);

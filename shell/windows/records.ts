@@ -11,22 +11,22 @@ export interface PrepareOperation<Kind extends OperationKind = OperationKind> {
   readonly participants: Set<WindowRecord>;
 }
 
-/** How a request to a page ended: by its reply, or because the page can no longer answer. */
+/** The renderer's reply to a prepare request, or the reason there was none. */
 export type PrepareOutcome = "guarded" | "cancelled" | "ready" | "gone" | "timeout";
 
-/** What a page was asked and has not answered yet. */
+/** A prepare request that is awaiting a reply. */
 export interface PendingRequest {
   readonly id: string;
   readonly reason: PrepareReason;
   readonly phase: PreparePhase;
-  /** Runs while the page hangs over its unsaved-edits question; calling it ends the watch. */
+  /** Cancels the timer that runs while the renderer is unresponsive during a guard. */
   hangWatch: (() => void) | undefined;
   settle(outcome: PrepareOutcome): void;
 }
 
-/** All that the shell knows of one of its windows. */
+/** The main process's state for one window. */
 export interface WindowRecord {
-  /** Counts up with every window of this process. */
+  /** Sequential within this process. */
   readonly id: number;
   readonly window: PlatformWindow;
   readonly contents: WindowPage;
@@ -34,56 +34,55 @@ export interface WindowRecord {
   projectId: string | undefined;
   /** `preparing` while an operation includes the window, `closing` once a close or a quit hid it. */
   state: "live" | "preparing" | "closing";
-  /** Place in the order of focus: higher is more recent, 0 was never in front. */
+  /** Focus order: higher is more recent, 0 means never focused. */
   lastFocusedAt: number;
-  /** Settles when the first load ended, well or not. */
+  /** Resolves when the first load has succeeded or failed. */
   loading: Promise<void>;
 
   /** Counts the documents that the window has shown. */
   document: number;
   /** The current document finished loading. */
   loaded: boolean;
-  /** The page said that it answers prepare requests. */
+  /** The renderer has subscribed to prepare requests. */
   subscribed: boolean;
-  /** The page's process ended and no document has loaded since. */
+  /** The renderer process exited and no document has loaded since. */
   gone: boolean;
-  /** The page stopped answering the system. */
   unresponsive: boolean;
-  /** When the window was last reloaded by itself after a crash. */
+  /** Time of the last automatic reload after a crash. */
   recoveredAt: number | undefined;
 
-  /** The window let go of its project while it was winding down. */
+  /** The window released its project while preparing. */
   released: boolean;
-  /** Called once, when the window lets go of its project. */
+  /** Called once, when the window releases its project. */
   readonly releaseWaiters: Set<() => void>;
 
   /** The operation that includes the window. */
   op: PrepareOperation | undefined;
   pending: PendingRequest | undefined;
-  /** The page agreed to an operation and holds still until it goes on or is called off. */
+  /** The renderer agreed to an operation and is inert until it proceeds or is cancelled. */
   guarded: {readonly id: string; readonly reason: PrepareReason} | undefined;
-  /** The page is winding down. */
+  /** The finish phase in progress. */
   finishing: Promise<void> | undefined;
-  /** The page has wound down for this reason and waits to be closed or reloaded. */
+  /** The renderer has finished preparing for this reason and is waiting to be closed or reloaded. */
   prepared: PrepareReason | undefined;
-  /** The close that the user asked for. */
+  /** The user-requested close in progress. */
   closing: Promise<void> | undefined;
   hiddenByPrepare: boolean;
-  /** The page's own question before it is left is overridden. */
+  /** Overrides the renderer's `beforeunload` prompt. */
   allowUnload: boolean;
-  /** The next close passes without asking the page. */
+  /** The next close proceeds without consulting the renderer. */
   closeReady: boolean;
 
   /** The bounds outside full screen and maximised states. */
   bounds: Rectangle | undefined;
   fullScreen: boolean;
-  /** Closed by an account change, so never opened again by a later start. */
+  /** Closed by an account change, so not restored on the next start. */
   droppedFromLayout: boolean;
 
-  /** The title that the page set, and the one that the window got from it. */
+  /** The document's title; `title` is the numbered version shown on the window. */
   baseTitle: string;
   title: string;
-  /** The state of the other windows that the page was told last, as text. */
+  /** The last `WindowsState` sent to the renderer, as JSON. */
   pushed: string;
 }
 
@@ -126,21 +125,20 @@ export function createRecord(
 
 export const isAlive = (record: WindowRecord) => !record.window.isDestroyed();
 
-export const isGoingAway = (record: WindowRecord) => record.state === "closing" || record.closeReady;
+export const isClosing = (record: WindowRecord) => record.state === "closing" || record.closeReady;
 
-/** The window holds its project against the others. */
 export const holdsClaim = (record: WindowRecord) =>
   record.projectId !== undefined && isAlive(record) && !record.gone && !record.released && !record.closeReady;
 
-/** The page can answer prepare requests. */
-export const canAnswer = (record: WindowRecord) =>
+/** Whether the renderer can reply to prepare requests. */
+export const canReply = (record: WindowRecord) =>
   isAlive(record) && record.loaded && record.subscribed && !record.gone;
 
-/** The most recently focused first, windows that never were in the order of their creation. */
+/** Most recently focused first; windows that were never focused follow in creation order. */
 export const inFocusOrder = (records: readonly WindowRecord[]) =>
   records.toSorted((a, b) => b.lastFocusedAt - a.lastFocusedAt || a.id - b.id);
 
 export const leadOf = (records: readonly WindowRecord[]) => {
-  const candidates = inFocusOrder(records.filter(record => isAlive(record) && !isGoingAway(record)));
+  const candidates = inFocusOrder(records.filter(record => isAlive(record) && !isClosing(record)));
   return candidates.find(record => !record.gone) ?? candidates[0];
 };

@@ -21,7 +21,7 @@ export interface WindowEventsOptions {
   readonly stopWindowWork: (contents: WindowPage) => void;
 }
 
-/** Keeps a window's record true to what happens to the window, and passes on what others wait for. */
+/** Keeps each window record in sync with Electron's window and `WebContents` events. */
 export function createWindowEvents({
   list,
   claims,
@@ -36,7 +36,7 @@ export function createWindowEvents({
     record.bounds = acceptedBounds(record.window.getNormalBounds()) ?? record.bounds;
   }
 
-  /** The page that was there is gone, with everything it was asked and had started. */
+  /** The document is gone: settles its pending request and stops its work. */
   function pageLeft(record: WindowRecord): void {
     record.loaded = false;
     record.subscribed = false;
@@ -50,7 +50,7 @@ export function createWindowEvents({
     try {
       stopWindowWork(record.contents);
     } catch {
-      // What a window started must not keep it, or its next page, from going on.
+      // A cleanup failure must not block the window or its next document.
     }
   }
 
@@ -77,9 +77,9 @@ export function createWindowEvents({
     claims.wakeWaiters(record);
     list.retitle();
     list.changed({layout: false});
-    // The application itself ended the process.
+    // The application terminated the renderer itself.
     if (reason === "clean-exit" || reason === "killed") return;
-    // An operation reloads or closes the windows that it includes.
+    // A running operation reloads or closes its own windows.
     const included = record.op ?? queue.running()?.participants.has(record);
     if (record.state === "live" && !included && !accounts.participating(record)) reloads.recover(record);
   }
@@ -132,7 +132,7 @@ export function createWindowEvents({
       });
       window.on("closed", () => closed(record));
 
-      // Not at the start of a navigation: one that is refused, like a click on a link, leaves the page as it is.
+      // Not `did-start-navigation`: a prevented navigation, such as a link click, keeps the document.
       contents.on("did-navigate", () => documentStarted(record));
       contents.on("did-fail-load", (_event, code, _description, _url, isMainFrame) => {
         if (isMainFrame && code !== ABORTED_LOAD) documentStarted(record);

@@ -1,15 +1,15 @@
 import type {BridgeEvents, EventChannel} from "#shared/bridge/contract.ts";
 import type {WindowsState} from "#shared/bridge/windows.ts";
 import type {WindowPage} from "./platform-window.ts";
-import {holdsClaim, inFocusOrder, isAlive, isGoingAway, leadOf, type WindowRecord} from "./records.ts";
+import {holdsClaim, inFocusOrder, isAlive, isClosing, leadOf, type WindowRecord} from "./records.ts";
 
 export interface WindowListOptions {
   readonly scheduleLayout: () => void;
-  /** Told after every change; its failures are its own. */
+  /** Called after every change; exceptions are ignored. */
   readonly onChange?: (() => void) | undefined;
 }
 
-/** Sends an event to one page. False when the page is going away and nobody is left to hear it. */
+/** Sends an IPC event to one renderer. Returns false if the renderer is being destroyed. */
 export function sendTo<Channel extends EventChannel>(
   record: WindowRecord,
   channel: Channel,
@@ -23,13 +23,13 @@ export function sendTo<Channel extends EventChannel>(
   }
 }
 
-/** The registered windows in the order of their creation, and what each may know of the others. */
+/** The registered windows in creation order. Keeps each renderer informed about the others. */
 export function createWindowList({scheduleLayout, onChange}: WindowListOptions) {
   const records: WindowRecord[] = [];
   let focusClock = 0;
 
   const all = () => records.filter(isAlive);
-  const staying = () => all().filter(record => !isGoingAway(record));
+  const staying = () => all().filter(record => !isClosing(record));
 
   function windowsState(contents: WindowPage): WindowsState {
     const others = staying().filter(record => record.contents !== contents);
@@ -60,7 +60,7 @@ export function createWindowList({scheduleLayout, onChange}: WindowListOptions) 
 
   return {
     all,
-    /** The windows that no close or quit has taken. */
+    /** The windows that are not closing. */
     staying,
     show,
     windowsState,
@@ -74,18 +74,18 @@ export function createWindowList({scheduleLayout, onChange}: WindowListOptions) 
     },
     nextFocus: () => ++focusClock,
 
-    /** Every change that other windows can see ends here. */
+    /** Must be called after every change that is visible to other windows. */
     changed({layout = true}: {readonly layout?: boolean} = {}): void {
       pushStates();
       if (layout) scheduleLayout();
       try {
         onChange?.();
       } catch {
-        // A listener's trouble must not stop what changed the windows.
+        // A throwing listener must not abort the operation.
       }
     },
 
-    /** Numbers the windows whose pages have the same title: Notes, Notes 2. */
+    /** Numbers windows with the same title: Notes, Notes 2. */
     retitle(): void {
       const seen = new Map<string, number>();
       for (const record of all()) {

@@ -1,20 +1,20 @@
 import {PRODUCT_NAME} from "../configuration.ts";
 import type {BrowserWindowConstructorOptions} from "../electron-types.ts";
-import {INTERFACE_ADDRESS} from "./interface/interface-scheme.ts";
+import {INTERFACE_URL} from "./interface/interface-scheme.ts";
 import type {UrlFor} from "./prepare/reloads.ts";
 
 export interface WindowOptionsOptions {
   readonly serverUrl: string;
   readonly collaborationUrl: string;
   readonly developmentUrl: string | null;
-  /** The script that gives pages their bridge. */
+  /** Path of the preload script. */
   readonly preload: string;
   readonly isAccountWindowChild: boolean;
-  /** Whether GitHub repositories can be prepared; asked for every window. */
+  /** Whether the GitHub feature is running; evaluated for each new window. */
   readonly hasGithub: () => boolean;
 }
 
-/** How every window is made, and what it loads. */
+/** The `BrowserWindow` options and URL of every window. */
 export function createWindowOptions({
   serverUrl,
   collaborationUrl,
@@ -47,9 +47,9 @@ export function createWindowOptions({
       },
     }),
 
-    /** Project ids are checked before they come here, so nothing in them needs escaping. */
+    /** Project ids are already validated and need no escaping. */
     windowUrl: ((projectId, {lobby} = {lobby: false}) => {
-      const base = developmentUrl ?? `${INTERFACE_ADDRESS}index.html`;
+      const base = developmentUrl ?? `${INTERFACE_URL}index.html`;
       const query = projectId ? `project=${projectId}` : lobby ? "lobby=1" : "";
       if (!query) return base;
       return `${base}${base.includes("?") ? "&" : "?"}${query}`;

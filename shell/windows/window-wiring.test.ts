@@ -30,7 +30,7 @@ function openWired({developmentUrl = null}: {developmentUrl?: string | null} = {
   return {...app, wiring, log, updaters};
 }
 
-test("a failing interface is reported once for each failure, and never for the program's own doing", async () => {
+test("reports each interface failure once, ignoring aborted loads and deliberate exits", async () => {
   using app = openWired();
   const window = await app.open("a");
   const page = window.webContents;
@@ -58,7 +58,7 @@ test("a failing interface is reported once for each failure, and never for the p
   expect(app.log).toEqual([]);
 });
 
-test("the interface proves itself in the leading window", async () => {
+test("the health check runs in the lead window", async () => {
   using app = openWired();
   await expect(app.wiring.evaluateInPage("1")).rejects.toThrow("No window");
   const lead = await app.open("a");
@@ -74,7 +74,7 @@ test("the interface proves itself in the leading window", async () => {
   await expect(app.wiring.evaluateInPage("1")).rejects.toThrow("No window");
 });
 
-test("a page can neither leave the interface nor embed another page", async () => {
+test("blocks navigation and webviews", async () => {
   using app = openWired();
   const {webContents} = await app.open("a");
   const prevented: string[] = [];
@@ -83,7 +83,7 @@ test("a page can neither leave the interface nor embed another page", async () =
   expect(prevented).toEqual(["will-navigate", "will-attach-webview"]);
 });
 
-test("a development interface must be on this machine", async () => {
+test("the development server must be on loopback", async () => {
   using far = openWired({developmentUrl: "http://dev.example:5173"});
   await expect(far.wiring.createWindow()).rejects.toThrow("Development UI must be local");
   expect(far.opened).toEqual([]);
@@ -92,7 +92,7 @@ test("a development interface must be on this machine", async () => {
   expect(near.opened).toHaveLength(1);
 });
 
-test("windows get the addresses and switches that the bridge reads", () => {
+test("windows get the URLs and switches that the preload script reads", () => {
   const source = {
     serverUrl: "https://service.example",
     collaborationUrl: "wss://service.example/collaboration",

@@ -15,7 +15,7 @@ export interface InterfaceHealth {
 
 export interface WindowWiringOptions {
   readonly windows: Pick<AppWindows, "lead" | "restore" | "unresponsive" | "responsive">;
-  /** The updater of the interface appears once the runtime is ready. */
+  /** `interface` is null until Electron is ready. */
   readonly updaters: {readonly interface: InterfaceHealth | null};
   readonly pinnedRoot: () => Pick<ActiveInterfaceRoot, "version"> | null;
   readonly shell: Pick<Shell, "openExternal">;
@@ -24,7 +24,7 @@ export interface WindowWiringOptions {
   readonly developmentUrl: string | null;
 }
 
-/** Locks windows to the interface, and tells its updater when the interface fails in one of them. */
+/** Blocks navigation away from the interface and reports renderer failures to the interface updater. */
 export function createWindowWiring({
   windows,
   updaters,
@@ -34,7 +34,7 @@ export function createWindowWiring({
   catchUpTobble,
   developmentUrl,
 }: WindowWiringOptions) {
-  /** The page in which a new version of the interface has to prove that it works. */
+  /** The window in which a new interface version is health-checked. */
   let healthWindow: {readonly window: PlatformWindow; readonly contents: WindowPage} | undefined;
   let hangReported = false;
 
@@ -42,12 +42,12 @@ export function createWindowWiring({
     const version = pinnedRoot()?.version;
     if (!updaters.interface || version === undefined) return;
     if (reason === "unresponsive") {
-      // A window and its page both announce the same hang.
+      // The window and its `WebContents` both emit the same hang.
       if (hangReported) return;
       hangReported = true;
     }
     updaters.interface.markFailed(version, reason).catch(() => {
-      // The version stays; its next failure is reported again.
+      // The version stays active; its next failure is reported again.
     });
   }
 
@@ -86,14 +86,14 @@ export function createWindowWiring({
         reportRendererFailure("unresponsive");
         windows.unresponsive(contents);
       };
-      const answering = () => {
+      const recovered = () => {
         hangReported = false;
         windows.responsive(contents);
       };
       window.on("unresponsive", hung);
       contents.on("unresponsive", hung);
-      window.on("responsive", answering);
-      contents.on("responsive", answering);
+      window.on("responsive", recovered);
+      contents.on("responsive", recovered);
 
       window.on("focus", catchUpTobble);
       window.on("closed", () => {
@@ -102,7 +102,7 @@ export function createWindowWiring({
       });
     },
 
-    /** Opens the windows of the last run. */
+    /** Restores the windows of the previous run. */
     async createWindow(): Promise<void> {
       if (developmentUrl && !isLoopbackHost(URL.parse(developmentUrl)?.hostname ?? ""))
         throw new Error("Development UI must be local");

@@ -2,7 +2,7 @@ import type {SafeStorage} from "#shell/electron-types.ts";
 
 const scramble = (bytes: Uint8Array) => Buffer.from(bytes.map(byte => byte ^ 0x5a));
 
-/** An encrypted store for tests: nothing reads it by eye, and it can be made unavailable. */
+/** A fake of Electron's `safeStorage` that obfuscates values and can be made unavailable. */
 export function createTestSafeStorage() {
   const store = {
     available: true,

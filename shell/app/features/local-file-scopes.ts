@@ -4,8 +4,8 @@ import type {WindowPage} from "#shell/windows/platform-window.ts";
 const keyOf = ({roomId, threadId}: LocalFileScope) => JSON.stringify([roomId, threadId]);
 
 /**
- * Remembers which sessions each window showed with their access to local files. A session loses its live access
- * when the last window that showed it goes.
+ * Tracks which windows have shown which local-file sessions. A session's live access is released when the
+ * last window that showed it is gone.
  */
 export function createLocalFileScopes(release: (scope: LocalFileScope) => void) {
   const shown = new Map<WindowPage, Map<string, LocalFileScope>>();
@@ -26,7 +26,7 @@ export function createLocalFileScopes(release: (scope: LocalFileScope) => void) 
         try {
           release(scope);
         } catch {
-          // A session that was refused never had access.
+          // A rejected scope never had access.
         }
       }
     },

@@ -5,7 +5,7 @@ import type {BridgeHandlers} from "../channels.ts";
 
 type Handler = (event: IpcMainInvokeEvent, ...args: unknown[]) => unknown;
 
-/** Answers requests of fake pages in tests, as the runtime does for real ones. */
+/** A fake of Electron's `ipcMain`. */
 export function createFakeBridge() {
   const registered = new Map<string, Handler>();
   const handlers: BridgeHandlers = {
@@ -16,7 +16,7 @@ export function createFakeBridge() {
   };
   return {
     handlers,
-    /** A request of a page's main frame, or of another frame. */
+    /** Simulates `ipcRenderer.invoke`, by default from the main frame. */
     async invoke(
       page: WindowPage,
       channel: RequestChannel,
@@ -25,7 +25,7 @@ export function createFakeBridge() {
     ): Promise<unknown> {
       const handler = registered.get(channel);
       if (!handler) throw new Error(`${channel} has no handler.`);
-      // The handlers use nothing else of an event.
+      // Handlers use no other field of the event.
       return handler({sender: page, senderFrame} as unknown as IpcMainInvokeEvent, ...args);
     },
   };

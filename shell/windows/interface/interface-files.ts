@@ -12,9 +12,9 @@ export interface ActiveInterfaceRoot {
 const ENTRY_PAGE = "index.html";
 
 export interface RendererPathOptions {
-  /** The path of the request, as its address carries it. */
+  /** The request's percent-encoded path. */
   readonly pathname: string;
-  /** The interface update that the windows load; none for the built-in interface. */
+  /** The active interface update, if any. */
   readonly activeRenderer: ActiveInterfaceRoot | null;
   readonly bundledRoot: string;
 }
@@ -24,8 +24,8 @@ export type RendererPath =
   | {readonly status?: undefined; readonly target: string; readonly document: boolean};
 
 /**
- * Finds the file behind a path of the interface's address: in the update when the update lists it, else in the
- * built-in interface. The answer is an existing file inside that folder, whatever links lie on the way.
+ * Resolves a request path to a file in the update if the update lists it, otherwise in the built-in
+ * interface. The result always exists and is inside that root, even through symlinks.
  */
 export async function resolveRendererPath({
   pathname,
@@ -44,7 +44,7 @@ export async function resolveRendererPath({
   }
 }
 
-/** The path below the root, decoded once. What could lead elsewhere after that is malformed. */
+/** Decodes the path once and rejects anything that could still escape the root. */
 function decodePath(pathname: string): string | undefined {
   if (pathname === "/") return ENTRY_PAGE;
   try {

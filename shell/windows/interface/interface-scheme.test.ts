@@ -48,7 +48,7 @@ beforeEach(async () => {
 });
 afterEach(() => removePrivateFolder(folder));
 
-test("pages come uncached with their policy, other files with the headers that they have", async () => {
+test("serves documents uncached with the content security policy, and other files with their own headers", async () => {
   const page = await request("kivoapp://app/?project=a");
   expect([page.status, await page.text()]).toEqual([200, "built-in page"]);
   expect(page.headers.get("cache-control")).toBe("no-store");
@@ -64,7 +64,7 @@ test("pages come uncached with their policy, other files with the headers that t
   });
 });
 
-test("an update serves what it lists, and the built-in interface the rest", async () => {
+test("serves listed files from the update and the rest from the built-in interface", async () => {
   pinned = {version: "2.0.0", dir: join(folder, "update"), files: new Set(["index.html"])};
   const texts = ["index.html", "avatars/a%20b.webp"].map(async path =>
     (await request(`kivoapp://app/${path}`)).text(),
@@ -82,7 +82,7 @@ test.each([
   ["kivoapp://app/index.html%00", 400, "Invalid path"],
   ["kivoapp://app/%E0%A4%A", 400, "Invalid path"],
   ["kivoapp://app//index.html", 400, "Invalid path"],
-])("%s is refused", async (address, status, text) => {
+])("rejects %s", async (address, status, text) => {
   const response = await request(address);
   expect([response.status, await response.text()]).toEqual([status, text]);
 });
@@ -90,7 +90,7 @@ test.each([
 test.each([
   ["https://service.example/api", "https://service.example wss://service.example"],
   ["http://127.0.0.1:3001", "http://127.0.0.1:3001 ws://127.0.0.1:3001"],
-])("pages of the service %s reach its requests and its sockets", (serverUrl, sources) => {
+])("the policy allows requests and sockets to the service %s", (serverUrl, sources) => {
   const collaboration = "wss://service.example/collaboration";
   expect(contentPolicy(serverUrl, collaboration).split("; ")).toContain(
     `connect-src 'self' ${sources} ${collaboration}`,

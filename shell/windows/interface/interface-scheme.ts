@@ -6,10 +6,10 @@ import {resolveRendererPath} from "./interface-files.ts";
 const SCHEME = "kivoapp";
 const HOST = "app";
 
-/** Every window's pages come from here, so that they share one origin and its storage. */
-export const INTERFACE_ADDRESS = `${SCHEME}://${HOST}/`;
+/** All windows load from this origin, so they share web storage. */
+export const INTERFACE_URL = `${SCHEME}://${HOST}/`;
 
-/** Gives the interface's scheme the rights of a web address, which must happen before the runtime is ready. */
+/** Registers the interface's scheme as privileged. Must be called before Electron is ready. */
 export function registerInterfaceScheme(protocol: Pick<Protocol, "registerSchemesAsPrivileged">): void {
   protocol.registerSchemesAsPrivileged([
     {scheme: SCHEME, privileges: {standard: true, secure: true, supportFetchAPI: true, corsEnabled: true}},
@@ -19,16 +19,16 @@ export function registerInterfaceScheme(protocol: Pick<Protocol, "registerScheme
 export interface InterfaceSchemeOptions {
   readonly serverUrl: string;
   readonly collaborationUrl: string;
-  /** The folder of the interface that came with the application. */
+  /** The folder of the built-in interface. */
   readonly bundledRoot: string;
   readonly pinnedRoot: () => ActiveInterfaceRoot | null;
   readonly net: Pick<Net, "fetch">;
 }
 
-/** What a page of the interface may load, run and reach. */
+/** The renderer's Content-Security-Policy. */
 export function contentPolicy(serverUrl: string, collaborationUrl: string): string {
   const {origin, protocol, host} = new URL(serverUrl);
-  // An http source does not admit sockets of the same host, and the service's events come over one.
+  // An HTTP source does not allow WebSockets to the same host, and service events use one.
   const sockets = `${protocol === "https:" ? "wss" : "ws"}://${host}`;
   return [
     "default-src 'self'",
@@ -44,7 +44,7 @@ export function contentPolicy(serverUrl: string, collaborationUrl: string): stri
   ].join("; ");
 }
 
-/** Answers the windows' requests for the interface's files. */
+/** Registers the protocol handler that serves the interface's files. */
 export function serveInterface(
   protocol: Pick<Protocol, "handle">,
   {serverUrl, collaborationUrl, bundledRoot, pinnedRoot, net}: InterfaceSchemeOptions,
@@ -61,7 +61,7 @@ export function serveInterface(
     const headers = new Headers(file.headers);
     headers.set("X-Content-Type-Options", "nosniff");
     headers.set("Content-Security-Policy", policy);
-    // The names of all other files change with their contents.
+    // All other file names are content-hashed.
     if (found.document) headers.set("Cache-Control", "no-store");
     return new Response(file.body, {status: file.status, headers});
   });

@@ -36,11 +36,11 @@ test.each([
     {x: 1200, y: 10, width: 900, height: 650},
     {minWidth: 800, minHeight: 500, x: 1280, y: 0, width: 800, height: 500},
   ],
-])("a window fits the displays: %s", (_case, saved, placement) => {
+])("fits a window to the displays: %s", (_case, saved, placement) => {
   expect(fitBounds(saved, screen)).toEqual(placement);
 });
 
-test("a settings file that is damaged, too large or no file reads as an empty record", () => {
+test("a settings file that is corrupt, oversized or not a regular file reads as empty", () => {
   const file = join(folder, "window-state.json");
   const record = {x: 1, text: "y".repeat(100)};
   writeFileSync(file, JSON.stringify(record));
@@ -56,7 +56,7 @@ test("a settings file that is damaged, too large or no file reads as an empty re
   expect(readSaved(join(folder, "missing"))).toEqual({});
 });
 
-test("a window's geometry is saved once it rests, and when it closes", async () => {
+test("saves geometry after a debounce and on close", async () => {
   const file = join(folder, "new", "window-state.json");
   const clock = createFakeClock();
   const displays = {getAllDisplays: () => [DISPLAY], getPrimaryDisplay: () => DISPLAY};

@@ -6,19 +6,22 @@ import type {DisplayQuery, PlatformWindow} from "../platform-window.ts";
 
 const DEFAULT_SIZE = {width: 1265, height: 800};
 const MINIMUM_SIZE = {width: 850, height: 600};
-const SAVE_AFTER_MS = 150;
+const SAVE_DEBOUNCE_MS = 150;
 
 export interface Placement {
   readonly width: number;
   readonly height: number;
   readonly minWidth: number;
   readonly minHeight: number;
-  /** Absent when the system should find a place. */
+  /** Omitted to let the OS position the window. */
   readonly x?: number;
   readonly y?: number;
 }
 
-/** Bounds from outside, in whole pixels; nothing when a member is missing or out of all reason. */
+/**
+ * Validates untrusted bounds and rounds them to whole pixels. Returns undefined if a field is missing or out
+ * of range.
+ */
 export function acceptedBounds(value: unknown): Rectangle | undefined {
   if (typeof value !== "object" || value === null) return undefined;
   const {x, y, width, height} = value as Partial<Record<keyof Rectangle, unknown>>;
@@ -30,8 +33,8 @@ const isCoordinate = (value: unknown): value is number =>
   typeof value === "number" && Math.abs(value) < 100_000;
 
 /**
- * Places a window on the displays that exist now: on the one that shows most of its saved bounds, wholly
- * inside the work area. Without usable bounds it gets the default size on the primary display.
+ * Fits a window into the work area of the current display that overlaps its saved bounds most. Without valid
+ * bounds, it gets the default size on the primary display.
  */
 export function fitBounds(saved: unknown, screen: DisplayQuery): Placement {
   const accepted = acceptedBounds(saved);
@@ -62,7 +65,7 @@ function overlap(a: Rectangle, b: Rectangle): number {
   return Math.max(0, width) * Math.max(0, height);
 }
 
-/** A small settings file of the program's own; damaged, oversized or missing, it reads as an empty record. */
+/** Reads a small JSON settings file. A corrupt, oversized or missing file yields an empty record. */
 export function readSaved(file: string, limit = 8192): Readonly<Record<string, unknown>> {
   try {
     const status = statSync(file);
@@ -83,7 +86,7 @@ export interface WindowStateOptions {
   readonly after?: After;
 }
 
-/** Keeps the geometry of a single window in a file of its own. */
+/** Persists the geometry of a single window. */
 export function createWindowState({file, screen, after = realAfter}: WindowStateOptions) {
   const saved = readSaved(file);
 
@@ -95,7 +98,7 @@ export function createWindowState({file, screen, after = realAfter}: WindowState
     try {
       replacePrivateFileSync(file, JSON.stringify(state));
     } catch {
-      // The next start uses older geometry; moving and closing go on.
+      // Not fatal: the next start uses the previous geometry.
     }
   }
 
@@ -105,7 +108,7 @@ export function createWindowState({file, screen, after = realAfter}: WindowState
       let cancel = () => {};
       const saveSoon = () => {
         cancel();
-        cancel = after(SAVE_AFTER_MS, () => save(window));
+        cancel = after(SAVE_DEBOUNCE_MS, () => save(window));
       };
       window.on("move", saveSoon);
       window.on("resize", saveSoon);

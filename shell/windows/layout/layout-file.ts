@@ -10,7 +10,7 @@ export interface WindowLayoutEntry {
   readonly fullScreen: boolean;
 }
 
-/** The windows that the next start opens, the lead first. */
+/** The windows to open on the next start, lead first. */
 export interface WindowLayoutRecord {
   readonly version: 1;
   readonly windows: readonly WindowLayoutEntry[];
@@ -19,7 +19,7 @@ export interface WindowLayoutRecord {
 export const isProjectId = (value: unknown): value is string =>
   typeof value === "string" && PROJECT_ID.test(value);
 
-/** The entries that can be used, or nothing when the file gives none. */
+/** Returns the valid entries, or nothing if there are none. */
 export function readLayout(file: string): readonly WindowLayoutEntry[] | undefined {
   const layout = readSaved(file, LIMITS.layoutBytes);
   if (layout.version !== 1 || !Array.isArray(layout.windows)) return undefined;
@@ -43,11 +43,11 @@ export function readLayout(file: string): readonly WindowLayoutEntry[] | undefin
   return entries.length > 0 ? entries : undefined;
 }
 
-/** The layout never stands in the way of moving, closing or quitting: a failed write leaves the old file. */
+/** Best effort: a failed write keeps the old file and never blocks moving, closing or quitting. */
 export function writeLayout(file: string, layout: WindowLayoutRecord): void {
   try {
     replacePrivateFileSync(file, JSON.stringify(layout));
   } catch {
-    // The next start opens the windows of the last layout that could be written.
+    // The next start uses the last layout that was written.
   }
 }

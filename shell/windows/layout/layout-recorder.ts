@@ -1,5 +1,5 @@
 import type {After} from "../limits.ts";
-import {inFocusOrder, isAlive, isGoingAway, type WindowRecord} from "../records.ts";
+import {inFocusOrder, isAlive, isClosing, type WindowRecord} from "../records.ts";
 import {type WindowLayoutEntry, writeLayout} from "./layout-file.ts";
 
 export interface LayoutRecorderOptions {
@@ -23,9 +23,9 @@ export function createLayoutRecorder({file, persistMs, after, windows}: LayoutRe
 
   function currentEntries(): readonly WindowLayoutEntry[] {
     const alive = inFocusOrder(windows().filter(isAlive));
-    const staying = alive.filter(record => !isGoingAway(record));
+    const staying = alive.filter(record => !isClosing(record));
     if (staying.length > 0) return staying.map(entryOf);
-    // The last window that the user closes comes back with the next start.
+    // The last window to close is restored on the next start.
     const last = alive.find(record => !record.droppedFromLayout);
     const entry = last ? entryOf(last) : lastClosed;
     return entry ? [entry] : [];
@@ -45,17 +45,17 @@ export function createLayoutRecorder({file, persistMs, after, windows}: LayoutRe
   return {
     flush,
     cancel,
-    /** Writes once the windows have been left alone for a moment. */
+    /** Debounces the write. */
     schedule(): void {
       if (frozen) return;
       cancel();
       scheduled = after(persistMs, flush);
     },
-    /** Writes now what waits to be written. */
+    /** Performs a pending write immediately. */
     settle(): void {
       if (scheduled) flush();
     },
-    /** From now on the file keeps these windows, whatever becomes of them. */
+    /** Pins the file to these windows, ignoring later changes. */
     freeze(records: readonly WindowRecord[]): void {
       if (records.length > 0) frozen = inFocusOrder(records).map(entryOf);
     },

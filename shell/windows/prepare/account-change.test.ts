@@ -10,7 +10,7 @@ async function openThree() {
   return {app, windows: app.windows, initiator, other, third, [Symbol.dispose]: app[Symbol.dispose]};
 }
 
-test("an account change prepares the other windows, then closes them and no later start opens them", async () => {
+test("an account change prepares the other windows, closes them and drops them from the layout", async () => {
   using three = await openThree();
   const {windows, initiator, other, third, app} = three;
   const value = await windows.changeAccount(initiator.webContents, async () => {
@@ -29,7 +29,7 @@ test("an account change prepares the other windows, then closes them and no late
   expect(app.opened.slice(4).map(({urls}) => urls)).toEqual([["a"]]);
 });
 
-test("an account change that fails gives the other windows their projects back", async () => {
+test("a failed account change reloads the other windows on their projects", async () => {
   using three = await openThree();
   const {windows, initiator, other, third} = three;
   const fail = () => Promise.reject(new Error("Invalid account session"));
@@ -47,7 +47,7 @@ test("an account change that fails gives the other windows their projects back",
   expect(windows.all()).toHaveLength(3);
 });
 
-test("prepared windows wait for the change, which does not ask them again", async () => {
+test("prepared windows wait for the change and are not prompted again", async () => {
   using three = await openThree();
   const {windows, initiator, other, app} = three;
   const page = initiator.webContents;
@@ -56,7 +56,7 @@ test("prepared windows wait for the change, which does not ask them again", asyn
   expect(other.webContents.phases()).toEqual(["account guard", "account finish"]);
   expect(windows.all().map(windows.participating)).toEqual([true, true, false]);
 
-  // However long the change takes, the held windows stay held.
+  // The hold does not time out while the change is running.
   const change = windows.changeAccount(page, async () => {
     await app.clock.advance(120_000);
     page.emit("did-navigate");
@@ -68,7 +68,7 @@ test("prepared windows wait for the change, which does not ask them again", asyn
   expect([other.destroyed, windows.accountHeld()]).toEqual([true, false]);
 });
 
-test("of two windows that change the account at once, the first goes on and takes the other along", async () => {
+test("when two windows change the account concurrently, the first wins and includes the other", async () => {
   using three = await openThree();
   const {windows, initiator, other} = three;
   const both = [initiator, other].map(window => windows.prepareAccountChange(window.webContents));
@@ -98,7 +98,7 @@ test.each([
   },
 );
 
-test("each change holds the windows for a minute of its own", async () => {
+test("each change gets its own one-minute hold", async () => {
   using three = await openThree();
   const {app, windows, initiator} = three;
   await windows.prepareAccountChange(initiator.webContents);
@@ -135,13 +135,13 @@ test("an expired token is cleared once, by a window that still uses it", async (
   expect(third.webContents.phases()).toEqual([]);
 });
 
-test("a held window's expiry changes nothing", async () => {
+test("expiry from a held window is ignored", async () => {
   using three = await openThree();
   const {windows, initiator, other} = three;
   await windows.prepareAccountChange(initiator.webContents);
   const vault = {current: () => "token", clear: () => Promise.reject(new Error("cleared"))};
   expect(await windows.expire(other.webContents, "token", vault)).toBe(false);
-  // An update takes the held windows along, without asking them again, and frees them when it is refused.
+  // An update includes the held windows without prompting again, and releases them if it is declined.
   expect(await windows.prepareReload(() => true)).toBe(true);
   await settled();
   expect([other.urls, other.webContents.phases()]).toEqual([

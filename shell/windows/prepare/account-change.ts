@@ -1,7 +1,7 @@
 import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
 import type {After} from "../limits.ts";
 import type {WindowPage} from "../platform-window.ts";
-import {isAlive, isGoingAway, type WindowRecord} from "../records.ts";
+import {isAlive, isClosing, type WindowRecord} from "../records.ts";
 import type {WindowList} from "../window-list.ts";
 import type {OperationQueue, RunningOperation} from "./operation-queue.ts";
 import type {PrepareProtocol} from "./prepare-protocol.ts";
@@ -16,22 +16,22 @@ export interface AccountChangesOptions {
   readonly after: After;
 }
 
-/** Windows that have wound down and wait for one window to change the account. */
+/** Prepared windows that are waiting for another window to change the account. */
 interface AccountHold {
   readonly initiator: WindowRecord | undefined;
   readonly records: readonly WindowRecord[];
   readonly stopTimer: () => void;
-  /** The change is being made: only its outcome ends the hold. */
+  /** The change is running; only its completion ends the hold. */
   committing: boolean;
 }
 
-/** What the account token's vault does for an expiry. */
+/** The vault operations needed to expire a token. */
 export interface ExpiringVault {
   current(): string | null | undefined;
   clear(): Promise<unknown>;
 }
 
-/** Every window shows the same account: one changes it, the others wind down before and close after. */
+/** All windows share one account: when one changes it, the others are prepared before and closed after. */
 export function createAccountChanges({
   list,
   queue,
@@ -42,7 +42,7 @@ export function createAccountChanges({
 }: AccountChangesOptions) {
   let hold: AccountHold | undefined;
 
-  /** Forgets the hold; what becomes of its windows is the caller's affair. */
+  /** Clears the hold; the caller is responsible for its windows. */
   function endHold(): void {
     hold?.stopTimer();
     hold = undefined;
@@ -63,16 +63,16 @@ export function createAccountChanges({
     );
   }
 
-  /** Winds down every window but the initiator. False when one of them keeps its edits. */
+  /** Prepares every window except the initiator. Returns false if one keeps its unsaved edits. */
   async function prepareOthers(
     operation: RunningOperation<"account">,
     initiator: WindowRecord | undefined,
   ): Promise<boolean> {
-    // It has wound down for another window's change itself, and closes or reloads with that.
+    // The initiator is already prepared for another window's change and will close or reload with it.
     if (initiator && participating(initiator)) return false;
     const others = () => list.staying().filter(record => record !== initiator);
     if (!(await protocol.guard(operation, others))) {
-      protocol.callOff(operation.participants);
+      protocol.resumeWindows(operation.participants);
       return false;
     }
     const finished = [...operation.participants].map(record => protocol.finish(operation, record));
@@ -81,13 +81,13 @@ export function createAccountChanges({
     return true;
   }
 
-  /** Closes every window but the one that shows the new state of the account, also those that just opened. */
+  /** Closes every window except the initiator, including newly opened ones. */
   function closeOthers(initiator: WindowRecord | undefined): void {
     endHold();
     reloads.closeWithoutPrepare(list.staying().filter(record => record !== initiator));
   }
 
-  /** The prepared windows close once the account changed, and go on with the old one when it did not. */
+  /** Closes the prepared windows if the change succeeds, and resumes them if it fails. */
   async function commitFor<Value>(
     initiator: WindowRecord | undefined,
     prepared: Iterable<WindowRecord>,
@@ -108,7 +108,7 @@ export function createAccountChanges({
     participating,
     accountHeld: () => hold !== undefined,
 
-    /** The window that asked for the change left its page, and with it the change. */
+    /** Cancels the change when its initiating renderer goes away. */
     initiatorLeft(record: WindowRecord): void {
       if (hold?.initiator === record) cancelHold();
     },
@@ -154,12 +154,12 @@ export function createAccountChanges({
       return outcome.value;
     },
 
-    /** Clears a token that the service refused, unless a newer sign-in has replaced it meanwhile. */
+    /** Clears a token that the service rejected, unless a newer sign-in has replaced it. */
     async expire(contents: WindowPage, token: string, vault: ExpiringVault): Promise<boolean> {
       const record = list.bySender(contents);
       if (!record || participating(record)) return false;
       return queue.run("expire", async () => {
-        if (!isAlive(record) || participating(record) || isGoingAway(record)) return false;
+        if (!isAlive(record) || participating(record) || isClosing(record)) return false;
         if (vault.current() !== token) return false;
         await vault.clear();
         closeOthers(record);

@@ -1,7 +1,7 @@
 import {expect, test} from "vitest";
 import {FakePage, type FakeWindow, openFakeWindows, settled} from "../testing/fake-windows.ts";
 
-/** Numbers from 0 to 1 that are the same for the same seed. */
+/** Seeded pseudo-random numbers from 0 to 1. */
 function createRandom(seed: number): () => number {
   let state = seed;
   return () => {
@@ -12,14 +12,14 @@ function createRandom(seed: number): () => number {
 
 type App = ReturnType<typeof openFakeWindows>;
 
-/** What users, pages, updates and sign-ins do to the windows. `pick` decides where more than one thing can happen. */
-function createDeeds({windows, clock}: App, pick: <T>(...choices: T[]) => T) {
+/** The actions that users, renderers, updates and sign-ins can take. `pick` chooses between possible outcomes. */
+function createActions({windows, clock}: App, pick: <T>(...choices: T[]) => T) {
   const commit = async () => {
     await settled();
     if (pick(true, false)) throw new Error("The change failed.");
     return true;
   };
-  const deeds: Record<string, (window: FakeWindow) => unknown> = {
+  const actions: Record<string, (window: FakeWindow) => unknown> = {
     open: () => windows.open(pick("a", "b", "c")),
     claim: ({webContents}) => windows.claim(webContents, pick("a", "b", "c", null)),
     close: window => window.close(),
@@ -32,7 +32,7 @@ function createDeeds({windows, clock}: App, pick: <T>(...choices: T[]) => T) {
     "be busy": ({webContents}) => {
       webContents.busy = pick(true, false, false);
     },
-    answer: ({webContents}) => webContents.reply(pick("guarded", "cancelled", "released", "ready")),
+    reply: ({webContents}) => webContents.reply(pick("guarded", "cancelled", "released", "ready")),
     "prepare an account change": ({webContents}) => windows.prepareAccountChange(webContents),
     "call it off": ({webContents}) => windows.cancelAccountChange(webContents),
     "change the account": ({webContents}) => windows.changeAccount(webContents, commit),
@@ -40,7 +40,7 @@ function createDeeds({windows, clock}: App, pick: <T>(...choices: T[]) => T) {
     install: () =>
       windows.prepareReload(
         async () => {
-          // The desktop's work stops first, which can take a moment.
+          // Stopping the desktop work is sometimes asynchronous.
           if (pick(true, false)) await settled();
           windows.commitQuit();
           return await commit().catch(() => {
@@ -54,12 +54,12 @@ function createDeeds({windows, clock}: App, pick: <T>(...choices: T[]) => T) {
     "take the quit back": () => windows.abortCommittedQuit(),
     wait: () => clock.advance(pick(10, 600, 6_000, 11_000, 36_000, 61_000)),
   };
-  return deeds;
+  return actions;
 }
 
-/** Lets every page answer, every time-out pass and every quit be taken back. */
-async function comeToRest({windows, opened, clock}: App, unanswered: ReadonlySet<string>): Promise<void> {
-  const isMoving = () => unanswered.size > 0 || windows.isQuitting() || windows.accountHeld();
+/** Lets every renderer respond, every timeout fire and every quit be aborted. */
+async function drain({windows, opened, clock}: App, pending: ReadonlySet<string>): Promise<void> {
+  const isMoving = () => pending.size > 0 || windows.isQuitting() || windows.accountHeld();
   for (let round = 0; round < 3 || (isMoving() && round < 50); round += 1) {
     for (const {destroyed, webContents} of opened) {
       if (destroyed) continue;
@@ -74,7 +74,7 @@ async function comeToRest({windows, opened, clock}: App, unanswered: ReadonlySet
   }
 }
 
-test("whatever happens in whatever order, the windows come to rest, shown and ready for the next change", async () => {
+test("after any sequence of actions, the windows end up visible and ready for the next operation", async () => {
   for (let seed = 1; seed <= 200; seed += 1) {
     using app = openFakeWindows();
     const {windows} = app;
@@ -86,26 +86,26 @@ test("whatever happens in whatever order, the windows come to rest, shown and re
       if (choice === undefined) throw new Error("There is nothing to pick from.");
       return choice;
     };
-    const deeds = Object.entries(createDeeds(app, pick));
+    const actions = Object.entries(createActions(app, pick));
     const done: string[] = [];
-    const unanswered = new Set<string>();
+    const pending = new Set<string>();
     for (let step = 0; step < 25; step += 1) {
-      const [name, deed] = pick(...deeds);
+      const [name, action] = pick(...actions);
       const open = app.opened.filter(({destroyed}) => !destroyed);
       if (open.length === 0) break;
       const window = pick(...open);
       done.push(`${name} (${window.id})`);
       const label = `${step}: ${name}`;
-      unanswered.add(label);
-      const answer = Promise.resolve(deed(window)).catch(() => {});
-      answer.then(() => unanswered.delete(label));
-      if (name === "wait") await answer;
+      pending.add(label);
+      const outcome = Promise.resolve(action(window)).catch(() => {});
+      outcome.then(() => pending.delete(label));
+      if (name === "wait") await outcome;
       else if (pick(true, false)) await settled();
     }
-    await comeToRest(app, unanswered);
+    await drain(app, pending);
 
     const story = done.join(", ");
-    expect([...unanswered], story).toEqual([]);
+    expect([...pending], story).toEqual([]);
     expect([windows.busy(), windows.accountHeld(), windows.isQuitting()], story).toEqual([
       undefined,
       false,

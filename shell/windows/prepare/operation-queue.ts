@@ -1,10 +1,10 @@
 import type {OperationKind, PrepareOperation} from "../records.ts";
 
-/** An operation as its own steps see it. */
+/** The handle passed to an operation's callback. */
 export interface RunningOperation<Kind extends OperationKind> extends PrepareOperation<Kind> {
-  /** From here on a quit need not wait any longer: every page has been asked. */
+  /** Signals that the guard phase is over, so a quit need not wait any longer. */
   endGuard(): void;
-  /** Lets the next operation start before this one has ended. */
+  /** Lets the next operation start before this one has finished. */
   leaveQueue(): void;
 }
 
@@ -14,9 +14,9 @@ interface QueuedOperation {
   refuse(): void;
 }
 
-/** Where a quit stands. It takes the queue over, so nothing else starts meanwhile. */
+/** The state of a quit, which takes over the queue so that nothing else starts. */
 export interface QuitProgress {
-  /** The answer of the quit that is asking the windows now. */
+  /** The result of the quit that is currently preparing the windows. */
   preparing: Promise<boolean> | undefined;
   /** Every window may close. */
   committed: boolean;
@@ -70,7 +70,7 @@ export function createOperationQueue({quit, randomId}: OperationQueueOptions) {
     startNext,
     running: () => running,
 
-    /** Answers false, without running the steps, when a quit has taken over. */
+    /** Returns false without running the operation if a quit has taken over. */
     run<Kind extends OperationKind, Value>(
       kind: Kind,
       steps: (operation: RunningOperation<Kind>) => Promise<Value>,
@@ -87,8 +87,8 @@ export function createOperationQueue({quit, randomId}: OperationQueueOptions) {
     },
 
     /**
-     * Gives the queue to a quit: what waits is refused, but for the closes that the user asked for, which the
-     * quit keeps. Settles once the running operation has asked every page.
+     * Hands the queue to a quit. Queued operations resolve to false, except user-requested closes, which are
+     * returned. Resolves once the running operation has finished its guard phase.
      */
     async takeOver(): Promise<readonly QueuedOperation[]> {
       const closes = waiting.filter(({kind}) => kind === "close");
@@ -98,8 +98,8 @@ export function createOperationQueue({quit, randomId}: OperationQueueOptions) {
       return closes;
     },
 
-    /** Puts the kept closes back in front. */
-    giveBack(closes: readonly QueuedOperation[]): void {
+    /** Puts the closes returned by `takeOver` back at the front of the queue. */
+    requeue(closes: readonly QueuedOperation[]): void {
       waiting.unshift(...closes);
     },
   };

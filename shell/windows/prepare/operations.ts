@@ -4,7 +4,7 @@ import type {WindowList} from "../window-list.ts";
 import type {AccountChanges} from "./account-change.ts";
 import {isQuitting, type OperationQueue, type QuitProgress} from "./operation-queue.ts";
 import type {PrepareProtocol} from "./prepare-protocol.ts";
-import {letClose, type Reloads} from "./reloads.ts";
+import {allowClose, type Reloads} from "./reloads.ts";
 
 export interface OperationsOptions {
   readonly list: WindowList;
@@ -15,16 +15,16 @@ export interface OperationsOptions {
   readonly accounts: AccountChanges;
 }
 
-/** The closes that users ask for, and the reloads that updates need. */
+/** User-requested closes and update reloads. */
 export function createOperations({list, quit, queue, protocol, reloads, accounts}: OperationsOptions) {
   function prepareClose(record: WindowRecord): Promise<boolean> {
     return queue.run("close", async operation => {
       if (!(await protocol.guard(operation, () => [record]))) {
-        protocol.callOff([record]);
+        protocol.resumeWindows([record]);
         return false;
       }
       const finished = protocol.finish(operation, record);
-      // The window is hidden and winds down by itself; the next operation need not wait for it.
+      // The window is hidden and finishes on its own; the next operation need not wait for it.
       operation.leaveQueue();
       await finished;
       return true;
@@ -34,14 +34,14 @@ export function createOperations({list, quit, queue, protocol, reloads, accounts
   async function close(record: WindowRecord): Promise<void> {
     if (!(await prepareClose(record))) return;
     await quit.preparing;
-    // A quit that went through closes every window itself.
+    // A committed quit closes every window itself.
     if (quit.committed || !isAlive(record)) return;
-    letClose(record);
+    allowClose(record);
     record.window.close();
   }
 
   return {
-    /** Closes a window for its user, unless the page keeps unsaved edits. */
+    /** Closes a window unless its renderer keeps unsaved edits. */
     requestClose(record: WindowRecord): void {
       if (record.closing || isQuitting(quit)) return;
       record.closing = close(record).finally(() => {
@@ -54,18 +54,18 @@ export function createOperations({list, quit, queue, protocol, reloads, accounts
       {reload = "always"}: {readonly reload?: "always" | "on-failure"} = {},
     ): Promise<Value | false> {
       return queue.run("reload", async operation => {
-        // Windows held for an account change have wound down already; they reload with the others.
+        // Windows held for an account change are already prepared; they reload with the others.
         accounts.endHold();
         const accepted = await protocol.guard(operation, list.staying);
         const participants = [...operation.participants];
         if (!accepted) {
           const inert = participants.filter(record => record.prepared);
-          protocol.callOff(participants.filter(record => !record.prepared));
+          protocol.resumeWindows(participants.filter(record => !record.prepared));
           reloads.reloadAll({only: inert});
           throw new Error(OTHER_WINDOW_EDITS);
         }
         const finished = participants.map(record => protocol.finish(operation, record));
-        // An installer ends the program by itself, so a quit first waits for what becomes of it.
+        // An installer quits the application itself, so a concurrent quit waits for its outcome.
         if (reload === "always") operation.endGuard();
         await Promise.all(finished);
         await Promise.all(list.all().map(record => record.finishing));

@@ -2,7 +2,7 @@ import {expect, test} from "vitest";
 import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
 import {openFakeWindows, settled} from "../testing/fake-windows.ts";
 
-test("a window closes once its page agreed and wound down, hidden meanwhile", async () => {
+test("a window is hidden once its renderer agrees and closes once it has finished", async () => {
   using app = openFakeWindows();
   const window = await app.open("a");
   window.webContents.busy = true;
@@ -17,7 +17,7 @@ test("a window closes once its page agreed and wound down, hidden meanwhile", as
   expect(window.destroyed).toBe(true);
 });
 
-test("a page that keeps its edits keeps its window, however long its user thinks", async () => {
+test("a renderer with unsaved edits keeps its window open, with no timeout on the prompt", async () => {
   using app = openFakeWindows();
   const window = await app.open("a");
   const other = await app.open("b");
@@ -40,7 +40,7 @@ test("a page that keeps its edits keeps its window, however long its user thinks
   expect(window.destroyed).toBe(true);
 });
 
-test("a page that does not get ready is closed after 35 seconds", async () => {
+test("a renderer that never becomes ready is closed after 35 seconds", async () => {
   using app = openFakeWindows();
   const window = await app.open("a");
   window.webContents.busy = true;
@@ -52,7 +52,7 @@ test("a page that does not get ready is closed after 35 seconds", async () => {
   expect(window.destroyed).toBe(true);
 });
 
-test("only a page that stays hung over its question is given up", async () => {
+test("the prompt is skipped only for a renderer that stays unresponsive", async () => {
   using app = openFakeWindows();
   const window = await app.open("a");
   await app.open("b");
@@ -73,7 +73,7 @@ test("only a page that stays hung over its question is given up", async () => {
   expect(page.phases()).toEqual(["close guard", "close finish"]);
 });
 
-test("replies that answer nothing asked are ignored", async () => {
+test("ignores replies that match no pending request", async () => {
   using app = openFakeWindows();
   const {windows} = app;
   const window = await app.open("a");
@@ -98,7 +98,7 @@ test("replies that answer nothing asked are ignored", async () => {
   expect(windows.windowsState(stranger).claims).toHaveLength(1);
 });
 
-test("a reload asks every page, runs its action when all have wound down, and loads them anew", async () => {
+test("a reload guards every renderer, runs its action when all have finished, and reloads them", async () => {
   using app = openFakeWindows();
   const first = await app.open("a");
   const second = await app.open("b");
@@ -110,7 +110,7 @@ test("a reload asks every page, runs its action when all have wound down, and lo
   });
   await settled();
   expect(seen).toEqual([]);
-  // Winding down for a reload keeps the project for this window.
+  // Preparing for a reload keeps the window's claim.
   second.webContents.reply("released");
   expect(app.windows.windowsState(first.webContents).claims).toHaveLength(1);
   second.webContents.reply("ready");
@@ -136,7 +136,7 @@ test("a reload asks every page, runs its action when all have wound down, and lo
   expect(first.urls).toHaveLength(3);
 });
 
-test("one page that keeps its edits stops a reload for all: asked ones are freed, later ones never asked", async () => {
+test("one renderer with unsaved edits cancels a reload: earlier ones are released, later ones never prompted", async () => {
   using app = openFakeWindows();
   const windows = [await app.open("a"), await app.open("b"), await app.open("c")];
   const [first, second, third] = windows.map(window => window.webContents);
@@ -149,7 +149,7 @@ test("one page that keeps its edits stops a reload for all: asked ones are freed
   expect(windows.flatMap(({urls}) => urls)).toEqual(["a", "b", "c"]);
 });
 
-test("a window opened, or a page loaded anew, while another one is asking its user is asked as well", async () => {
+test("a window that opens or reloads while another is prompting is guarded too", async () => {
   using app = openFakeWindows();
   const first = await app.open("a");
   const second = await app.open("b");
@@ -172,7 +172,7 @@ test("a window opened, or a page loaded anew, while another one is asking its us
   await expect(app.windows.prepareReload(() => true)).rejects.toThrow(OTHER_WINDOW_EDITS);
 });
 
-test("a page that is replaced over its question, and one that is still loading, keep nobody waiting", async () => {
+test("a renderer that is replaced during its prompt, or is still loading, blocks nothing", async () => {
   using app = openFakeWindows();
   const window = await app.open("a");
   const page = window.webContents;
@@ -185,7 +185,7 @@ test("a page that is replaced over its question, and one that is still loading, 
   expect([page.phases(), window.destroyed]).toEqual([["close guard"], true]);
 });
 
-test("a page that cannot answer is not asked, and operations run one after another", async () => {
+test("skips a renderer that cannot respond, and serialises operations", async () => {
   using app = openFakeWindows();
   const crashed = await app.open("a");
   const open = await app.open("b");
@@ -203,7 +203,7 @@ test("a page that cannot answer is not asked, and operations run one after anoth
   expect(crashed.webContents.phases()).not.toContain("reload finish");
 });
 
-test("a page that refuses to be left for a reload is still asked before its window closes", async () => {
+test("a renderer that blocks a reload is still guarded before its window closes", async () => {
   using app = openFakeWindows();
   const window = await app.open("a");
   window.webContents.edits = "kept";

@@ -1,12 +1,12 @@
 import type {PrepareReason} from "#shared/bridge/windows.ts";
 import type {ProjectClaims} from "../project-claims.ts";
-import {canAnswer, isAlive, type PrepareOperation, type WindowRecord} from "../records.ts";
+import {canReply, isAlive, type PrepareOperation, type WindowRecord} from "../records.ts";
 import {sendTo, type WindowList} from "../window-list.ts";
 import type {PrepareRequests} from "./prepare-requests.ts";
 import type {Reloads} from "./reloads.ts";
 
-/** An operation that asks pages. */
-export type AskingOperation = PrepareOperation<PrepareReason>;
+/** An operation that sends prepare requests to renderers. */
+export type GuardedOperation = PrepareOperation<PrepareReason>;
 
 export interface PrepareProtocolOptions {
   readonly list: WindowList;
@@ -16,11 +16,11 @@ export interface PrepareProtocolOptions {
 }
 
 /**
- * The two phases in which windows are prepared for what happens to them. Guard: may this page be left? One page
- * after the other, because each may put a question to the user. Finish: settle your work; all at once.
+ * The two-phase prepare protocol. Guard checks for unsaved edits, one renderer at a time because each may
+ * prompt the user. Finish flushes pending work in all renderers concurrently.
  */
 export function createPrepareProtocol({list, claims, requests, reloads}: PrepareProtocolOptions) {
-  async function windDown(operation: AskingOperation, record: WindowRecord): Promise<void> {
+  async function runFinish(operation: GuardedOperation, record: WindowRecord): Promise<void> {
     if (!isAlive(record)) return;
     const {id, kind: reason} = operation;
     record.op = operation;
@@ -33,14 +33,14 @@ export function createPrepareProtocol({list, claims, requests, reloads}: Prepare
       }
       list.changed();
     }
-    if (!record.prepared && canAnswer(record)) await requests.ask(record, {id, reason, phase: "finish"});
+    if (!record.prepared && canReply(record)) await requests.ask(record, {id, reason, phase: "finish"});
     if (!isAlive(record)) return;
     record.prepared = reason;
     record.allowUnload = true;
     if (reason !== "reload") claims.release(record);
   }
 
-  /** Ends the inert wait of a page that agreed to an operation which does not happen. */
+  /** Releases a renderer that agreed to an operation which was then cancelled. */
   function releaseGuard(record: WindowRecord): void {
     if (!record.guarded) return;
     const {id, reason} = record.guarded;
@@ -48,7 +48,7 @@ export function createPrepareProtocol({list, claims, requests, reloads}: Prepare
     sendTo(record, "kivo:window:prepare", {id, reason, phase: "cancelled"});
   }
 
-  function bringBack(record: WindowRecord): void {
+  function resumeWindow(record: WindowRecord): void {
     record.state = "live";
     record.op = undefined;
     if (!record.hiddenByPrepare) return;
@@ -58,13 +58,13 @@ export function createPrepareProtocol({list, claims, requests, reloads}: Prepare
 
   return {
     releaseGuard,
-    bringBack,
+    resumeWindow,
 
     /**
-     * Asks every window of the operation, also those that open and those that load a new document while
-     * another one is asking its user. False as soon as one keeps its edits; it is brought forward.
+     * Guards every window of the operation, including those that open or navigate while another is prompting.
+     * Returns false, and focuses the window, as soon as one keeps its unsaved edits.
      */
-    async guard(operation: AskingOperation, windows: () => readonly WindowRecord[]): Promise<boolean> {
+    async guard(operation: GuardedOperation, windows: () => readonly WindowRecord[]): Promise<boolean> {
       const {id, kind: reason, participants} = operation;
       const asked = new Map<WindowRecord, number>();
       for (;;) {
@@ -74,7 +74,7 @@ export function createPrepareProtocol({list, claims, requests, reloads}: Prepare
           record.op = operation;
         }
         const next = [...participants].find(
-          record => canAnswer(record) && !record.prepared && asked.get(record) !== record.document,
+          record => canReply(record) && !record.prepared && asked.get(record) !== record.document,
         );
         if (!next) return true;
         asked.set(next, next.document);
@@ -87,20 +87,20 @@ export function createPrepareProtocol({list, claims, requests, reloads}: Prepare
       }
     },
 
-    /** Winds a window down; one that is already doing so is not asked again. */
-    finish(operation: AskingOperation, record: WindowRecord): Promise<void> {
-      record.finishing ??= windDown(operation, record).finally(() => {
+    /** Runs the finish phase for a window, or joins the one in progress. */
+    finish(operation: GuardedOperation, record: WindowRecord): Promise<void> {
+      record.finishing ??= runFinish(operation, record).finally(() => {
         record.finishing = undefined;
       });
       return record.finishing;
     },
 
-    /** Gives windows back to their users after an operation was refused. */
-    callOff(records: Iterable<WindowRecord>): void {
+    /** Resumes the windows after an operation was cancelled. */
+    resumeWindows(records: Iterable<WindowRecord>): void {
       for (const record of records) {
         if (!isAlive(record)) continue;
         releaseGuard(record);
-        bringBack(record);
+        resumeWindow(record);
         reloads.recover(record);
       }
       list.changed();

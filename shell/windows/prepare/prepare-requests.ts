@@ -16,7 +16,7 @@ export interface PrepareRequestsOptions {
 const isReplyPhase = (phase: unknown): phase is PrepareReplyPhase =>
   REPLY_PHASES.some(known => known === phase);
 
-/** Asks one page at a time for one thing, and takes its answers. */
+/** Sends prepare requests, at most one per renderer, and handles the replies. */
 export function createPrepareRequests({
   list,
   claims,
@@ -25,8 +25,8 @@ export function createPrepareRequests({
   after,
 }: PrepareRequestsOptions) {
   /**
-   * A guard may stay open as long as the user thinks: an open question is never an answer. Only a page that
-   * hangs over it, and stays hung in front of the user, is given up.
+   * A guard has no timeout, because the user may take any time over the prompt. It is skipped only if the
+   * renderer stays unresponsive while its window is visible.
    */
   function watchHang(record: WindowRecord): void {
     const request = record.pending;
@@ -66,7 +66,7 @@ export function createPrepareRequests({
       });
     },
 
-    /** A page's reply. What does not answer its outstanding request is ignored. */
+    /** Handles a renderer's reply. Ignores replies that do not match its pending request. */
     reply(contents: WindowPage, id: unknown, phase: unknown): void {
       const record = list.bySender(contents);
       if (!record || !isReplyPhase(phase)) return;

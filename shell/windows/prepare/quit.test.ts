@@ -14,7 +14,7 @@ async function openTwo() {
   return {app, windows: app.windows, first, second, layout, [Symbol.dispose]: app[Symbol.dispose]};
 }
 
-test("a quit winds every window down, lets each close pass and leaves them for the next start", async () => {
+test("a quit prepares every window, allows each to close and saves them for the next start", async () => {
   using two = await openTwo();
   const {windows, first, second, layout} = two;
   second.webContents.busy = true;
@@ -38,7 +38,7 @@ test("a quit winds every window down, lets each close pass and leaves them for t
   expect(layout()).toEqual(["b", "a"]);
 });
 
-test("a page that keeps its edits stops the quit, and everything goes on as it was", async () => {
+test("a renderer with unsaved edits cancels the quit and nothing changes", async () => {
   using two = await openTwo();
   const {windows, first, second, layout} = two;
   second.webContents.edits = "asking";
@@ -49,7 +49,7 @@ test("a page that keeps its edits stops the quit, and everything goes on as it w
   expect(await quit).toBe(false);
   await settled();
   expect([first.visible, second.visible, windows.isQuitting()]).toEqual([true, true, false]);
-  // The page that crashed meanwhile comes back too.
+  // The renderer that crashed meanwhile is reloaded too.
   expect([first.urls, second.urls]).toEqual([["a", "a"], ["b"]]);
   expect(await windows.open("c")).toBe("opened");
   windows.flush();
@@ -59,7 +59,7 @@ test("a page that keeps its edits stops the quit, and everything goes on as it w
   expect(await windows.quit()).toBe(true);
 });
 
-test("a refused quit frees held windows and lets a close that was waiting go on", async () => {
+test("a cancelled quit releases held windows and resumes a queued close", async () => {
   using two = await openTwo();
   const {app, windows, first, second} = two;
   const third = await app.open("c");
@@ -69,7 +69,7 @@ test("a refused quit frees held windows and lets a close that was waiting go on"
   third.close();
   const quit = windows.quit();
   await settled();
-  // The quit waits for the question that is open, and then asks only who did not agree yet.
+  // The quit waits for the open prompt, then guards only the windows that have not agreed yet.
   expect(third.webContents.phases()).toEqual([]);
   second.webContents.reply("cancelled");
   await expect(reload).rejects.toThrow();
@@ -88,7 +88,7 @@ test("a refused quit frees held windows and lets a close that was waiting go on"
   expect([windows.accountHeld(), second.urls]).toEqual([false, ["b", "b"]]);
 });
 
-test("the next start does not open a window that its user was closing when the program quit", async () => {
+test("a window that was closing during the quit is not restored", async () => {
   using two = await openTwo();
   const {windows, first, second, layout} = two;
   first.webContents.busy = true;
@@ -101,12 +101,12 @@ test("the next start does not open a window that its user was closing when the p
   expect(await quit).toBe(true);
   expect(layout()).toEqual(["b"]);
 
-  // Taken back, the quit leaves that window closed and the other one open.
+  // Aborting the quit leaves that window closed and the other one open.
   expect(windows.abortCommittedQuit()).toBe(true);
   expect([first.destroyed, second.destroyed]).toEqual([true, false]);
 });
 
-test("a quit that could not be completed is taken back: windows show, load anew and can be quit again", async () => {
+test("an aborted quit shows and reloads the windows, and a later quit works", async () => {
   using two = await openTwo();
   const {windows, first, second, layout} = two;
   expect(await windows.quit()).toBe(true);
@@ -120,30 +120,30 @@ test("a quit that could not be completed is taken back: windows show, load anew 
     ["b", "b"],
   ]);
   expect(windows.lead()?.window).toBe(second);
-  // Each page takes its project again, and holds it against the others.
+  // Each renderer claims its project again.
   expect(await windows.claim(first.webContents, "a")).toEqual({ok: true});
   expect(await windows.claim(second.webContents, "a")).toEqual({ok: false});
 
-  // The layout follows the windows again.
+  // The layout is updated again.
   expect(await windows.open("c")).toBe("opened");
   await two.app.clock.advance(500);
   expect(layout()).toEqual(["c", "a", "b"]);
 
-  // The next quit asks afresh.
+  // The next quit prompts again.
   first.webContents.edits = "kept";
   expect(await windows.quit()).toBe(false);
   first.webContents.edits = "none";
   expect(await windows.quit()).toBe(true);
 });
 
-test("a quit without windows can be taken back too", async () => {
+test("a quit without windows can be aborted too", async () => {
   using app = openFakeWindows();
   expect(await app.windows.quit()).toBe(true);
   expect(app.windows.abortCommittedQuit()).toBe(true);
   expect(await app.windows.open("a")).toBe("opened");
 });
 
-test("an installer may close every window; when it fails, the windows or their record are there", async () => {
+test("an installer may close every window; if it fails, the windows or their layout remain", async () => {
   using two = await openTwo();
   const {app, windows, first, second, layout} = two;
   const failed = await windows.prepareReload(
@@ -175,7 +175,7 @@ test("an installer may close every window; when it fails, the windows or their r
 });
 
 test.each([true, false])(
-  "a quit waits for an install (which starts: %s) and can be taken back",
+  "a quit waits for an install (which starts: %s) and can be aborted",
   async starts => {
     using two = await openTwo();
     const {windows, first, second} = two;
@@ -206,7 +206,7 @@ test.each([true, false])(
   },
 );
 
-test("a crashed page comes back onto its project, once, and into the Lobby when the project was taken", async () => {
+test("a crashed renderer reloads its project once, or the Lobby if the project was claimed", async () => {
   using two = await openTwo();
   const {app, windows, first, second} = two;
   first.crash();
@@ -218,7 +218,7 @@ test("a crashed page comes back onto its project, once, and into the Lobby when 
   expect(first.urls).toHaveLength(2);
   expect(windows.lead()?.window).toBe(second);
 
-  // Its project is free for others while it is down.
+  // Its claim is released while it is down.
   expect(await windows.claim(second.webContents, "a")).toEqual({ok: true});
   await app.clock.advance(1);
   first.crash();
@@ -230,7 +230,7 @@ test("a crashed page comes back onto its project, once, and into the Lobby when 
   await settled();
   expect(second.urls).toEqual(["b"]);
 
-  // Its user may reload it, when another window has its project already.
+  // The user may reload it after another window has claimed its project.
   expect(await windows.claim(first.webContents, "a")).toEqual({ok: true});
   await second.loadURL("b");
   expect(windows.windowsState(first.webContents)).toEqual({count: 1, claims: []});

@@ -4,7 +4,7 @@ import type {WindowList} from "../window-list.ts";
 import type {AccountChanges} from "./account-change.ts";
 import type {OperationQueue, QuitProgress} from "./operation-queue.ts";
 import type {PrepareProtocol} from "./prepare-protocol.ts";
-import {letClose, type Reloads} from "./reloads.ts";
+import {allowClose, type Reloads} from "./reloads.ts";
 
 export interface QuitOptions {
   readonly list: WindowList;
@@ -17,15 +17,15 @@ export interface QuitOptions {
   readonly randomId: () => string;
 }
 
-/** The windows that a quit takes with it. */
+/** The windows included in a quit. */
 interface LeavingWindows {
   readonly all: readonly WindowRecord[];
-  /** Those that their user was closing anyway. The next start does not open them. */
+  /** Windows the user was already closing; they are not restored on the next start. */
   readonly closing: ReadonlySet<WindowRecord>;
 }
 
 /**
- * Ends all windows in one step, or none:
+ * Closes either all windows or none:
  *
  *   running ── quit ──> preparing ── every page agreed ──> committed ── the application ends
  *      ^                    │                                  │
@@ -35,7 +35,7 @@ interface LeavingWindows {
 export function createQuit({list, layout, quit, queue, protocol, reloads, accounts, randomId}: QuitOptions) {
   let committed: LeavingWindows = {all: [], closing: new Set()};
 
-  /** The layout keeps the windows that are open now, while they go one after the other. */
+  /** Freezes the layout, so that it is not rewritten as the windows close one by one. */
   function recordLeaving(): LeavingWindows {
     const all = list.all().filter(record => !record.closeReady);
     const closing = new Set(all.filter(record => record.state === "closing"));
@@ -47,17 +47,17 @@ export function createQuit({list, layout, quit, queue, protocol, reloads, accoun
   function commit(leaving: LeavingWindows): void {
     quit.committed = true;
     committed = leaving;
-    for (const record of leaving.all) if (isAlive(record)) letClose(record);
+    for (const record of leaving.all) if (isAlive(record)) allowClose(record);
   }
 
-  /** A page kept its edits, so every window goes on from where it was. */
-  function goOn({all}: LeavingWindows, quitId: string): void {
-    // Also the windows whose user asked for their close meanwhile: that close asks them again.
+  /** A renderer kept its unsaved edits, so every window resumes. */
+  function rollBack({all}: LeavingWindows, quitId: string): void {
+    // Including windows with a queued close, which will guard them again.
     for (const record of all) if (record.guarded?.id === quitId) protocol.releaseGuard(record);
     const staying = all.filter(record => !record.finishing && !record.closing);
     const inert = staying.filter(record => record.prepared);
     layout.unfreeze();
-    protocol.callOff(staying.filter(record => !record.prepared));
+    protocol.resumeWindows(staying.filter(record => !record.prepared));
     reloads.reloadAll({only: inert});
     layout.flush();
   }
@@ -65,7 +65,7 @@ export function createQuit({list, layout, quit, queue, protocol, reloads, accoun
   async function prepare(): Promise<boolean> {
     const closes = await queue.takeOver();
     accounts.endHold();
-    // An installer that was under way may have taken the windows already.
+    // A running installer may already have committed the quit.
     const leaving = quit.committed ? committed : recordLeaving();
     const operation: PrepareOperation<"quit"> = {id: randomId(), kind: "quit", participants: new Set()};
     const accepted = await protocol.guard(operation, () =>
@@ -78,8 +78,8 @@ export function createQuit({list, layout, quit, queue, protocol, reloads, accoun
       commit(leaving);
       for (const close of closes) close.refuse();
     } else {
-      goOn(leaving, operation.id);
-      queue.giveBack(closes);
+      rollBack(leaving, operation.id);
+      queue.requeue(closes);
       queue.startNext();
     }
     return accepted;
@@ -92,7 +92,7 @@ export function createQuit({list, layout, quit, queue, protocol, reloads, accoun
       return quit.preparing;
     },
 
-    /** For an installer that closes the windows and ends the application by itself. */
+    /** For an installer that closes the windows and quits the application itself. */
     commitQuit(): void {
       accounts.endHold();
       commit(recordLeaving());
@@ -102,7 +102,7 @@ export function createQuit({list, layout, quit, queue, protocol, reloads, accoun
       if (!quit.committed) return false;
       quit.committed = false;
       layout.unfreeze();
-      // From the back to the front, so that the windows lie as they did.
+      // Back to front, to preserve the stacking order.
       for (const record of inFocusOrder(committed.all.filter(isAlive)).toReversed()) {
         if (committed.closing.has(record) && !record.finishing) {
           record.window.close();
@@ -110,7 +110,7 @@ export function createQuit({list, layout, quit, queue, protocol, reloads, accoun
         }
         record.closeReady = false;
         record.allowUnload = false;
-        if (!committed.closing.has(record)) protocol.bringBack(record);
+        if (!committed.closing.has(record)) protocol.resumeWindow(record);
       }
       if (list.staying().length > 0) {
         if (reload) reloads.reloadAll();

@@ -1,18 +1,18 @@
 import type {ProjectClaims} from "../project-claims.ts";
-import {isAlive, isGoingAway, type WindowRecord} from "../records.ts";
+import {isAlive, isClosing, type WindowRecord} from "../records.ts";
 import type {WindowList} from "../window-list.ts";
 import {isQuitting, type QuitProgress} from "./operation-queue.ts";
 
 export interface ReloadOptions {
-  /** Overrides the pages' own question before they are left. True unless given. */
+  /** Overrides the renderer's `beforeunload` prompt. Defaults to true. */
   readonly allowUnload?: boolean;
-  /** Every window unless given. */
+  /** Defaults to every window. */
   readonly only?: Iterable<WindowRecord>;
-  /** Also while a quit is being prepared. */
+  /** Reloads even while a quit is being prepared. */
   readonly force?: boolean;
 }
 
-/** The address that a window loads for its project or, without one, for the Lobby or the account's last project. */
+/** Returns a window's URL for a project or, without one, for the Lobby or the account's last project. */
 export type UrlFor = (projectId: string | undefined, options?: {readonly lobby: boolean}) => string;
 
 export interface ReloadsOptions {
@@ -24,14 +24,14 @@ export interface ReloadsOptions {
   readonly now: () => number;
 }
 
-/** Ends what a page was doing with a fresh document, or with its window. */
+/** Reloads, force-closes and recovers windows. */
 export function createReloads({list, claims, quit, urlFor, recoverMs, now}: ReloadsOptions) {
-  /** Loads an address on the next turn, when the event that led here is over. */
+  /** Loads a URL on the next tick, after the triggering event has been handled. */
   function load(record: WindowRecord, url: string): Promise<void> {
     return new Promise(resolve => {
       setImmediate(() => {
         if (!isAlive(record)) return resolve();
-        // The window's own listeners report a load that fails.
+        // The window's listeners report a failed load.
         record.window.loadURL(url).then(resolve, () => resolve());
       });
     });
@@ -40,7 +40,7 @@ export function createReloads({list, claims, quit, urlFor, recoverMs, now}: Relo
   function reloadAll({allowUnload = true, only = list.all(), force = false}: ReloadOptions = {}): void {
     if (quit.committed || (quit.preparing && !force)) return;
     for (const record of only) {
-      if (!isAlive(record) || isGoingAway(record)) continue;
+      if (!isAlive(record) || isClosing(record)) continue;
       record.pending?.settle("gone");
       record.state = "live";
       record.op = undefined;
@@ -48,7 +48,7 @@ export function createReloads({list, claims, quit, urlFor, recoverMs, now}: Relo
       record.guarded = undefined;
       record.allowUnload = allowUnload;
       if (allowUnload) {
-        // A page that may refuse to go stays able to answer until its next document starts.
+        // A renderer that may block the unload can still respond until its next document starts.
         record.loaded = false;
         record.subscribed = false;
       }
@@ -61,20 +61,20 @@ export function createReloads({list, claims, quit, urlFor, recoverMs, now}: Relo
     load,
     reloadAll,
 
-    /** For windows of an account that is gone: they ask nothing and no later start opens them again. */
+    /** Closes a previous account's windows without prompting and drops them from the layout. */
     closeWithoutPrepare(records: Iterable<WindowRecord>): void {
       for (const record of records) {
         if (!isAlive(record)) continue;
         record.droppedFromLayout = true;
-        letClose(record);
+        allowClose(record);
         record.window.close();
       }
       list.changed();
     },
 
-    /** Brings a crashed page back once; a page that crashes again right away is left to the user. */
+    /** Reloads a crashed renderer once; if it crashes again right away, it is left to the user. */
     recover(record: WindowRecord): void {
-      if (!isAlive(record) || !record.gone || isGoingAway(record) || isQuitting(quit)) return;
+      if (!isAlive(record) || !record.gone || isClosing(record) || isQuitting(quit)) return;
       if (record.recoveredAt !== undefined && now() - record.recoveredAt < recoverMs) return;
       record.recoveredAt = now();
       claims.yieldProject(record);
@@ -84,8 +84,8 @@ export function createReloads({list, claims, quit, urlFor, recoverMs, now}: Relo
   };
 }
 
-/** The next close passes, whatever the page says. */
-export function letClose(record: WindowRecord): void {
+/** Lets the next close proceed without consulting the renderer. */
+export function allowClose(record: WindowRecord): void {
   record.closeReady = true;
   record.allowUnload = true;
 }

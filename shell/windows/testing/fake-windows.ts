@@ -8,7 +8,7 @@ import {type AppWindows, type AppWindowsOptions, createAppWindows} from "../app-
 import type {After} from "../limits.ts";
 import type {PlatformWindow, WindowPage} from "../platform-window.ts";
 
-/** Windows without a display, for tests. Their pages answer prepare requests as the interface does. */
+/** Fake Electron windows whose pages reply to prepare requests like the real renderer. */
 
 const isPrepareRequest = (payload: unknown): payload is PrepareRequest =>
   typeof payload === "object" && payload !== null && "phase" in payload;
@@ -16,15 +16,15 @@ const isPrepareRequest = (payload: unknown): payload is PrepareRequest =>
 export class FakePage extends EventEmitter implements WindowPage {
   readonly mainFrame = {url: ""};
   readonly requests: PrepareRequest[] = [];
-  /** What the page last heard of the other windows. */
+  /** The last `WindowsState` received. */
   others: unknown;
-  /** The page's answer to a guard; while it asks its user there is none. */
+  /** Determines the reply to a guard; "asking" sends none. */
   edits: "none" | "kept" | "asking" = "none";
-  /** Still winding down: the page does not get ready by itself. */
+  /** While true, the page does not reply to the finish phase automatically. */
   busy = false;
   replyTo: (phase: PrepareReplyPhase, id: string) => void = () => {};
 
-  /** Answers a request, the last one unless told otherwise. */
+  /** Replies to a request, by default the latest. */
   reply(phase: PrepareReplyPhase, id = this.requests.at(-1)?.id ?? ""): void {
     this.replyTo(phase, id);
   }
@@ -111,7 +111,7 @@ export class FakeWindow extends EventEmitter implements PlatformWindow {
     this.emit(fullScreen ? "enter-full-screen" : "leave-full-screen");
   }
 
-  /** A page with edits does not want to be left, whoever asks, unless the shell overrides it. */
+  /** Simulates `beforeunload`: a page with edits blocks the unload unless the main process overrides it. */
   private staysOnPage(): boolean {
     let stays = this.urls.length > 0 && this.webContents.edits !== "none";
     const event = {
@@ -133,7 +133,6 @@ export class FakeWindow extends EventEmitter implements PlatformWindow {
     if (this.urls.length === 1) this.emit("ready-to-show");
   }
 
-  /** As the user, or the program itself, closes a window. */
   close(): void {
     let prevented = false;
     const event = {
@@ -152,7 +151,7 @@ export class FakeWindow extends EventEmitter implements PlatformWindow {
   }
 }
 
-/** Time that passes when a test says so. */
+/** Timers and a clock that advance only on request. */
 export function createFakeClock() {
   let time = 0;
   let timers: {readonly at: number; readonly action: () => void}[] = [];
@@ -166,7 +165,7 @@ export function createFakeClock() {
   return {
     after,
     now: () => time,
-    /** Runs what is due on the way, each at its time, and lets everything settle. */
+    /** Fires the due timers in order, letting promises settle after each. */
     async advance(ms: number): Promise<void> {
       const end = time + ms;
       for (;;) {
@@ -182,14 +181,14 @@ export function createFakeClock() {
   };
 }
 
-/** Waits until pages and windows have answered each other. */
+/** Waits for the pending messages between pages and windows. */
 export async function settled(): Promise<void> {
   for (let turn = 0; turn < 4; turn += 1) await new Promise(resolve => setImmediate(resolve));
 }
 
 export const DISPLAY = {workArea: {x: 0, y: 0, width: 1920, height: 1080}};
 
-/** The application's windows over fake ones, with a layout file in a folder of their own. */
+/** The real window registry over fake windows, with a layout file in a temporary folder. */
 export function openFakeWindows(options: Partial<AppWindowsOptions> = {}) {
   const folder = mkdtempSync(join(tmpdir(), "lumora-windows-"));
   const clock = createFakeClock();
@@ -214,7 +213,7 @@ export function openFakeWindows(options: Partial<AppWindowsOptions> = {}) {
     opened,
     clock,
     folder,
-    /** Opens a window for a project, in front, and waits for its page. */
+    /** Opens a focused window for a project and waits for it to load. */
     async open(projectId: string): Promise<FakeWindow> {
       await windows.open(projectId);
       await settled();

@@ -6,7 +6,7 @@ import type {CreatePlatformWindow, DisplayQuery, PlatformWindow, WindowPage} fro
 import {isQuitting, type QuitProgress} from "./prepare/operation-queue.ts";
 import type {Reloads, UrlFor} from "./prepare/reloads.ts";
 import type {ProjectClaims} from "./project-claims.ts";
-import {createRecord, isAlive, isGoingAway, type WindowRecord} from "./records.ts";
+import {createRecord, isAlive, isClosing, type WindowRecord} from "./records.ts";
 import type {WindowEvents} from "./window-events.ts";
 import type {WindowList} from "./window-list.ts";
 
@@ -17,11 +17,11 @@ export interface NewWindowOptions {
   readonly maximized?: boolean;
   /** Opens behind the others. */
   readonly background?: boolean;
-  /** The only window of a start: without a project, its page opens the account's last one. */
+  /** The only window at start-up: without a project, it opens the account's last one. */
   readonly first?: boolean;
 }
 
-export interface CreationOptions {
+export interface WindowFactoryOptions {
   readonly createWindow: CreatePlatformWindow;
   readonly screen: DisplayQuery;
   readonly windowOptions: () => BrowserWindowConstructorOptions;
@@ -37,11 +37,11 @@ export interface CreationOptions {
   readonly events: WindowEvents;
 }
 
-/** How far a window opened from another one lies to the right of it and below. */
+/** Horizontal and vertical offset of a new window from its opener. */
 export const CASCADE_PX = 24;
 
-/** Opens windows: for a project, beside another window, and as the last run left them. */
-export function createCreation({
+/** Creates windows, for a project or from the saved layout. */
+export function createWindowFactory({
   createWindow,
   screen,
   windowOptions,
@@ -55,7 +55,7 @@ export function createCreation({
   quit,
   reloads,
   events,
-}: CreationOptions) {
+}: WindowFactoryOptions) {
   let lastId = 0;
 
   function create({
@@ -76,15 +76,15 @@ export function createCreation({
     });
     list.add(record);
     events.readBounds(record);
-    // Taken before the page loads, so that a second request for the project finds this window.
+    // Claimed before loading, so that a concurrent request for the project finds this window.
     if (isProjectId(projectId) && !claims.holderOf(projectId)) record.projectId = projectId;
     events.attach(record);
     wire(window, record);
 
     window.once("ready-to-show", () => {
       if (!isAlive(record)) return;
-      if (isGoingAway(record)) {
-        // Shown after all if the quit is taken back.
+      if (isClosing(record)) {
+        // Shown if the quit is aborted.
         record.hiddenByPrepare = true;
         return;
       }
@@ -101,7 +101,6 @@ export function createCreation({
     return record;
   }
 
-  /** Where a window opened from another one goes. */
   function placeBeside(source: WindowRecord | undefined): Pick<NewWindowOptions, "bounds" | "fullScreen"> {
     if (!source || !isAlive(source)) return {};
     const bounds = acceptedBounds(source.window.getNormalBounds());
@@ -130,7 +129,7 @@ export function createCreation({
       return "opened";
     },
 
-    /** Opens the windows of the last layout, the lead first, and waits for their pages. */
+    /** Opens the windows of the saved layout, lead first, and waits for them to load. */
     async restore(): Promise<readonly WindowRecord[]> {
       layout.settle();
       const entries = readLayout(file);
