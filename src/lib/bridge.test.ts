@@ -4,7 +4,7 @@ import {isAccountWindowState} from "./app/windows/account-window-state.ts";
 import {isObjectValue} from "./bridge.ts";
 import {hasHistoryArchiveBridge, isProjectUploadBusy} from "./lobby/local-import/import-bridge.ts";
 
-test("a refusal of the shell reads without the transport's words", () => {
+test("strips Electron's IPC prefix from a shell error", () => {
   const read = (message: string) => errorText(new Error(message));
   expect(read("Error invoking remote method 'kivo:window:new': Error: Close a window first.")).toBe(
     "Close a window first.",
@@ -15,7 +15,7 @@ test("a refusal of the shell reads without the transport's words", () => {
   expect([read(""), errorText("text")]).toEqual(Array(2).fill("That didn’t work. Please try again."));
 });
 
-test("what the shell offers and tells is looked at before it is used", async () => {
+test("validates bridge methods and payloads before use", async () => {
   expect([isObjectValue([]), isObjectValue(null)]).toEqual([true, false]);
   const state = {windowId: "main", isPrimaryWindow: true, developmentMode: false, canUseTestAccounts: true};
   expect([state, {...state, developmentMode: "true"}, null].map(isAccountWindowState)).toEqual([

@@ -3,7 +3,7 @@ import type {OrbelleBridge} from "#shared/bridge/contract.ts";
 export {errorText as bridgeErrorText} from "./service/error-text.ts";
 export type {OrbelleBridge};
 
-/** The shell's offer as a page sees it. An older shell lacks members, so each is tested before it is used. */
+/** The preload bridge. An older shell lacks some members, so check each before use. */
 export type ShellBridge = Partial<OrbelleBridge>;
 
 declare global {
@@ -12,12 +12,12 @@ declare global {
   }
 }
 
-/** The bridge to the shell, looked up anew on every call. A plain browser has none. */
+/** Looks up the preload bridge on every call; undefined in a browser. */
 export function bridge(): ShellBridge | undefined {
   return typeof window === "undefined" ? undefined : window.orbelle;
 }
 
-/** The interface runs in the desktop program. */
+/** The renderer runs in Electron. */
 export const native: boolean = bridge() !== undefined;
 
 export function isObjectValue(value: unknown): value is object {

@@ -9,7 +9,7 @@ function show(html: string): HTMLElement {
   return container;
 }
 
-test("Tab reaches what is on screen and in use", () => {
+test("lists only visible, enabled controls as focusable", () => {
   const container = show(`
     <button id="a">A</button>
     <input id="disabled" disabled />
@@ -28,7 +28,7 @@ test("Tab reaches what is on screen and in use", () => {
   expect([nextFocusableAfter(area)?.id, nextFocusableAfter(panel)?.id]).toEqual(["inner", "last"]);
 });
 
-test("an element that takes room but is not drawn is not visible", () => {
+test("an element that takes up space but is hidden is not visible", () => {
   const container = show('<p>A</p><p style="visibility: hidden">B</p><p style="display: none">C</p>');
   expect([...container.children].map(isElementVisible)).toEqual([true, false, false]);
 });

@@ -2,12 +2,12 @@ const CONTROLS = "button, input, select, textarea, a[href], [tabindex]";
 
 const hasLayout = (element: Element) => element.getClientRects().length > 0;
 
-/** The element is on screen or could be scrolled there. */
+/** The element is rendered, though possibly scrolled out of view. */
 export function isElementVisible(element: Element): boolean {
   return hasLayout(element) && (element.checkVisibility?.({visibilityProperty: true}) ?? true);
 }
 
-/** The elements of a container that Tab reaches, in document order. */
+/** The container's tabbable elements, in document order. */
 export function focusableElements(container: ParentNode): HTMLElement[] {
   return [...container.querySelectorAll<HTMLElement>(CONTROLS)].filter(
     element =>
@@ -18,7 +18,7 @@ export function focusableElements(container: ParentNode): HTMLElement[] {
   );
 }
 
-/** The element that Tab reaches after the given one and its contents. */
+/** The next tabbable element after the given one and its descendants. */
 export function nextFocusableAfter(element: HTMLElement): HTMLElement | undefined {
   return focusableElements(element.ownerDocument).find(
     candidate =>
@@ -27,7 +27,6 @@ export function nextFocusableAfter(element: HTMLElement): HTMLElement | undefine
   );
 }
 
-/** The primary pointer is a finger. */
 export function isCoarsePointer(): boolean {
   return globalThis.matchMedia?.("(pointer: coarse)").matches ?? false;
 }

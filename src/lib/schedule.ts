@@ -1,4 +1,4 @@
-/** Runs the callback once after the time; the answer cancels it. */
+/** Runs the callback once after the delay. Returns a cancel function. */
 export type Schedule = (callback: () => void, ms: number) => () => void;
 
 export const scheduleOnce: Schedule = (callback, ms) => {

@@ -9,7 +9,7 @@ import {
   windowTitle,
 } from "./window-address.ts";
 
-/** A window whose address is replaced in place. */
+/** A fake window with a replaceable URL. */
 function openAt(address: string) {
   const location = {href: address};
   const replaced: string[] = [];
@@ -27,7 +27,7 @@ function openAt(address: string) {
   return {page, replaced};
 }
 
-test("the address names the project on screen, or the project list", () => {
+test("the URL names the open project or the project list", () => {
   const {page, replaced} = openAt("kivoapp://app/index.html?lobby=1&knowledgePage=p#f");
   expect([projectFromUrl(page), lobbyRequested(page)]).toEqual([null, true]);
   syncWindowUrl("a", page, true);
@@ -43,14 +43,14 @@ test("the address names the project on screen, or the project list", () => {
   expect(replaced).toHaveLength(3);
 });
 
-test("a knowledge link counts only where no project is named", () => {
+test("a knowledge link applies only when the URL names no project", () => {
   const knowledge = (query: string) => knowledgeProjectFromUrl(openAt(`https://lumora.test/${query}`).page);
   expect(
     ["?knowledgeProject=a", "?knowledgeProject=a/b", "?knowledgeProject=a&project=b", ""].map(knowledge),
   ).toEqual(["a", null, null, null]);
 });
 
-test("a window is called by its project, and by its account where there are several", () => {
+test("the title names the project, and the account when there are several", () => {
   expect(windowTitle(null)).toBe("Lumora");
   expect(windowTitle("  ", " Ada ")).toBe("Untitled project — Ada");
   expect(windowTitle(" Studio ", " ")).toBe("Studio");

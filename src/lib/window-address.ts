@@ -1,7 +1,7 @@
 import {isProjectId} from "./app/windows/window-claims.ts";
 import {native} from "./bridge.ts";
 
-/** The window's address and history, as far as these operations use them. */
+/** The parts of `window.location` and `window.history` used here. */
 export interface WindowAddress {
   readonly location: Pick<Location, "href">;
   readonly history: Pick<History, "state" | "replaceState">;
@@ -17,11 +17,11 @@ function projectIn(page: WindowAddress, key: string): string | null {
 /** The project that the window was opened for. */
 export const projectFromUrl = (page: WindowAddress = window): string | null => projectIn(page, "project");
 
-/** The project of a link to a knowledge page, which counts only in a window without a project of its own. */
+/** The project of a knowledge-page link; ignored when the window has its own project. */
 export const knowledgeProjectFromUrl = (page: WindowAddress = window): string | null =>
   queryOf(page).has("project") ? null : projectIn(page, "knowledgeProject");
 
-/** The window was opened for the project list, and reopens no project by itself. */
+/** The window was opened for the project list and must not reopen a project. */
 export const lobbyRequested = (page: WindowAddress = window): boolean => queryOf(page).get("lobby") === "1";
 
 function editQuery(page: WindowAddress, edit: (query: URLSearchParams) => void): void {
@@ -30,11 +30,11 @@ function editQuery(page: WindowAddress, edit: (query: URLSearchParams) => void):
     edit(url.searchParams);
     if (url.href !== page.location.href) page.history.replaceState(page.history.state, "", url.href);
   } catch {
-    // The address only helps the next start; the screen is right without it.
+    // The URL only matters for the next start-up.
   }
 }
 
-/** Keeps the address of a desktop window naming the project on screen, or the project list. */
+/** Keeps a desktop window's URL in sync with the open project or the project list. */
 export function syncWindowUrl(
   projectId: string | null,
   page: WindowAddress = window,
@@ -52,7 +52,7 @@ export function syncWindowUrl(
   });
 }
 
-/** Forgets a link to a knowledge page once another project has taken its place. */
+/** Removes a knowledge-page link from the URL once another project is open. */
 export function removeKnowledgeLink(page: WindowAddress = window): void {
   editQuery(page, query => {
     query.delete("knowledgeProject");
@@ -60,7 +60,7 @@ export function removeKnowledgeLink(page: WindowAddress = window): void {
   });
 }
 
-/** What the system shows as the window's name. Without a project, `projectName` is null. */
+/** The native window title. `projectName` is null when no project is open. */
 export function windowTitle(projectName: string | null, accountName?: string | null): string {
   const title = projectName === null ? "Lumora" : projectName.trim() || "Untitled project";
   const account = accountName?.trim();

@@ -22,7 +22,7 @@ import xai from "@lobehub/icons-static-svg/icons/xai.svg?inline";
 import zai from "@lobehub/icons-static-svg/icons/zai.svg?inline";
 import type {CSSProperties} from "react";
 
-/** The marks of the companies that provide models, as data addresses. */
+/** Model provider logos as data URLs. */
 export const PROVIDER_ICONS = {
   ai21,
   anthropic,
@@ -46,7 +46,7 @@ export const PROVIDER_ICONS = {
 
 export type ProviderIconKey = keyof typeof PROVIDER_ICONS;
 
-/** The marks of the coding agents, by the id of their harness. */
+/** Coding agent logos by harness id. */
 export const HARNESS_ICONS = {
   opencode,
   pi,
@@ -55,8 +55,8 @@ export const HARNESS_ICONS = {
 } as const satisfies Record<string, string>;
 
 /**
- * Shows a mark in the colour of the text around it, which an image element never takes. The element that wears
- * this style says what it stands for, or that it is decoration.
+ * Renders a logo as a CSS mask so that it takes the text colour, which an `<img>` cannot. The element needs its own
+ * accessible name or `aria-hidden`.
  */
 export function logoMask(icon: string, size: number): CSSProperties {
   return {

@@ -3,39 +3,39 @@ import {rootStorage, type StorageArea} from "../storage/web-storage.ts";
 export interface AccountDeviceStoreOptions<Value> {
   /** The last part of the storage key, as in "orbelle:user:<account>:customization:v1". */
   readonly name: string;
-  /** Fired on the window after every write, with the account's id as its detail. */
+  /** Dispatched on `window` after every write, with the account id as its detail. */
   readonly event: string;
-  /** What an account without a stored value has, and what nobody has who is signed out. */
+  /** The value when nothing is stored or nobody is signed in. */
   readonly initial: Value;
-  /** Makes a value of anything that was stored; never fails. */
+  /** Converts anything found in storage to a valid value; must not throw. */
   readonly normalize: (stored: unknown) => Value;
   readonly isSame: (one: Value, other: Value) => boolean;
-  /** A longer text than this is not read. */
+  /** Longer stored text is ignored. */
   readonly longestText?: number;
-  /** Asked when nothing is stored, for what a former version kept elsewhere. */
+  /** Reads an older version's data when nothing is stored. */
   readonly readFormer?: (area: StorageArea, accountId: string) => unknown;
   readonly storage?: () => StorageArea | undefined;
   readonly page?: () => EventTarget;
 }
 
-/** Without an account there is nothing to keep: the initial value holds. */
+/** Without an account the store returns its initial value. */
 export type MaybeAccount = string | null | undefined;
 
 export interface AccountDeviceStore<Value> {
-  /** The value as storage has it now, or the last one known while storage cannot be read. */
+  /** Reads from storage, falling back to the cache while storage is unavailable. */
   read(accountId: string): Value;
-  /** The last value known; the same object while nothing changed. */
+  /** The cached value; the same reference until it changes. */
   current(accountId: MaybeAccount): Value;
-  /** Where a change starts from: another window's writes count, unless this window could not write its own. */
+  /** The base for an update: includes other windows' writes, unless this window's last write failed. */
   latest(accountId: string): Value;
-  /** Takes effect in this window in any case; false when it could not be stored. */
+  /** Always applies in this window; returns false when it could not be persisted. */
   save(accountId: string, value: Value): boolean;
-  /** False while the last value of the account lives in this window only. */
+  /** False while the account's latest value exists only in memory. */
   isPersistent(accountId: MaybeAccount): boolean;
   subscribe(accountId: MaybeAccount, onChange: () => void): () => void;
 }
 
-/** A value that each account keeps on this device, in step between windows, and in memory where storage fails. */
+/** A per-account setting in local storage, synced between windows, with an in-memory fallback. */
 export function createAccountDeviceStore<Value>({
   name,
   event,
@@ -100,7 +100,7 @@ export function createAccountDeviceStore<Value>({
       };
       const changedElsewhere = (change: Event) => {
         const {key, storageArea} = change as StorageEvent;
-        // Clearing the whole storage sends no key.
+        // `key` is null when the whole storage was cleared.
         if (!accountId || (key !== null && key !== keyFor(accountId)) || storageArea !== storage()) return;
         unwritten.delete(accountId);
         known.delete(accountId);
@@ -118,7 +118,7 @@ export function createAccountDeviceStore<Value>({
   return store;
 }
 
-/** Nothing, when the text is no JSON. */
+/** Returns undefined for invalid JSON. */
 export function parsed(text: string): unknown {
   try {
     return JSON.parse(text);

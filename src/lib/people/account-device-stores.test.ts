@@ -6,7 +6,7 @@ import {
   normalizePersonalCustomization,
 } from "./personal/personal-customization.ts";
 
-/** One device's storage as its windows see it: a write in one is told to the others. */
+/** Storage shared by several windows: a write emits a storage event in the others. */
 function createDevice(initial: Record<string, string> = {}) {
   const texts = new Map(Object.entries(initial));
   const windows: EventTarget[] = [];
@@ -47,7 +47,7 @@ function customizationsIn(window: ReturnType<ReturnType<typeof createDevice>["op
 }
 
 describe("personal customization", () => {
-  it("takes what is usable of a stored record", () => {
+  it("keeps the valid fields of a stored record", () => {
     const odd = {cursorColor: "#ABCDEF", cursorSize: "24", editorFontSize: 12.5, lineWrap: "yes"};
     expect(normalizePersonalCustomization(odd)).toEqual({
       ...DEFAULT_PERSONAL_CUSTOMIZATION,
@@ -57,7 +57,7 @@ describe("personal customization", () => {
       expect(normalizePersonalCustomization(broken)).toEqual(DEFAULT_PERSONAL_CUSTOMIZATION);
   });
 
-  it("reads a former version's hidden pointers until something is saved", () => {
+  it("migrates the legacy hidden-pointers setting until something is saved", () => {
     const device = createDevice({"orbelle:user:ada:hide-cursors": "true"});
     const {readPersonalCustomization, savePersonalCustomization} = customizationsIn(device.openWindow());
     expect(readPersonalCustomization("ada")).toEqual({
@@ -69,7 +69,7 @@ describe("personal customization", () => {
     expect(readPersonalCustomization("ada").showRemotePointers).toBe(true);
   });
 
-  it("reaches the account's other windows, and no other account", () => {
+  it("syncs to the account's other windows and not to other accounts", () => {
     const device = createDevice();
     const [here, there] = [device.openWindow(), device.openWindow()];
     const mine = customizationsIn(here);
@@ -95,7 +95,7 @@ describe("personal customization", () => {
     expect(seen).toBe(2);
   });
 
-  it("applies in its window while storage is full, until a write succeeds", () => {
+  it("applies in memory while storage is full, until a write succeeds", () => {
     const device = createDevice();
     const {savePersonalCustomization, currentPersonalCustomization, subscribePersonalCustomization} =
       customizationsIn(device.openWindow());
@@ -122,7 +122,7 @@ describe("favourite avatars", () => {
     expect(favoritesIn(device.openWindow()).readFavoriteAvatars("ada")).toEqual([]);
   });
 
-  it("keeps what two windows add, and refuses what does not fit", () => {
+  it("merges additions from two windows and rejects those over the limit", () => {
     const device = createDevice();
     const one = favoritesIn(device.openWindow());
     const two = favoritesIn(device.openWindow());
@@ -143,7 +143,7 @@ describe("favourite avatars", () => {
       expect(two.setFavoriteAvatar(account, number, true).outcome).toBe("invalid");
   });
 
-  it("goes on in memory while storage is out of reach", () => {
+  it("falls back to memory while storage is unavailable", () => {
     const device = createDevice({[FAVORITES]: "[1]"});
     const {setFavoriteAvatar, currentFavoriteAvatars} = favoritesIn(device.openWindow());
     expect(currentFavoriteAvatars("ada")).toEqual([1]);

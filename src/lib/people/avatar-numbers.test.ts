@@ -6,7 +6,7 @@ it("derives the same picture from an id on every device", () => {
   expect(avatarNumberForId("é")).toBe(7517);
 });
 
-it("shows a chosen picture only when the path names one of the set", () => {
+it("uses a chosen picture only when its path is in the set", () => {
   expect(avatarNumberFor("abc", "avatars/tobbles/42.webp")).toBe(42);
   expect(avatarNumberFromPath("avatars/tobbles/10000.webp")).toBe(10_000);
   for (const other of [

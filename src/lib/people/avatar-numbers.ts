@@ -1,10 +1,10 @@
-/** Every person is shown by one of these numbered pictures: their own choice, or one that follows from their id. */
+/** Each person has one of these numbered pictures, either chosen or derived from their id. */
 export const AVATAR_COUNT = 10_000;
 
 /** The version of the artwork set; it changes when the same number shows a different character. */
 export const AVATAR_VERSION = 1;
 
-/** Put before an id when its picture is derived. An installation that changes it changes everybody's picture. */
+/** Salt for deriving a picture from an id. Changing it changes everyone's default picture. */
 export const AVATAR_HASH_PREFIX = "lumora:avatar:v1:";
 
 export const AVATAR_FALLBACK_IMAGE = "avatars/tobble-fallback.svg";
@@ -16,7 +16,7 @@ export function isAvatarNumber(value: unknown): value is number {
   return typeof value === "number" && Number.isInteger(value) && value >= 1 && value <= AVATAR_COUNT;
 }
 
-/** The picture of an account that chose none: FNV-1a over the UTF-16 units, the same on every device. */
+/** The default picture for an id: FNV-1a over its UTF-16 code units. */
 export function avatarNumberForId(id: string): number {
   const text = AVATAR_HASH_PREFIX + id;
   let hash = 0x811c9dc5;
@@ -35,7 +35,7 @@ export function avatarNumberFor(id: string, image: unknown): number {
   return avatarNumberFromPath(image) ?? avatarNumberForId(id);
 }
 
-/** The path of a picture below the interface's root, which is also how an account stores its choice. */
+/** A picture's path relative to the renderer root. Accounts store their choice in this form. */
 export function avatarImagePath(number: number): string {
   if (!isAvatarNumber(number)) throw new RangeError("Choose a tobble from 1 to 10,000.");
   return `avatars/tobbles/${number}.webp`;

@@ -8,13 +8,13 @@ export const FAVORITE_AVATARS_EVENT = "lumora:favorite-tobbles";
 export type FavoriteOutcome = "invalid" | "full" | "unchanged" | "added" | "removed";
 export type FavoriteChange = {
   outcome: FavoriteOutcome;
-  /** False while the account's favourites live in this window only. */
+  /** False while the account's favourites exist only in memory. */
   persistent: boolean;
 };
 
 const NONE: readonly number[] = Object.freeze([]);
 
-/** The valid numbers in their order, each once, up to the most a tray holds. */
+/** Keeps the valid numbers in order, without duplicates, up to the limit. */
 export function normalizeFavoriteAvatars(value: unknown): readonly number[] {
   if (!Array.isArray(value)) return NONE;
   const numbers = [...new Set(value.filter(isAvatarNumber))].slice(0, FAVORITE_AVATARS_MAX);

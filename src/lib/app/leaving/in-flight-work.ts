@@ -1,7 +1,7 @@
 let inFlight = 0;
 const waiters = new Set<() => void>();
 
-/** Counts a message on its way, or a file, until the answered function is called. */
+/** Counts a message send or an upload as in flight until the returned function is called. */
 export function beginInFlightWork(): () => void {
   let hasEnded = false;
   inFlight++;
@@ -22,7 +22,7 @@ export async function trackInFlightWork<T>(work: Promise<T>): Promise<T> {
   }
 }
 
-/** Waits until nothing is on its way; false when the time is over first. */
+/** Resolves to true once nothing is in flight, or to false on timeout. */
 export function waitForInFlightWork(ms: number): Promise<boolean> {
   if (!inFlight) return Promise.resolve(true);
   const {promise, resolve} = Promise.withResolvers<boolean>();

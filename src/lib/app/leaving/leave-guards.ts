@@ -1,12 +1,12 @@
-/** Asks the user, where needed, whether work may be left behind. */
+/** Decides whether the user may leave, prompting if work would be lost. */
 export type LeaveGuard = () => Promise<boolean>;
 
-/** Finishes work before a leave. Answering exactly false keeps the user. */
+/** Finishes work before leaving. Returning exactly false cancels the navigation. */
 export type LeaveTask = () => Promise<unknown>;
 
 type Action = () => unknown;
 
-/** What every way out of a project runs first: the questions, then the work to finish, then the leave. */
+/** Every exit from a project runs the guards, then the tasks, then the navigation itself. */
 export function createLeaveGuards() {
   const guards = new Set<LeaveGuard>();
   const promptListeners = new Set<() => void>();
@@ -20,7 +20,7 @@ export function createLeaveGuards() {
       return () => set.delete(member);
     };
 
-  /** Runs the action when every guard allows. One run at a time; a guard that comes or goes meanwhile ends it. */
+  /** Runs the action if every guard allows it. One run at a time; adding or removing a guard cancels the run. */
   const runLeaveGuards = async (action: Action): Promise<void> => {
     if (isRunning) return;
     isRunning = true;
@@ -39,13 +39,13 @@ export function createLeaveGuards() {
     onLeaveGuardPrompt: register(promptListeners),
     addLeaveTask: register(tasks),
 
-    /** A guard says that it is asking the user now. */
+    /** A guard calls this when it starts prompting the user. */
     announceLeaveGuard(): void {
       for (const listener of [...promptListeners])
         try {
           listener();
         } catch {
-          // The question is on screen either way.
+          // A failing listener must not block the prompt.
         }
     },
 
@@ -61,14 +61,14 @@ export function createLeaveGuards() {
         await action();
       }),
 
-    /** Finishes all work, for a window that closes whatever the outcome. */
+    /** Runs every task and ignores the results, for a window that closes regardless. */
     async runLeaveTasks(): Promise<void> {
       for (const task of [...tasks])
         if (tasks.has(task))
           try {
             await task();
           } catch {
-            // The window goes; the next task still gets its turn.
+            // The window is closing; the remaining tasks must still run.
           }
     },
   };

@@ -14,7 +14,7 @@ import {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test("a leave asks every guard, then finishes the work, then goes", async () => {
+test("runs every guard, then the tasks, then the action", async () => {
   const {addLeaveGuard, addLeaveTask, leaveWithGuards, runLeaveTasks} = createLeaveGuards();
   const steps: string[] = [];
   const step = (name: string, answer?: boolean) => async () => {
@@ -57,7 +57,7 @@ test("a leave asks every guard, then finishes the work, then goes", async () => 
   expect(steps.splice(0)).toEqual(["task 1", "refusal", "last"]);
 });
 
-test("one leave at a time, and a guard that comes or goes meanwhile ends it", async () => {
+test("runs one leave at a time and cancels it when the guards change", async () => {
   const {addLeaveGuard, runLeaveGuards, onLeaveGuardPrompt, announceLeaveGuard} = createLeaveGuards();
   const go = vi.fn();
   const prompted = vi.fn();
@@ -93,7 +93,7 @@ test("one leave at a time, and a guard that comes or goes meanwhile ends it", as
   expect(go).toHaveBeenCalledOnce();
 });
 
-test("a window waits for what is on its way, but not forever", async () => {
+test("waits for in-flight work until the timeout", async () => {
   expect(await waitForInFlightWork(30_000)).toBe(true);
   const endSend = beginInFlightWork();
   const upload = Promise.withResolvers<string>();
@@ -108,7 +108,7 @@ test("a window waits for what is on its way, but not forever", async () => {
   expect(await patient).toBe(true);
 });
 
-/** A shared document's connection whose server answers when the test says so. */
+/** A fake collaboration provider that syncs on demand. */
 function openConnection(hasUnsyncedChanges = true) {
   const listeners = new Set<() => void>();
   const connection = {
@@ -123,7 +123,7 @@ function openConnection(hasUnsyncedChanges = true) {
   return {connection, sync, listeners};
 }
 
-test("unsaved shared edits hold a leave for three seconds and warn once a minute", async () => {
+test("unsynced shared edits block leaving for three seconds and warn once a minute", async () => {
   const {connection, sync, listeners} = openConnection();
   const warn = vi.fn();
   const leave = () => waitForSharedEditsFlush(connection, warn);
@@ -142,7 +142,7 @@ test("unsaved shared edits hold a leave for three seconds and warn once a minute
   expect([warn.mock.calls.length, listeners.size]).toEqual([1, 0]);
 });
 
-test("a connection that only waits for its greeting has nothing to lose", async () => {
+test("a connection that is only in its handshake has no edits to lose", async () => {
   const {connection} = openConnection();
   markSharedEdits(connection, false);
   expect(await waitForSharedEditsFlush(connection, vi.fn())).toBe(true);
@@ -152,7 +152,7 @@ test("a connection that only waits for its greeting has nothing to lose", async 
   expect(await held).toBe(false);
 });
 
-/** A window's handler with everything it does written down. */
+/** A prepare handler that records each step. */
 function openWindow(change: Partial<PrepareHandlerOptions> = {}) {
   const steps: string[] = [];
   const note =
@@ -181,7 +181,7 @@ function openWindow(change: Partial<PrepareHandlerOptions> = {}) {
   return {...handler, ask, steps};
 }
 
-test("a window winds down in one order, whatever fails on the way", async () => {
+test("winds down in a fixed order even when steps fail", async () => {
   const order = [
     ...["cancel switch", "leave tasks", "draw released", "1: released", "settle", "left project"],
     ...["draw released ready", "1: ready"],
@@ -207,7 +207,7 @@ test("a window winds down in one order, whatever fails on the way", async () => 
   expect(reloading.steps.filter(step => step.startsWith("draw"))).toEqual(["draw", "draw ready"]);
 });
 
-test("a window that may go holds still until it is freed", async () => {
+test("a window that passed its guards stays inert until released", async () => {
   const {ask, steps, guardHeld} = openWindow();
   await ask("guard");
   expect(steps.splice(0)).toEqual(["hold", "1: guarded"]);
@@ -222,7 +222,7 @@ test("a window that may go holds still until it is freed", async () => {
   expect(steps.slice(-3)).toEqual(["draw released ready", "free", "3: ready"]);
 });
 
-test("a question to the user calls the window forward once, and a refusal or a failure keeps it", async () => {
+test("a prompt requests attention once, and a refusal or failure keeps the window open", async () => {
   let prompt = () => {};
   const onPrompt = (listener: () => void) => {
     prompt = listener;
@@ -245,7 +245,7 @@ test("a question to the user calls the window forward once, and a refusal or a f
   expect(failing.steps).toEqual(["1: cancelled"]);
 });
 
-test("a request that the shell gave up while the user was asked never freezes the window", async () => {
+test("a request that the shell cancelled during a prompt never freezes the window", async () => {
   const question = Promise.withResolvers<boolean>();
   const {ask, steps, guardHeld} = openWindow({guard: () => question.promise});
   const asked = ask("guard");
@@ -255,7 +255,7 @@ test("a request that the shell gave up while the user was asked never freezes th
   expect([steps, guardHeld()]).toEqual([["1: cancelled"], false]);
 });
 
-test("closing warns about shared edits that the server does not have, and goes at the next attempt", async () => {
+test("closing warns about unsynced shared edits and proceeds on the next attempt", async () => {
   const {connection} = openConnection();
   const warn = vi.fn();
   const stop = protectSharedEdits(connection, warn);

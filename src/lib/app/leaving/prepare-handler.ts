@@ -9,40 +9,41 @@ export {OTHER_WINDOW_EDITS, type PrepareRequest};
 
 export const PREPARE_SETTLE_TIMEOUT_MS = 30_000;
 
-/** How far a window has gone in closing, reloading or changing its account. */
+/** Progress of a window that is closing, reloading or switching accounts. */
 export interface WindDownState {
   readonly reason: PrepareReason;
-  /** The project leaves the screen. A reload keeps it there until the page goes. */
+  /** The project is unmounted. A reload keeps it on screen until the page unloads. */
   readonly released: boolean;
   readonly ready: boolean;
 }
 
 export interface PrepareHandlerOptions {
   readonly reply: (id: string, reply: PrepareReplyPhase) => unknown;
-  /** Asks every pane whether the user may leave. */
+  /** Runs the leave guards of every pane. */
   readonly guard: () => Promise<boolean>;
-  /** Brings the latest shared edits to the server; false when the user had to be warned about them. */
+  /** Syncs pending shared edits; resolves to false when the user had to be warned instead. */
   readonly flushEdits: () => Promise<boolean>;
   readonly onPrompt: (listener: () => void) => () => void;
   readonly cancelSwitch: () => void;
   readonly currentProject: () => string | null;
   readonly leaveHooks: () => Promise<void>;
-  /** Waits for messages and files on their way. */
+  /** Waits for in-flight message sends and uploads. */
   readonly settle: (ms: number) => Promise<unknown>;
   readonly railLeave: (projectId: string) => void;
-  /** Draws before it returns, as does `setGuardHold`. */
+  /** Must render synchronously, like `setGuardHold`. */
   readonly setWindDown: (state: WindDownState) => void;
-  /** A held window takes no input. */
+  /** A held window is inert. */
   readonly setGuardHold: (isHeld: boolean) => void;
 }
 
 /**
- * The window's side of the shell's preparations. First the shell asks each window whether it may go; one that may
- * holds still until all have answered. Then every window finishes its work and says so, whatever fails on the way.
+ * The renderer's side of the two-phase prepare protocol. In the guard phase each window reports whether it may go and,
+ * if so, stays inert until all have replied. In the finish phase each window completes its work and replies, even if
+ * steps fail.
  */
 export function createPrepareHandler(options: PrepareHandlerOptions) {
   const {reply, setGuardHold, setWindDown} = options;
-  /** The request whose questions are being asked. The shell may give it up before the user has answered. */
+  /** The request whose guards are running. The shell may cancel it while a prompt is open. */
   let askedGuard: string | null = null;
   let heldGuard: string | null = null;
   let isWindingDown = false;
@@ -56,11 +57,11 @@ export function createPrepareHandler(options: PrepareHandlerOptions) {
     try {
       await reply(id, answer);
     } catch {
-      // The shell has a time limit of its own.
+      // The shell times out on a missing reply.
     }
   };
 
-  /** A step that fails must not keep the window from answering. */
+  /** A failing step must not prevent the reply. */
   const attempt = async <T>(step: () => T | Promise<T>): Promise<T | undefined> => {
     try {
       return await step();

@@ -5,7 +5,7 @@ const SHARED_EDITS_WARNING_WINDOW_MS = 60_000;
 export const SHARED_EDITS_WARNING =
   "Your latest shared-file edits haven’t reached the server yet. Leave again to go without them, or wait until you’re back online.";
 
-/** The connection of a shared document, as far as a leave looks at it. */
+/** The part of the collaboration provider that a flush needs. */
 export interface SharedEdits {
   readonly hasUnsyncedChanges: boolean;
   on(event: "unsyncedChanges", listener: () => void): unknown;
@@ -14,13 +14,13 @@ export interface SharedEdits {
 
 type ShowWarning = (text: string) => void;
 
-/** When the user was last warned about a connection's edits. */
+/** When the user was last warned, per connection. */
 const warnedAt = new WeakMap<SharedEdits, number>();
 const untouched = new WeakSet<SharedEdits>();
 
 /**
- * Says whether the user has changed the document since it last matched the server. A connection also counts as
- * unsynced while it greets the server, and for good once the project is refused: nothing is lost by leaving it.
+ * Records whether the user has edited the document since its last sync. A provider also reports unsynced changes
+ * during its handshake, and forever once access is denied, although leaving then loses nothing.
  */
 export function markSharedEdits(connection: SharedEdits, hasEdits: boolean): void {
   if (hasEdits) untouched.delete(connection);
@@ -30,8 +30,8 @@ export function markSharedEdits(connection: SharedEdits, hasEdits: boolean): voi
 const isFlushed = (connection: SharedEdits) => !connection.hasUnsyncedChanges || untouched.has(connection);
 
 /**
- * Gives the latest edits time to reach the server. False keeps the user, with a warning; leaving again within a
- * minute goes without them.
+ * Waits for pending edits to sync. On timeout it warns and returns false; a second attempt within a minute proceeds
+ * without them.
  */
 export async function waitForSharedEditsFlush(
   connection: SharedEdits,
@@ -61,7 +61,7 @@ export async function waitForSharedEditsFlush(
 
 const protectedEdits = new Set<() => Promise<boolean>>();
 
-/** Has every way out of the project, and of the window, wait for its shared edits. */
+/** Makes leaving the project or closing the window wait for its shared edits. */
 export function protectSharedEdits(connection: SharedEdits, warn: ShowWarning): () => void {
   const flush = () => waitForSharedEditsFlush(connection, warn);
   const removeTask = addLeaveTask(flush);
@@ -72,7 +72,7 @@ export function protectSharedEdits(connection: SharedEdits, warn: ShowWarning): 
   };
 }
 
-/** False when edits have not reached the server, and the user has just been told so. */
+/** Returns false when edits are still unsynced and the user has just been warned. */
 export async function flushSharedEdits(): Promise<boolean> {
   const outcomes = await Promise.all([...protectedEdits].map(flush => flush()));
   return outcomes.every(Boolean);

@@ -21,8 +21,8 @@ export async function openProject(
 }
 
 /**
- * Opens the project of a link to one of its knowledge pages, or answers none: a link never makes the account a
- * member. The request goes past the service client, for which a refusal would mean that the session has ended.
+ * Opens the project behind a knowledge-page link, if the account is already a member. Bypasses the service client,
+ * which would treat a refusal as an expired session.
  */
 export async function openLinkedProject(
   projectId: string,

@@ -9,7 +9,7 @@ type ShortcutKey = Pick<
 >;
 
 interface ShortcutContext {
-  /** A browser keeps these keys for itself. */
+  /** Browsers reserve these shortcuts. */
   readonly desktop: boolean;
   readonly mac: boolean;
   readonly modalOpen: boolean;
@@ -17,7 +17,7 @@ interface ShortcutContext {
 
 const COMPOSING_KEY_CODE = 229;
 
-/** The project shortcut that a key press means, or null. Digits and letters go by position, not by layout. */
+/** Maps a key press to a project shortcut, or null. Matches physical keys, independent of the keyboard layout. */
 export function projectShortcutFromKey(
   key: ShortcutKey,
   {desktop, mac, modalOpen}: ShortcutContext,
@@ -45,7 +45,7 @@ export function railProjectForDigit(
   return items.at(digit === 9 ? -1 : digit - 1)?.id;
 }
 
-/** The shortcut shown at a place of the rail. */
+/** The shortcut label for a rail position. */
 export function railShortcutLabel(index: number, count: number): string | undefined {
   if (index < 8) return `⌘${index + 1}`;
   return index === count - 1 ? "⌘9" : undefined;
@@ -56,7 +56,7 @@ interface RailEntry {
   readonly lastOpenedAt: number;
 }
 
-/** The order in which Ctrl+Tab goes: the project on screen, those used in this window, then the rest. */
+/** The Ctrl+Tab order: the current project, those used in this window, then the rest. */
 export function projectCycleOrder(
   items: readonly RailEntry[],
   recentIds: readonly string[],

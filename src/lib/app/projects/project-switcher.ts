@@ -1,8 +1,8 @@
 import type {SessionBundle} from "#shared/service/records.ts";
 
 /**
- * "shown": another window has the project and came forward. "cancelled": the user stayed, or the account changed.
- * "superseded": a newer switch, or a cancel, came first.
+ * "shown": another window holds the project and was focused. "cancelled": the user stayed or the account changed.
+ * "superseded": a newer switch or a cancel won the race.
  */
 export type SwitchResult = "shown" | "switched" | "cancelled" | "superseded" | "failed";
 
@@ -12,18 +12,18 @@ export interface ProjectSwitcherOptions {
   readonly shownElsewhere?: (projectId: string) => boolean;
   readonly show?: (projectId: string) => unknown;
   readonly open: (projectId: string, signal: AbortSignal) => Promise<SessionBundle>;
-  /** Asks the leave guards, then runs the action unless one refuses or the test turns false. */
+  /** Runs the leave guards, then the action, unless a guard refuses or the predicate turns false. */
   readonly navigate: (action: () => Promise<void>, isValid: () => boolean) => Promise<unknown>;
-  /** Takes a project for this window; false when another window has it. */
+  /** Claims a project for this window; false when another window holds it. */
   readonly claim?: (projectId: string | null) => Promise<boolean>;
   readonly current?: () => string | null;
-  /** The account is still the one that asked. */
+  /** The account has not changed since the switch started. */
   readonly stillValid?: () => boolean;
   readonly commit: (session: SessionBundle, projectId: string) => unknown;
   readonly failed: (projectId: string, error: unknown) => void;
 }
 
-/** Moves a window from one project to another. A newer switch overtakes an older one at every wait. */
+/** Switches a window between projects. The latest switch wins at every await. */
 export function createProjectSwitcher(options: ProjectSwitcherOptions) {
   const {loading, claim, stillValid = () => true} = options;
   let generation = 0;
@@ -35,12 +35,12 @@ export function createProjectSwitcher(options: ProjectSwitcherOptions) {
     return ++generation;
   };
 
-  /** Lets go of a project that was taken and not shown. */
+  /** Releases a project that was claimed but never shown. */
   const undoClaim = async () => {
     try {
       await claim?.(options.current?.() ?? null);
     } catch {
-      // The shell gives the claim free when the window goes.
+      // The shell releases the claim when the window closes.
     }
   };
 

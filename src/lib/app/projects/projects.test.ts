@@ -18,7 +18,7 @@ const bundle = (id: string): SessionBundle => ({
   inviteCode: "",
 });
 
-/** A window on project "old" whose opens are settled by the test. */
+/** A window on project "old" whose open requests the test settles. */
 function openWindow(change: Partial<ProjectSwitcherOptions> = {}) {
   const steps: string[] = [];
   const opens = new Map<string, PromiseWithResolvers<SessionBundle>>();
@@ -52,7 +52,7 @@ function openWindow(change: Partial<ProjectSwitcherOptions> = {}) {
   };
 }
 
-test("a window claims a project before it shows it, and a newer switch overtakes an older one", async () => {
+test("claims a project before showing it, and the latest switch wins", async () => {
   const {switchTo, opened, steps, pending} = openWindow();
   const [first, second] = [switchTo("a"), switchTo("b")];
   expect(pending()).toBe(true);
@@ -63,7 +63,7 @@ test("a window claims a project before it shows it, and a newer switch overtakes
   expect(pending()).toBe(false);
 });
 
-test("a failure is told once, by the newest switch alone", async () => {
+test("only the latest switch reports a failure", async () => {
   const {switchTo, refused, steps, cancel} = openWindow();
   const failing = switchTo("a");
   refused("a");
@@ -93,7 +93,7 @@ test.each<[string, Partial<ProjectSwitcherOptions>, string, string[]]>([
   expect(window.steps).toEqual(steps);
 });
 
-test("a switch that is overtaken after its claim gives the project back", async () => {
+test("a switch that is superseded after its claim releases the project", async () => {
   const claims: (string | null)[] = [];
   const {switchTo, opened, cancel} = openWindow({
     claim: async id => {
@@ -108,7 +108,7 @@ test("a switch that is overtaken after its claim gives the project back", async 
   expect(claims).toEqual(["a", "old"]);
 });
 
-test("keys mean projects in the desktop program, by their position", () => {
+test("maps physical keys to project shortcuts on the desktop", () => {
   const press = (keys: string, change: object = {}, mac = true) => {
     const [key = "", ...modifiers] = keys.split("+").toReversed();
     return projectShortcutFromKey(
@@ -153,7 +153,7 @@ test("keys mean projects in the desktop program, by their position", () => {
     expect(press("cmd+2", change)).toBeNull();
 });
 
-test("the rail's places have their digits, and 9 is the last", () => {
+test("digits select rail positions, and 9 selects the last", () => {
   const items = Array.from({length: 12}, (_, index) => ({id: `p${index + 1}`}));
   expect([1, 8, 9, 0, 1.5].map(digit => railProjectForDigit(items, digit))).toEqual([
     "p1",
@@ -166,7 +166,7 @@ test("the rail's places have their digits, and 9 is the last", () => {
   expect([0, 7, 8, 11].map(index => railShortcutLabel(index, 12))).toEqual(["⌘1", "⌘8", undefined, "⌘9"]);
 });
 
-test("the cycle goes through what was used last, without other windows' projects", () => {
+test("cycles in most-recently-used order, skipping other windows' projects", () => {
   const items = [
     {id: "old", lastOpenedAt: 1},
     {id: "here", lastOpenedAt: 2},
@@ -181,7 +181,7 @@ test("the cycle goes through what was used last, without other windows' projects
   expect(order(null)).toEqual(["recent", "newer", "here", "old"]);
 });
 
-test("a held cycle highlights and chooses on release; without the rail the first press chooses", () => {
+test("a held cycle highlights and selects on release; without the rail the first press selects", () => {
   const cycle = createRecentCycle();
   const order = ["here", "a", "b"];
   const press = (direction: 1 | -1, holding: boolean, projects = order) =>
@@ -206,7 +206,7 @@ test("a held cycle highlights and chooses on release; without the rail the first
   expect(press(-1, false, ["a"])).toBe("a");
 });
 
-test("an opened project comes first among the recent ones", () => {
+test("opening a project moves it to the front of the recent list", () => {
   const values = new Map<string, string>();
   vi.stubGlobal("localStorage", {
     getItem: (key: string) => values.get(key) ?? null,

@@ -1,9 +1,9 @@
-/** "spent": the switch has happened, and further presses wait for the key to be released. */
+/** "spent": the switch has happened; further presses are ignored until the key is released. */
 type Phase = "idle" | "cycling" | "spent";
 
 /**
- * Ctrl+Tab through the projects used last. With the rail on screen (`holding`) the presses move a highlight and the
- * release chooses; without it the first press chooses at once.
+ * Ctrl+Tab through recently used projects. With the rail visible (`holding`), presses move a highlight and releasing
+ * selects; without it, the first press selects immediately.
  */
 export function createRecentCycle() {
   let phase: Phase = "idle";
@@ -24,7 +24,7 @@ export function createRecentCycle() {
       return highlighted();
     },
 
-    /** Answers a project to switch to at once. */
+    /** Returns a project to switch to immediately, if any. */
     press(
       direction: 1 | -1,
       projects: readonly string[],
@@ -50,7 +50,7 @@ export function createRecentCycle() {
       return project === current ? null : project;
     },
 
-    /** Ends the cycle and answers the highlighted project. */
+    /** Ends the cycle and returns the highlighted project. */
     release(): string | null {
       const chosen = highlighted();
       reset();

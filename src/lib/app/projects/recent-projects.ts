@@ -6,12 +6,12 @@ export type {RoomSummary};
 
 export const RECENT_PROJECTS_PREFERENCE = "recent-projects";
 
-/** The projects that the account had at the last look, and those opened since, newest first. */
+/** The cached project list plus the projects opened since, newest first. */
 export function readRecentProjects(): readonly RoomSummary[] {
   return lenientList(roomSummarySchema).parse(stored(RECENT_PROJECTS_PREFERENCE));
 }
 
-/** A list followed by the entries of another that it lacks. */
+/** Appends the entries of the second list that the first lacks. */
 export function mergeProjects(
   first: readonly RoomSummary[],
   others: readonly RoomSummary[],
@@ -25,7 +25,7 @@ function lastActivity({createdAt = "", messages}: SessionBundle["room"]): string
   return Date.parse(lastMessage) > Date.parse(createdAt) || !createdAt ? lastMessage : createdAt;
 }
 
-/** Puts an opened project first. */
+/** Moves an opened project to the front. */
 export function recordRecentProject({room, member}: SessionBundle): void {
   const project: RoomSummary = {
     id: room.id,

@@ -8,7 +8,7 @@ const PRESS_WITHIN_MS = 10_000;
 const LONGEST_REPORTED_MS = 900_000;
 const PRESS_EVENTS = new Set(["submit", "keydown", "click", "pointerup"]);
 
-/** How long a reply took, as its reader felt it. Whole milliseconds. */
+/** Perceived latency of a reply, in whole milliseconds. */
 export interface AskLatencyReport {
   readonly v: 1;
   readonly pressToRequestMs: number;
@@ -17,7 +17,7 @@ export interface AskLatencyReport {
   readonly pressToFinalMs: number;
 }
 
-/** One message to an agent, from the key press that sent it. Times without another word are monotonic. */
+/** Times one message to an agent from the key press that sent it. Times are monotonic unless noted. */
 interface Probe {
   readonly roomId: string;
   readonly threadId: string;
@@ -45,7 +45,7 @@ interface AskLatencyOptions {
 const measured = (from: number, to: number) =>
   Math.min(LONGEST_REPORTED_MS, Math.max(0, Math.round(to - from)));
 
-/** Measures replies without ever delaying or failing a request or a render. */
+/** Measures reply latency. It must never delay or fail a request or a render. */
 export function createAskLatency({
   now = () => performance.now(),
   wallClock = Date.now,
@@ -103,7 +103,7 @@ export function createAskLatency({
   };
 
   return {
-    /** Called for every request before it is sent; answers what to call with the service's answer. */
+    /** Call before sending any request; returns a callback for the response. */
     startAskLatencyProbe: (path: string, method: string | undefined, body: unknown) =>
       quietly(() => {
         const room = /^\/rooms\/([^/]+)\/messages$/.exec(path)?.[1];

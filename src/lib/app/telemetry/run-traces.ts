@@ -4,10 +4,10 @@ const GATHER_MS = 30;
 const IDS_PER_REQUEST = 50;
 const RETRY_WAITS_MS = [1_500, 4_000];
 
-/** The service client with the given account's token. */
+/** Calls the service with the given account's token. */
 export type TraceRequest = (path: string, token: string) => Promise<unknown>;
 
-/** The service's summary of one run. Whoever shows it reads its fields. */
+/** The service's summary of one run. Consumers validate the fields they display. */
 export type RunTraceSummary = object;
 
 interface Batch {
@@ -20,7 +20,7 @@ interface RunTracesOptions {
   readonly wait?: (ms: number) => Promise<void>;
 }
 
-/** What operators of the service may see of its runs: asked for once, many runs at a time, failures unheard. */
+/** Loads run traces for service operators. Requests are batched and cached, and failures are silent. */
 export function createRunTraces({
   wait = ms => new Promise(resolve => setTimeout(resolve, ms)),
 }: RunTracesOptions = {}) {
@@ -61,7 +61,7 @@ export function createRunTraces({
   };
 
   return {
-    /** Whether the account may see run traces; asked once for each token. */
+    /** Whether the account may see run traces; cached per token. */
     operatorAccess(token: string, get: TraceRequest): Promise<boolean> {
       const held = access.get(token);
       if (held) return held;

@@ -18,7 +18,7 @@ function reply(change: Partial<Message> = {}): Message {
   };
 }
 
-/** A probe over a clock that the test moves; frames come at once. */
+/** A probe with a manual clock and synchronous animation frames. */
 function openProbe() {
   let time = 1_000;
   let event: {type: string; timeStamp: number} | undefined;
@@ -44,7 +44,7 @@ function openProbe() {
 }
 const userMessage = {role: "user", createdAt: new Date(SENT_AT).toISOString()};
 
-test("an exchange is timed from the key press to the reply's end, and told once", () => {
+test("times an exchange from the key press to the end of the reply and reports it once", () => {
   const probe = openProbe();
   probe.handling("keydown", 960.4);
   const answered = probe.ask();
@@ -67,7 +67,7 @@ test("an exchange is timed from the key press to the reply's end, and told once"
   ]);
 });
 
-test("without an input event the request counts as the press, and an empty reply has no first text", () => {
+test("falls back to the request time without an input event, and reports no first text for an empty reply", () => {
   const probe = openProbe();
   probe.handling("keydown", -10_000);
   probe.ask()?.(userMessage);
@@ -82,14 +82,14 @@ test.each([
   ["a reply that came much later", {createdAt: new Date(SENT_AT + 2_500).toISOString()}],
   ["a reply from before", {createdAt: new Date(SENT_AT - 1).toISOString()}],
   ["a person's message", {role: "user" as const}],
-])("nothing is told of %s", (_, change) => {
+])("reports nothing for %s", (_, change) => {
   const probe = openProbe();
   probe.ask()?.(userMessage);
   probe.show(reply({status: "complete", ...change}));
   expect(probe.reports).toEqual([]);
 });
 
-test("only messages to agents are timed, sixteen at a time", () => {
+test("times only messages to agents, at most sixteen at a time", () => {
   const probe = openProbe();
   for (const body of [null, "text", {...asked, askAgent: false}, {...asked, clientId: 1}])
     expect(probe.ask(body)).toBeUndefined();
@@ -103,7 +103,7 @@ test("only messages to agents are timed, sixteen at a time", () => {
   expect(probe.reports).toHaveLength(16);
 });
 
-/** The service's side of traces, with waits that the test ends. */
+/** A fake trace service with manual timers. */
 function openTraces(summaries: Readonly<Record<string, object>>) {
   const waits: {ms: number; end: () => void}[] = [];
   const get = vi.fn<TraceRequest>(async path => {
@@ -113,7 +113,7 @@ function openTraces(summaries: Readonly<Record<string, object>>) {
   const traces = createRunTraces({
     wait: ms => new Promise(end => waits.push({ms, end})),
   });
-  /** Ends the next wait, which may be a few promises away. */
+  /** Fires the next timer, which may be scheduled a few microtasks later. */
   const endWait = async () => {
     while (!waits.length) await Promise.resolve();
     const wait = waits.shift();
@@ -123,7 +123,7 @@ function openTraces(summaries: Readonly<Record<string, object>>) {
   return {...traces, get, endWait};
 }
 
-test("summaries asked for together come in requests of fifty, and are asked for once", async () => {
+test("batches summary requests by fifty and caches them", async () => {
   const {loadRunTraceSummaries, runTraceSummary, get, endWait} = openTraces({r0: {total: 1}});
   const loads = Array.from({length: 120}, (_, index) => loadRunTraceSummaries([`r${index}`], "token", get));
   expect(await endWait()).toBe(30);
@@ -134,7 +134,7 @@ test("summaries asked for together come in requests of fifty, and are asked for 
   expect(get).toHaveBeenCalledTimes(3);
 });
 
-test("the trace of a run that has just ended is looked for twice", async () => {
+test("retries the trace of a run that has just ended", async () => {
   const summaries: Record<string, object> = {};
   const {runTraceSummary, get, endWait} = openTraces(summaries);
   const found = runTraceSummary("run", "token", get, true);
@@ -146,7 +146,7 @@ test("the trace of a run that has just ended is looked for twice", async () => {
   expect(await found).toEqual({total: 2});
 });
 
-test("an account's access to traces is asked once, and a failure means none", async () => {
+test("checks trace access once per account and treats a failure as no access", async () => {
   const {operatorAccess} = createRunTraces();
   const get = vi.fn<TraceRequest>(async () => ({traces: true}));
   expect([await operatorAccess("a", get), await operatorAccess("a", get)]).toEqual([true, true]);

@@ -2,7 +2,7 @@ import {bridge, type ShellBridge} from "#src/lib/bridge.ts";
 
 export const UPDATE_CHECK_INTERVAL_MS = 120_000;
 
-/** The parts of a window that say when it is in use. */
+/** The part of `window` that reports focus and visibility. */
 type PolledWindow = Pick<Window, "addEventListener" | "removeEventListener"> & {
   readonly document: Pick<Document, "visibilityState" | "addEventListener" | "removeEventListener">;
 };
@@ -20,7 +20,7 @@ const systemClock: PollingClock = {
   },
 };
 
-/** Has the shell look for updates while the window is in use. The results come as pushes. */
+/** Periodically asks the main process to check for updates. Results arrive as IPC events. */
 export function startUpdatePolling(
   page: PolledWindow = window,
   clock: PollingClock = systemClock,

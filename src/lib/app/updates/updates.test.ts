@@ -150,7 +150,7 @@ test("only beta versions have a badge, also in a browser", () => {
   ]);
 });
 
-test("a window in use asks for updates every two minutes, and none while one runs", async () => {
+test("checks for updates every two minutes without overlapping checks", async () => {
   let time = 0;
   let tick = () => {};
   const target = new EventTarget();

@@ -3,7 +3,7 @@ import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updat
 import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
 import {errorText} from "#src/lib/api.ts";
 
-/** The version of this interface, which the desktop program may replace without the application around it. */
+/** The renderer's version, which can be updated independently of the application. */
 export const INTERFACE_VERSION: string = version;
 
 export const OLD_SHELL_UPDATE_TEXT =
@@ -25,7 +25,7 @@ export interface VersionBadgeModel {
 }
 
 export interface VersionBadgeProgress {
-  /** The action that the user pressed and that has not ended. */
+  /** The action that the user started, while it is pending. */
   readonly pending?: UpdateAction | null;
   readonly error?: string | null;
 }
@@ -33,7 +33,7 @@ export interface VersionBadgeProgress {
 export interface VersionBadgeBuild {
   readonly desktop: boolean;
   readonly version: string;
-  /** The shell could tell neither of its two states. */
+  /** Neither update state could be read from the shell. */
   readonly unavailable: boolean;
 }
 
@@ -94,7 +94,7 @@ function versionTitle(
     : `Lumora ${running}`;
 }
 
-/** What the title bar's badge shows; none outside beta versions. The application's update goes before the page's. */
+/** The title bar's badge, shown only in beta versions. An application update takes priority over a renderer update. */
 export function versionBadgeModel(
   shell: NativeUpdateState | null | undefined,
   page: InterfaceUpdateState | null | undefined,
@@ -137,7 +137,7 @@ export function badgeClassName(kind: string): string {
   return `beta-version-badge${Object.hasOwn(states, kind) ? states[kind] : ""}`;
 }
 
-/** Why an update did not start, in the shell's words where it gave some. */
+/** Why an update did not start, using the shell's message if there is one. */
 export function updateErrorText(error: unknown, fallback: string = UPDATE_START_FAILED_TEXT): string {
   return errorText(typeof error === "string" ? new Error(error) : error, fallback);
 }

@@ -3,7 +3,7 @@ import {type WindowClaimsStore, windowClaims} from "./window-claims.ts";
 
 export const UNFOCUSED_POLL_FLOOR_MS = 20_000;
 
-/** The period of a poll: longer while the user looks at another window of the program. */
+/** Lengthens a poll interval while another window exists and this one is unfocused. */
 export function stretchPollInterval(
   ms: number,
   store: Pick<WindowClaimsStore, "active"> = windowClaims,
@@ -12,13 +12,13 @@ export function stretchPollInterval(
   return store.active() && !hasFocus() ? Math.max(ms, UNFOCUSED_POLL_FLOOR_MS) : ms;
 }
 
-/** `activity`: the project's runs or questions changed. `focus`: the user came back to its window. */
+/** `activity`: the project's runs or questions changed. `focus`: its window regained focus. */
 export type RoomSignal = "activity" | "focus";
 type RoomSignalListener = (kind: RoomSignal) => void;
 
 const listenersByProject = new Map<string, Set<RoomSignalListener>>();
 
-/** Has the pollers of a project look again at once. */
+/** Wakes the project's pollers. */
 export function signalRoom(projectId: string, kind: RoomSignal): void {
   for (const listener of [...(listenersByProject.get(projectId) ?? [])]) listener(kind);
 }

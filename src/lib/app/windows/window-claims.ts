@@ -9,7 +9,7 @@ const NO_OTHER_WINDOWS: WindowsState = {count: 0, claims: []};
 export const isProjectId = (value: unknown): value is string =>
   typeof value === "string" && PROJECT_ID.test(value);
 
-/** Makes the shell's word sound: each project once, and never fewer windows than claims. */
+/** Validates the IPC payload: removes duplicate claims and counts at least one window per claim. */
 export function normalizeWindowsState(value: unknown): WindowsState {
   const claims = new Map<string, WindowClaim>();
   for (const claim of listOf(value, "claims")) {
@@ -34,8 +34,8 @@ function isSameState(a: WindowsState, b: WindowsState): boolean {
 }
 
 /**
- * What the other windows of the program hold. A project is open in one window at most, and the shell decides
- * which. A page without a shell is the only window.
+ * Tracks which projects the other windows hold. The main process ensures that a project is open in at most one window.
+ * In a browser there are no other windows.
  */
 export function createWindowClaimsStore(shell: () => ShellBridge | undefined) {
   const listeners = new Set<() => void>();
@@ -55,7 +55,7 @@ export function createWindowClaimsStore(shell: () => ShellBridge | undefined) {
     notify();
   };
 
-  /** The answer of a bridge operation; undefined when the shell lacks it or refuses. */
+  /** Calls the bridge; returns undefined when the method is missing or rejects. */
   const ask = async <T>(
     request: (offered: ShellBridge) => Promise<T> | undefined,
   ): Promise<T | undefined> => {
@@ -118,19 +118,19 @@ export function createWindowClaimsStore(shell: () => ShellBridge | undefined) {
     /** Another window exists. */
     active: (): boolean => state.count > 0,
 
-    /** Brings the window forward that holds the project; false when no other does. */
+    /** Focuses the window that holds the project; false when no other window does. */
     showIfHeld(projectId: string): boolean {
       if (!heldElsewhere(projectId) || !shell()?.openProjectWindow) return false;
       void ask(offered => offered.openProjectWindow?.(projectId));
       return true;
     },
 
-    /** Shows the project in a window of its own. */
+    /** Opens the project in its own window. */
     async open(projectId: string): Promise<"shown" | "opened" | undefined> {
       return isProjectId(projectId) ? ask(offered => offered.openProjectWindow?.(projectId)) : undefined;
     },
 
-    /** Takes a project for this window, or lets go of the one it holds. False when another window has it. */
+    /** Claims a project for this window, or releases the current one with null. False when another window holds it. */
     async claim(projectId: string | null): Promise<boolean> {
       return (await ask(offered => offered.claimWindowProject?.(projectId)))?.ok !== false;
     },

@@ -25,11 +25,11 @@ test.each([
       {projectId: "b", visible: true},
     ],
   ],
-])("the shell's word %j is made sound", (value, count, claims) => {
+])("normalizes the IPC payload %j", (value, count, claims) => {
   expect(normalizeWindowsState(value)).toEqual({count, claims});
 });
 
-/** A shell that answers when the test lets it. */
+/** A fake bridge whose responses the test settles. */
 function openShell(offers: ShellBridge = {}) {
   const first = Promise.withResolvers<WindowsState>();
   let push = (_state: WindowsState) => {};
@@ -57,7 +57,7 @@ const held = (projectId: string, visible = true): WindowsState => ({
   claims: [{projectId, visible}],
 });
 
-test("a push is newer than the first answer, and only a change is told", async () => {
+test("a pushed state wins over the initial response, and only changes notify", async () => {
   const {store, listener, answer, push} = openShell();
   expect(store.loaded()).toBe(false);
   push(held("a"));
@@ -79,7 +79,7 @@ test("a push is newer than the first answer, and only a change is told", async (
 test.each<[string, (shell: ReturnType<typeof openShell>) => void]>([
   ["that cannot tell", ({fail}) => fail(new Error("Untrusted window"))],
   ["with a single window", ({answer}) => answer({count: 0, claims: []})],
-])("whoever waits for a shell %s hears that there is nothing to wait for", async (_, settle) => {
+])("finishes loading with a shell %s", async (_, settle) => {
   const shell = openShell();
   const {store, listener} = shell;
   settle(shell);
@@ -87,7 +87,7 @@ test.each<[string, (shell: ReturnType<typeof openShell>) => void]>([
   expect([store.loaded(), store.get()]).toEqual([true, {count: 0, claims: []}]);
 });
 
-test("the shell decides who has a project; its silence never keeps a user out", async () => {
+test("the shell arbitrates claims, and a failed call never locks the user out", async () => {
   const openProjectWindow = vi.fn(async () => "opened" as const);
   const claimWindowProject = vi.fn(async () => ({ok: false}));
   const {store, push} = openShell({openProjectWindow, claimWindowProject});
@@ -104,7 +104,7 @@ test("the shell decides who has a project; its silence never keeps a user out", 
   expect(await store.focusRecent()).toBe(false);
 });
 
-test("a page without a shell is the only window", async () => {
+test("a browser page is the only window", async () => {
   const store = createWindowClaimsStore(() => undefined);
   store.start();
   expect([store.supported(), store.active(), store.loaded(), store.showIfHeld("a")]).toEqual([
@@ -120,7 +120,7 @@ test("a page without a shell is the only window", async () => {
   ]);
 });
 
-test("polls slow down while the user looks at another window", () => {
+test("stretches poll intervals while another window has focus", () => {
   const intervals = (isActive: boolean, hasFocus: boolean) =>
     [1_500, 30_000].map(ms => stretchPollInterval(ms, {active: () => isActive}, () => hasFocus));
   expect(intervals(true, false)).toEqual([20_000, 30_000]);
@@ -128,7 +128,7 @@ test("polls slow down while the user looks at another window", () => {
   expect(intervals(false, false)).toEqual([1_500, 30_000]);
 });
 
-test("a signal reaches those who follow the project when it is given", () => {
+test("a signal reaches the project's current subscribers", () => {
   const told: string[] = [];
   const late = () => told.push("late");
   const stops = [

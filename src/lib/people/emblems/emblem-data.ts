@@ -1,6 +1,6 @@
 /**
- * What an emblem can hold. The generator picks by index, so the order of every list here is part of the look
- * of existing projects: never sort, insert or remove.
+ * The parts of an emblem. The generator picks by index, so sorting, inserting or removing entries changes the emblems
+ * of existing projects.
  */
 
 export type Cell = {readonly x: number; readonly y: number};
@@ -52,7 +52,7 @@ const SWIMMERS =
   "teal-angelfish teal-guppy white-angelfish white-discus white-guppy white-jellyfish white-oscar " +
   "white-seahorse yellow-angelfish yellow-guppy yellow-jellyfish yellow-oscar yellow-seahorse";
 
-/** "bunny-ears-cactus" reads as "Bunny Ears Cactus". */
+/** Turns "bunny-ears-cactus" into "Bunny Ears Cactus". */
 function displayName(stem: string): string {
   return stem
     .split("-")
@@ -70,7 +70,7 @@ export const EMBLEM_DECOR_ITEMS: readonly EmblemDecorItem[] = [
   ...decorItems(SWAYING_PLANTS, true),
 ];
 
-/** Stable swimmers drift upright; the others swim where they look. */
+/** Stable swimmers drift upright; the others face their direction of travel. */
 export const EMBLEM_SWIMMERS: readonly EmblemSwimmer[] = SWIMMERS.split(" ").map(stem => ({
   id: `swim-${stem}`,
   name: displayName(stem),
@@ -106,14 +106,14 @@ export const EMBLEM_FLOOR_CELLS: readonly Cell[] = EMBLEM_FLOOR_ROWS.flatMap(([y
   Array.from({length: last - first + 1}, (_, column) => ({x: first + column, y})),
 );
 
-/** The bands of rows that the first, second and third swimmer keep to. */
+/** The row ranges of the first, second and third swimmer. */
 export const EMBLEM_SWIM_ROWS = [
   [4, 6],
   [7, 9],
   [5, 8],
 ] as const;
 
-/** The stems of all pictures that an emblem is put together from. */
+/** The base file names of all emblem sprites. */
 export const EMBLEM_SPRITE_IDS: readonly string[] = [
   "frame",
   ...EMBLEM_GROUNDS.map(ground => ground.id),

@@ -1,6 +1,6 @@
 import {EMBLEM_SCENE_SIZE} from "./emblem-data.ts";
 
-/** The cube seen from its corner, on the stage. */
+/** The isometric cube's corners, in stage coordinates. */
 const CORNERS = [
   [175, 2.5],
   [348.5, 102.5],

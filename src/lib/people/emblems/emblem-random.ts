@@ -1,4 +1,4 @@
-/** A well-mixed 32-bit hash of a text, the same everywhere: what follows from a seed follows from this. */
+/** A well-mixed, deterministic 32-bit string hash. */
 export function seedHash(text: string): number {
   let first = 0xdeadbeef;
   let second = 0x41c6ce57;
@@ -13,14 +13,14 @@ export function seedHash(text: string): number {
 }
 
 export type EmblemRandom = {
-  /** A number from 0 up to, not including, 1. */
+  /** A number in [0, 1). */
   next(): number;
-  /** A whole number from lo to hi, both included. */
+  /** An integer from lo to hi, inclusive. */
   int(lo: number, hi: number): number;
   pick<Item>(list: readonly Item[]): Item;
 };
 
-/** The stream of numbers that an emblem is drawn from. Every call of an operation takes exactly one number. */
+/** The seeded PRNG behind an emblem. Every method consumes exactly one number. */
 export function createEmblemRandom(seed: string): EmblemRandom {
   let state = seedHash(`cube:v1:${seed}`);
   const next = () => {

@@ -14,7 +14,7 @@ import {
 } from "./emblem-data.ts";
 import {createEmblemRandom, type EmblemRandom} from "./emblem-random.ts";
 
-/** What a scene must hold whatever its seed says. Rows are named by id or name; a name no table has is ignored. */
+/** Overrides for the seeded choices, by id or name. Unknown names are ignored. */
 export type EmblemPicks = {
   background?: string;
   ground?: string;
@@ -64,7 +64,7 @@ const TARGET_RETRIES = 12;
 
 const scenes = new Map<string, EmblemScene>();
 
-/** The scene of a seed, the same in every window for every user. */
+/** The deterministic scene for a seed. */
 export function emblemScene(seed: string, picks: EmblemPicks = {}): EmblemScene {
   const key = JSON.stringify([seed, picks]);
   const known = scenes.get(key);
@@ -74,7 +74,7 @@ export function emblemScene(seed: string, picks: EmblemPicks = {}): EmblemScene 
   return scene;
 }
 
-/** The order of the draws is the emblem: moving one changes the look of every project. */
+/** The order of PRNG calls is fixed: changing it changes every project's emblem. */
 function drawScene(seed: string, picks: EmblemPicks): EmblemScene {
   const random = createEmblemRandom(seed);
   const background =
@@ -136,7 +136,7 @@ function placeSwimmer(random: EmblemRandom, swimmer: EmblemSwimmer, index: numbe
   return {swimmer, from, to, shadowFrom, shadowTo, pace: random.next(), phase: random.next()};
 }
 
-/** How far a swimmer is from its shadow says how deep in the cube it swims. */
+/** The distance between a swimmer and its shadow conveys its depth. */
 function shadowCell(random: EmblemRandom, cell: Cell): Cell {
   return random.pick(EMBLEM_FLOOR_CELLS.filter(({x, y}) => x === cell.x && y > cell.y));
 }

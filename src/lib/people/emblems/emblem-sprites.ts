@@ -2,7 +2,7 @@ import {EMBLEM_SWIMMERS, type EmblemSwimmer} from "./emblem-data.ts";
 
 const FOLDER = "../../../../assets/cubes/";
 
-/** Addresses by source path. They stay files of their own: inlined, they would weigh on every window's start. */
+/** URLs by source path. The sprites are not inlined, which would slow every window's start-up. */
 const files = import.meta.glob<string>("../../../../assets/cubes/*.webp", {
   eager: true,
   query: "?no-inline",
@@ -17,7 +17,7 @@ export function emblemSpriteUrl(id: string): string | undefined {
   return EMBLEM_SPRITE_URLS.get(id);
 }
 
-/** The swimmers that cross a working reply's loading bar, and so the kinds of fish that can be caught there. */
+/** The swimmers that cross a running reply's loading bar, where they can be caught. */
 export const RUN_SWIMMERS: readonly EmblemSwimmer[] = EMBLEM_SWIMMERS.filter(({id}) =>
   EMBLEM_SPRITE_URLS.has(id),
 );

@@ -5,8 +5,8 @@ import {createEmblemRandom, seedHash} from "./emblem-random.ts";
 import {emblemScene} from "./emblem-scene.ts";
 import {EMBLEM_SPRITE_URLS, emblemSpriteUrl, RUN_SWIMMERS} from "./emblem-sprites.ts";
 
-describe("the seeded stream", () => {
-  it("gives the same numbers as every other installation", () => {
+describe("the seeded PRNG", () => {
+  it("produces a fixed sequence", () => {
     expect(seedHash("a")).toBe(2194241793);
     expect(seedHash("abc")).toBe(448892045);
     expect(seedHash("cube:v1:abc")).toBe(1993605177);
@@ -18,7 +18,7 @@ describe("the seeded stream", () => {
 });
 
 describe("an emblem's scene", () => {
-  it("follows from the seed alone", () => {
+  it("depends only on the seed", () => {
     const scene = emblemScene("abc");
     expect(scene).toMatchObject({
       background: {name: "Eggplant"},
@@ -47,7 +47,7 @@ describe("an emblem's scene", () => {
     expect(emblemScene("abc")).toBe(scene);
   });
 
-  it("spends no draw on what is asked for", () => {
+  it("consumes no random number for an override", () => {
     expect(emblemScene("abc", {swimmerCount: 0, water: "Still"})).toMatchObject({
       background: {name: "Eggplant"},
       item: {item: {id: "still-grass"}, spot: {x: 9, y: 10}},
@@ -56,7 +56,7 @@ describe("an emblem's scene", () => {
     });
   });
 
-  it("tells the ground Grass from the background Grass, and takes ids and names alike", () => {
+  it("distinguishes the Grass ground from the Grass background, and accepts ids and names", () => {
     expect(emblemScene("abc", {ground: "Grass", background: "Grass", item: "Tobble"})).toMatchObject({
       ground: "ground-grass",
       background: {color: "#CCE675"},
@@ -64,7 +64,7 @@ describe("an emblem's scene", () => {
     });
   });
 
-  it("cuts, keeps and fills the swimmers asked for", () => {
+  it("truncates, keeps and pads the requested swimmers", () => {
     const ids = (picks: Parameters<typeof emblemScene>[1]) =>
       emblemScene("abc", picks).swimmers.map(({swimmer}) => swimmer.id);
     expect(ids({swimmers: ["Sardine", "swim-clownfish", "Goldfish"], swimmerCount: 2})).toEqual([
@@ -87,7 +87,7 @@ it("outlines the glass with rounded corners", () => {
   );
 });
 
-it("has as many rows as the pictures drawn for it", () => {
+it("has one row for each sprite", () => {
   expect(EMBLEM_DECOR_ITEMS.map(({swing}) => swing).lastIndexOf(false)).toBe(39);
   expect(
     [EMBLEM_DECOR_ITEMS, EMBLEM_SWIMMERS, EMBLEM_FLOOR_CELLS, EMBLEM_SPRITE_IDS].map(list => list.length),
@@ -96,7 +96,7 @@ it("has as many rows as the pictures drawn for it", () => {
   expect(EMBLEM_DECOR_ITEMS[5]?.name).toBe("Bunny Ears Cactus");
 });
 
-it("finds a picture for everything an emblem can hold, and none for anything else", () => {
+it("resolves a sprite for every emblem part and for nothing else", () => {
   expect([...EMBLEM_SPRITE_URLS.keys()].sort()).toEqual([...EMBLEM_SPRITE_IDS].sort());
   expect(emblemSpriteUrl("ground-grass")).toMatch(/ground-grass.*\.webp/);
   expect(emblemSpriteUrl("ground-lava")).toBeUndefined();

@@ -6,7 +6,7 @@ const svgOf = (css: string | undefined) => {
   return decodeURIComponent(encoded ?? "");
 };
 
-it("leaves the stylesheet's own pointer where it is the one chosen", () => {
+it("does not override the stylesheet for the default pointer", () => {
   for (const value of [undefined, {}, {cursorColor: "red"}, {cursorStyle: "tobble", cursorSize: 16}])
     expect(personalCursorCssDefault(value)).toBeUndefined();
   expect(personalCursorCssDefault({cursorStyle: "system", cursorSize: 32})).toBe("auto");

@@ -1,10 +1,10 @@
 import DEFAULT_CURSOR_SVG from "#src/styles/cursor.svg?raw";
 import {DEFAULT_PERSONAL_CUSTOMIZATION, normalizePersonalCustomization} from "./personal-customization.ts";
 
-/** The pointer that the stylesheet shows by itself; its outline is written in the default colour. */
+/** The stylesheet's default pointer; its outline uses the default colour. */
 export {DEFAULT_CURSOR_SVG};
 
-/** The pointer that a person chose, as SVG; nothing for the system's own. */
+/** The chosen pointer as SVG; none for the system pointer. */
 export function cursorSvgFor(customization: unknown, svg: string): string | undefined {
   const {cursorStyle, cursorColor, cursorSize} = normalizePersonalCustomization(customization);
   if (cursorStyle === "system") return undefined;
@@ -20,7 +20,7 @@ export function cursorSvgFor(customization: unknown, svg: string): string | unde
     .replaceAll(DEFAULT_PERSONAL_CUSTOMIZATION.cursorColor, cursorColor);
 }
 
-/** The value for CSS, or nothing where the stylesheet's own pointer is the one that was chosen. */
+/** The CSS `cursor` value; none when the stylesheet's default already matches. */
 export function personalCursorCss(customization: unknown, svg: string): string | undefined {
   const chosen = normalizePersonalCustomization(customization);
   if (chosen.cursorStyle === "system") return "auto";

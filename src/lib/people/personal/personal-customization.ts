@@ -1,7 +1,7 @@
 import {useCallback, useSyncExternalStore} from "react";
 import {createAccountDeviceStore, type MaybeAccount, parsed} from "../account-device-store.ts";
 
-/** How an account likes its own view on this device. Nobody else sees any of it. */
+/** An account's private view settings on this device. */
 export type PersonalCustomization = {
   readonly cursorStyle: "tobble" | "arrow" | "system";
   /** "#" and six hexadecimal digits in lower case. */
@@ -15,7 +15,7 @@ export type PersonalCustomization = {
 
 export const PERSONAL_CUSTOMIZATION_EVENT = "lumora:customization";
 
-/** The order of the fields is that of stored and shared setups. */
+/** The field order matches that of stored and shared setups. */
 export const DEFAULT_PERSONAL_CUSTOMIZATION: PersonalCustomization = Object.freeze({
   cursorStyle: "tobble",
   cursorColor: "#400000",
@@ -29,7 +29,7 @@ export const DEFAULT_PERSONAL_CUSTOMIZATION: PersonalCustomization = Object.free
 const COLOR = /^#[0-9a-f]{6}$/i;
 const EDITOR_FONT_SIZES = {min: 11, max: 20};
 
-/** Takes what is usable of any value, and the defaults for the rest. */
+/** Keeps the valid fields and defaults the rest. */
 export function normalizePersonalCustomization(value: unknown): PersonalCustomization {
   const given = typeof value === "object" && value !== null && !Array.isArray(value) ? value : {};
   const {cursorStyle, cursorColor, cursorSize, editorFontSize, lineWrap, showRemotePointers, reducedMotion} =
@@ -69,7 +69,7 @@ export function createPersonalCustomizations(options: StoreOptions = {}) {
     initial: DEFAULT_PERSONAL_CUSTOMIZATION,
     normalize: normalizePersonalCustomization,
     isSame: (one, other) => FIELDS.every(field => one[field] === other[field]),
-    // A former version kept only whether others' pointers are hidden.
+    // Older versions stored only whether remote pointers are hidden.
     readFormer: (area, accountId) => ({
       showRemotePointers: parsed(area.getItem(`orbelle:user:${accountId}:hide-cursors`) ?? "false") !== true,
     }),
@@ -79,7 +79,7 @@ export function createPersonalCustomizations(options: StoreOptions = {}) {
     readPersonalCustomization: store.read,
     currentPersonalCustomization: store.current,
     subscribePersonalCustomization: store.subscribe,
-    /** Applies at once; `persistent` tells whether it outlives this window. */
+    /** Applies immediately; `persistent` is false when it could not be stored. */
     savePersonalCustomization: (accountId: string, value: unknown): {persistent: boolean} => ({
       persistent: store.save(accountId, normalizePersonalCustomization(value)),
     }),

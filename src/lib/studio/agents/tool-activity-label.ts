@@ -114,10 +114,10 @@ const COMMAND_VERB_GERUNDS: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-/** Programs that only start another one, or prepare for it. */
+/** Commands that only launch or set up another command. */
 const COMMAND_WRAPPERS = new Set("sleep cd export env set unset true source . time nohup sudo".split(" "));
 
-/** Programs whose first word says what they do. */
+/** Commands whose first argument is a subcommand. */
 const SUBCOMMAND_PROGRAMS = new Set(
   (
     "git npm npx pnpm yarn bun deno docker kubectl cargo go gh make pip pip3 uv poetry terraform brew apt " +
@@ -128,14 +128,14 @@ const SUBCOMMAND_PROGRAMS = new Set(
 const PHRASE_MAX_WORDS = 5;
 const LEAF_MAX_CHARS = 40;
 
-/** Words that say nothing to a reader or may hold a secret: assignments, addresses, hashes, long ids. */
+/** Matches words that are meaningless to a reader or may contain a secret: assignments, URLs, hashes, long ids. */
 function looksOpaque(word: string): boolean {
   return (
     /[=@:]|[0-9a-f]{16}/i.test(word) || (word.length > 20 && /\d/.test(word) && /\p{Letter}/u.test(word))
   );
 }
 
-/** The last name of a path, when the text is one. */
+/** The basename, if the text is a path. */
 function pathLeafName(text: string): string | undefined {
   const path = text.trim();
   if (!/^[\w./@+-]+$/.test(path) || !/[./]/.test(path)) return undefined;
@@ -144,7 +144,7 @@ function pathLeafName(text: string): string | undefined {
   return isName && !looksOpaque(leaf) ? leaf : undefined;
 }
 
-/** "Run the tests." as "Running the tests". */
+/** Turns "Run the tests." into "Running the tests". */
 function commandPhraseLabel(command: string): string | undefined {
   const [verb = "", ...words] = command
     .trim()

@@ -7,7 +7,7 @@ const DOUBLINGS = 5;
 const CHECK_LIMIT_MS = 10_000;
 
 export interface GatedSocket {
-  /** Connecting, or about to, by itself. */
+  /** The socket is connecting or reconnecting on its own. */
   readonly active: boolean;
   readonly connected: boolean;
   connect(): unknown;
@@ -23,8 +23,8 @@ export interface AccessGatedReconnectOptions {
 }
 
 /**
- * Connects a socket again that stays down by itself, after the service has said that account and project still
- * stand. The waits grow to half a minute; a refusal is final.
+ * Reconnects a socket that will not retry on its own, once an access check has passed. Uses exponential backoff with
+ * jitter, capped at 30 s; a refusal is final.
  */
 export function createAccessGatedReconnect({
   socket,
@@ -33,10 +33,10 @@ export function createAccessGatedReconnect({
   schedule = scheduleOnce,
   random = Math.random,
 }: AccessGatedReconnectOptions) {
-  /** Disposed, or refused for good. */
+  /** Disposed or permanently refused. */
   let isOver = false;
   let attempts = 0;
-  /** Moves with every connect and with the end; a check that finds it moved counts for nothing. */
+  /** Incremented on connect and dispose, to discard stale checks. */
   let generation = 0;
   let cancelWait: (() => void) | undefined;
   let check: AbortController | undefined;
@@ -98,7 +98,7 @@ export function createAccessGatedReconnect({
   };
 
   return {
-    /** Asks for a connection. It never shortens a wait that runs. */
+    /** Schedules a reconnect. Never shortens a pending backoff. */
     request,
     connected(): void {
       attempts = 0;

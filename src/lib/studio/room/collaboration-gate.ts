@@ -7,7 +7,7 @@ const HANDSHAKE_TIMEOUT_MS = 10_000;
 /** What the gate needs of the collaboration provider. */
 export interface GatedProvider {
   readonly isAuthenticated: boolean;
-  /** Opens the transport, and again after each loss until it is told to close. */
+  /** Opens the transport and keeps reopening it until disconnected. */
   connect(): Promise<unknown>;
   disconnect(): unknown;
   sendToken(): Promise<unknown>;
@@ -18,7 +18,7 @@ export interface CollaborationGateOptions {
   readonly provider: GatedProvider;
   readonly checkAccess: CheckAccess;
   readonly onDenied: () => void;
-  /** The document is cut off from the server until further notice. */
+  /** The document is disconnected and awaiting a retry. */
   readonly onPending: () => void;
   readonly schedule?: Schedule;
   readonly random?: () => number;
@@ -26,8 +26,8 @@ export interface CollaborationGateOptions {
 }
 
 /**
- * Keeps the shared document's connection honest: each new attempt follows an access check, and a server that takes
- * the connection without ever letting it in is left after a while.
+ * Guards the collaboration provider's connection: every retry follows an access check, and a handshake that never
+ * authenticates times out.
  */
 export function createCollaborationGate({
   provider,
@@ -40,11 +40,11 @@ export function createCollaborationGate({
 }: CollaborationGateOptions) {
   /** Waiting for an access check. */
   let isPending = false;
-  /** The gate itself closed the transport, so only a new one can let the document in. */
+  /** The gate closed the transport, so authenticating needs a new one. */
   let mustReopen = false;
-  /** Disposed, or refused for good. */
+  /** Disposed or permanently refused. */
   let isOver = false;
-  /** Moves with every turn of the connection; work that finds it moved counts for nothing. */
+  /** Incremented on every state transition, to discard stale async work. */
   let generation = 0;
   let stopHandshake = () => {};
 
@@ -71,7 +71,7 @@ export function createCollaborationGate({
     }, handshakeTimeout);
   };
 
-  /** Runs a step of connecting; its failure counts only while nothing else has happened. */
+  /** Runs a connection step and ignores its failure if it has become stale. */
   const attempt = async (step: () => Promise<unknown>) => {
     const begun = generation;
     const isCurrent = () => !isOver && generation === begun;
@@ -113,7 +113,6 @@ export function createCollaborationGate({
   return {
     request: reconnect.request,
 
-    /** The transport has opened. */
     opened(): void {
       if (isOver) return;
       turn();
@@ -122,7 +121,7 @@ export function createCollaborationGate({
       armHandshake();
     },
 
-    /** The server let the document in. False for a word that comes after the gate gave the transport up. */
+    /** Returns false for a late event from a transport that the gate has already closed. */
     authenticated(): boolean {
       if (isOver || mustReopen) return false;
       turn();

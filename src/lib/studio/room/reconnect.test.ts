@@ -4,7 +4,7 @@ import {createAccessGatedReconnect} from "./access-gated-reconnect.ts";
 import {createCollaborationGate} from "./collaboration-gate.ts";
 import {type AccessVerdict, checkRoomAccess, roomConnectionErrorText} from "./room-access.ts";
 
-test("a project may be opened again when account and project both stand", async () => {
+test("access is valid only when both the account and the project checks pass", async () => {
   const check = (account: "valid" | "invalid" | "unavailable", status: number) =>
     checkRoomAccess(
       {checkAccount: async () => account, fetchRoom: async () => ({status})},
@@ -26,7 +26,7 @@ test("a project may be opened again when account and project both stand", async 
   expect(await checkRoomAccess({checkAccount, fetchRoom}, new AbortController().signal)).toBe("unavailable");
 });
 
-test("a lost connection reads as one; a refusal keeps its words", () => {
+test("shows transport failures as reconnecting and refusals verbatim", () => {
   for (const message of ["", " Websocket Error ", "probe error: xhr", "ping timeout"])
     expect(roomConnectionErrorText(message)).toBe("Reconnecting to your room…");
   expect(roomConnectionErrorText("Update Lumora to open this project.")).toBe(
@@ -34,7 +34,7 @@ test("a lost connection reads as one; a refusal keeps its words", () => {
   );
 });
 
-/** Timers that run when the test says so. */
+/** Manually fired timers. */
 function createTimers() {
   const timers: {readonly callback: () => void; readonly ms: number}[] = [];
   const schedule: Schedule = (callback, ms) => {
@@ -48,7 +48,7 @@ function createTimers() {
   return {
     schedule,
     waits: () => timers.map(({ms}) => ms),
-    /** Runs the timer of this length and lets its promises settle. */
+    /** Fires the timer with this delay and flushes promises. */
     async run(ms: number) {
       const index = timers.findIndex(timer => timer.ms === ms);
       expect(timers.map(timer => timer.ms)).toContain(ms);
@@ -83,7 +83,7 @@ function openReconnect(random = 1) {
   };
 }
 
-test("the waits grow to half a minute, and a connection starts them over", async () => {
+test("backs off to 30 s and resets on connect", async () => {
   for (const [random, waits] of [
     [1, [1_000, 2_000, 4_000, 8_000, 16_000, 30_000, 30_000]],
     [0, [800, 1_600, 3_200, 6_400, 12_800, 24_000, 24_000]],
@@ -117,7 +117,7 @@ test("a refusal is final", async () => {
   }
 });
 
-test("a socket that is up or coming back is left alone, and old checks count for nothing", async () => {
+test("leaves a connected or reconnecting socket alone and ignores stale checks", async () => {
   const {request, connected, dispose, run, answerWith, waits, socket, checkAccess} = openReconnect();
   socket.active = true;
   request();
@@ -182,7 +182,7 @@ function openGate() {
   };
 }
 
-test("a document that is refused asks again over the same transport, once access is checked", async () => {
+test("re-authenticates over the same transport after an access check", async () => {
   const {opened, authenticated, authenticationFailed, provider, waits, run, onPending} = openGate();
   opened();
   expect(waits()).toEqual([10_000]);
@@ -206,7 +206,7 @@ test("a document that is refused asks again over the same transport, once access
   ]);
 });
 
-test("a server that never lets the document in is left after ten seconds, and its late word ignored", async () => {
+test("times out the handshake after ten seconds and ignores a late authentication", async () => {
   const {opened, authenticated, closed, provider, waits, run, onPending} = openGate();
   opened();
   await run(10_000);
@@ -226,7 +226,7 @@ test("a server that never lets the document in is left after ten seconds, and it
   expect(authenticated()).toBe(true);
 });
 
-test("a document that is denied, or closed, tries nothing more", async () => {
+test("stops retrying once denied or disposed", async () => {
   const {closed, request, provider, waits, run, answerWith, onDenied} = openGate();
   answerWith("denied");
   closed();

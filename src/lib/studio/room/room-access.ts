@@ -1,8 +1,8 @@
 import type {TokenVerdict} from "#src/lib/account/session-check.ts";
 
 /**
- * Whether a dropped connection may be made again. "invalid": the account's token is refused. "denied": this
- * account may not see the project. "unavailable": the service did not say; ask again later.
+ * Whether to reconnect. "invalid": the account token is refused. "denied": the account may not see the project.
+ * "unavailable": no usable response; retry later.
  */
 export type AccessVerdict = TokenVerdict | "denied";
 
@@ -48,7 +48,7 @@ const TRANSPORT_FAILURES = new Set([
   "parse error",
 ]);
 
-/** A refusal in the service's own words, or that a lost connection is coming back. */
+/** The banner text: a refusal verbatim, or a reconnect notice for transport failures. */
 export function roomConnectionErrorText(message: string): string {
   const failure = message.trim().toLowerCase();
   return TRANSPORT_FAILURES.has(failure) || failure.startsWith("probe error") ? RECONNECTING : message;

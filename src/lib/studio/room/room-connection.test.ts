@@ -9,7 +9,7 @@ import {startTestService} from "#standins/service/testing/client.ts";
 import {collaboration} from "#standins/service/workspace/collaboration.ts";
 import {createRoomConnection} from "./room-connection.ts";
 
-/** The long waits of a reconnect pass at once here; frames keep their length. */
+/** Shortens the reconnect backoff; frame batching keeps its delay. */
 const hurried: Schedule = (callback, ms) => scheduleOnce(callback, Math.min(ms, 20));
 
 async function openProject(schedule: Schedule = hurried) {
@@ -40,7 +40,7 @@ async function openProject(schedule: Schedule = hurried) {
   return {service, request, ada, created, join, checkAccount, wake: () => wake(), client};
 }
 
-test("an open project tells of its messages, its files and its people, also after the service was away", async () => {
+test("syncs the room, files and members, and reconnects after an outage", async () => {
   const {service, request, ada, created, join, checkAccount} = await openProject();
   const project = join();
   expect(project.get()).toMatchObject({room: {name: "Studio"}, connected: false, syncing: true, files: {}});
@@ -79,7 +79,7 @@ test("an open project tells of its messages, its files and its people, also afte
   await expect.poll(() => project.get()).toSatisfy(now => shallowEqual(now, last));
 });
 
-test("a reply is followed to its end, on the run's own stream and on the socket", async () => {
+test("follows a reply to completion over the run stream and the socket", async () => {
   const {service, created, join, client} = await openProject();
   const path = `/rooms/${created.room.id}`;
   const threadId = created.room.threads[0].id;
@@ -99,7 +99,7 @@ test("a reply is followed to its end, on the run's own stream and on the socket"
   const reply = () => project.get().room.messages.findLast(({role}) => role === "assistant");
   const streamPath = () => `/api/runs/${reply()?.id}/stream`;
   await expect.poll(() => service.requests.some(request => request.path === streamPath())).toBe(true);
-  // The service takes this body only when it is sealed for the very run.
+  // The service accepts this body only when it is encrypted for this run.
   await send("steer", {content: "Make it short", steerRunId: reply()?.id});
   runs(service.core).release();
   await expect.poll(reply).toMatchObject({status: "complete"});
@@ -110,7 +110,7 @@ test("a reply is followed to its end, on the run's own stream and on the socket"
   });
 });
 
-test("an account that lost the project is told so, and nothing tries again", async () => {
+test("reports lost access and stops retrying", async () => {
   const schedule = vi.fn(hurried);
   const {service, request, created, join, wake} = await openProject(schedule);
   const bo = service.signIn("bo@lumora.test", "Bo");
@@ -130,7 +130,7 @@ test("an account that lost the project is told so, and nothing tries again", asy
   expect(schedule).not.toHaveBeenCalled();
 });
 
-test("a collaboration server that never answers is left and tried again", async () => {
+test("retries a collaboration server that never responds", async () => {
   const {service, join} = await openProject((callback, ms) => scheduleOnce(callback, Math.min(ms, 200)));
   service.setCollaborationResponsive(false);
   const project = join();
@@ -141,7 +141,7 @@ test("a collaboration server that never answers is left and tried again", async 
   await expect.poll(() => project.get()).toMatchObject({documentConnected: true, syncing: false});
 });
 
-test("a document that the server alone closes comes back without a trace", async () => {
+test("clears the banner when only the document reconnects", async () => {
   const {service, join} = await openProject();
   const project = join();
   const back = {connected: true, documentConnected: true, syncing: false, connectionError: ""};

@@ -7,7 +7,7 @@ import type {Schedule} from "#src/lib/schedule.ts";
 import {createCollaborationGate} from "./collaboration-gate.ts";
 import type {CheckAccess} from "./room-access.ts";
 
-/** What one participant shows of themselves. Panes add fields of their own. */
+/** A participant's awareness state. Panes add their own fields. */
 export interface PresenceState {
   readonly clientId: number;
   readonly user?: Member;
@@ -18,13 +18,13 @@ export interface PresenceState {
 export type SharedFiles = Readonly<Record<string, string>>;
 
 interface RoomDocumentOptions {
-  /** The collaboration socket's address, with the version that this interface speaks. */
+  /** The collaboration URL, including the repository version. */
   readonly address: string;
   readonly roomId: string;
   readonly token: string;
   readonly checkAccess: CheckAccess;
   readonly onDenied: () => void;
-  /** The document is cut off and will be tried again. */
+  /** The document is disconnected and awaiting a retry. */
   readonly onPending: () => void;
   readonly onConnected: (isConnected: boolean) => void;
   readonly onSynced: (isSynced: boolean) => void;
@@ -39,7 +39,7 @@ function readFiles(files: Y.Map<unknown>): SharedFiles {
   return Object.fromEntries(texts);
 }
 
-/** Opens the document that a project's members edit together, with who is where in it. */
+/** Opens the project's shared Yjs document and its awareness. */
 export function openRoomDocument(options: RoomDocumentOptions) {
   const {onConnected, onSynced, onFiles, onPresence} = options;
   const doc = new Y.Doc();
@@ -87,12 +87,11 @@ export function openRoomDocument(options: RoomDocumentOptions) {
     provider,
     requestReconnect: gate.request,
 
-    /** Tells the others who this participant is. */
     setMember(member: Member): void {
       provider.setAwarenessField("user", member);
     },
 
-    /** Before the sockets go, so that nothing tries to bring them back. */
+    /** Call before closing, so that the close does not trigger a reconnect. */
     stopReconnecting: gate.dispose,
 
     close(): void {

@@ -11,20 +11,20 @@ interface RoomSocketOptions {
   readonly checkAccess: CheckAccess;
   readonly onDenied: () => void;
   readonly onConnected: () => void;
-  /** The connection dropped. `isReturning` when the socket tries again by itself. */
+  /** The connection dropped. `isReconnecting` is true when Socket.IO retries on its own. */
   readonly onDropped: (isReturning: boolean) => void;
   readonly onError: (text: string) => void;
-  /** What to do with each event of the service. */
+  /** Handlers by event name. */
   readonly events: Readonly<Record<string, (payload: unknown) => void>>;
   readonly schedule?: Schedule;
 }
 
-/** Opens the event socket by which the service tells what happens in a project. */
+/** Opens the Socket.IO connection that delivers a project's events. */
 export function openRoomSocket({events, onConnected, onDropped, onError, ...options}: RoomSocketOptions) {
   const {serverUrl, roomId, token} = options;
   const socket = io(serverUrl, {
     auth: {roomId, token, repositoryVersion: REPOSITORY_VERSION},
-    // Two projects in a row must never share a connection.
+    // Consecutive projects must never share an underlying connection.
     forceNew: true,
   });
   const reconnect = createAccessGatedReconnect({...options, socket});

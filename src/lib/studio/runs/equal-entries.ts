@@ -1,7 +1,7 @@
 const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === "object" && value !== null;
 
-/** Whether two values would be the same JSON, whatever the order of their fields. */
+/** Deep JSON equality, ignoring key order. */
 export function isSameJson(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (!isRecord(a) || !isRecord(b) || Array.isArray(a) !== Array.isArray(b)) return false;
@@ -13,8 +13,8 @@ export function isSameJson(a: unknown, b: unknown): boolean {
 }
 
 /**
- * The new list with each entry that equals its old copy replaced by that copy, or the old list itself. The service
- * sends whole records; screens redraw only what has another identity.
+ * Structural sharing: reuses each old entry that equals its new copy, and the old list if all do. The service sends
+ * whole records, and components re-render on a change of identity.
  */
 export function keepEqualEntries<T extends {readonly id: string}>(
   held: readonly T[],

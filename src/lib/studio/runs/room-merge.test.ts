@@ -13,7 +13,7 @@ import {
 import {createRoomUpdates} from "./room-updates.ts";
 import {advanceRunStreamOrder, type RunOrders} from "./run-order.ts";
 
-test("a piece of a run's output passes only in its order", () => {
+test("accepts a run's output only in order", () => {
   const orders: RunOrders = new Map();
   const passes = (order: unknown) => advanceRunStreamOrder(orders, "m", order);
   for (const change of [
@@ -51,7 +51,7 @@ test.each([
   else expect(applied.content).toBe(content);
 });
 
-test("of two copies of a streaming reply the further text stands", () => {
+test("keeps the longer of two copies of a streaming reply", () => {
   const held = testMessage({content: "Hello you", contentBreaks: [0, 5], modelCompletedAt: "then"});
   const shorter = testMessage({content: "Hello", contentBreaks: [0]});
   expect(mergeStreamingMessage(held, shorter)).toEqual({...shorter, ...held});
@@ -70,7 +70,7 @@ const frame = (sequence: number, change: Partial<RunStreamFrame> = {}): RunStrea
 });
 const run = {messageId: "m", threadId: "t"};
 
-test("a frame lies over a live reply alone, and takes the run's place while it runs", () => {
+test("overlays frames only on live replies and updates their active runs", () => {
   const room = testRoom({messages: [testMessage()], activeRuns: [run], runStages: []});
   const overlay = (laid: RunStreamFrame, orders?: RunOrders, base: Room = room) =>
     overlayRunStreams(base, new Map([["m", laid]]), orders);
@@ -89,7 +89,7 @@ test("a frame lies over a live reply alone, and takes the run's place while it r
   const ended = overlay(frame(3, {message: testMessage({status: "complete"}), activeRun}));
   expect(ended).toMatchObject({messages: [{status: "complete"}], activeRuns: []});
 
-  // An older frame changes no text, but tells of a run that the room does not list.
+  // An older frame changes no text, but adds a run that the room does not list.
   const ahead = testRoom({revision: 2, messages: room.messages});
   expect(overlay(frame(2, {activeRun}), undefined, ahead)).toEqual({
     ...ahead,
@@ -101,7 +101,7 @@ test("a frame lies over a live reply alone, and takes the run's place while it r
   expect(overlay(frame(2, {activeRun}), undefined, settled)).toBe(settled);
 });
 
-test("a snapshot never runs an ended reply again, nor sets a streamed one back", () => {
+test("a snapshot never restarts a finished reply or rolls back a streamed one", () => {
   const orders: RunOrders = new Map([["m", testOrder(5)]]);
   const merge = (held: Message, heldRevision: number, shown: Message, revision: number) =>
     mergeSnapshotKeepingStreams(
@@ -137,7 +137,7 @@ test("equal parts of a new record keep their identity", () => {
     expect(isSameJson(a, b)).toBe(false);
 });
 
-/** A room that takes events as the connection hands them over. */
+/** A room wired to `createRoomUpdates`. */
 function openRoom(change: Partial<Room>) {
   let room = testRoom(change);
   const labels = {
@@ -156,14 +156,14 @@ function openRoom(change: Partial<Room>) {
   return {...updates, labels, room: () => room, text: () => room.messages.map(({content}) => content)};
 }
 
-test("an older snapshot leaves the order of a run that has started since", () => {
+test("an older snapshot keeps the order of a run that has started since", () => {
   const {snapshot, delta: stream, text} = openRoom({revision: 12, messages: [testMessage()]});
   const say = (sequence: number, offset: number, words: string) =>
     stream({messageId: "m", threadId: "t", offset, text: words, runProgress: testOrder(sequence)});
   say(1, 0, "One ");
   say(2, 4, "two ");
   snapshot(testRoom({revision: 10}));
-  // Without its order the reply would take the late piece below as its newest.
+  // Without its order, the reply would accept the late delta below as the newest.
   stream({messageId: "m", threadId: "t", offset: 8, text: "without an order"});
   snapshot(testRoom({revision: 12, messages: [testMessage({content: "One "})]}));
   say(3, 8, "three");
@@ -172,7 +172,7 @@ test("an older snapshot leaves the order of a run that has started since", () =>
   expect(text()).toEqual(["Done"]);
 });
 
-test("single messages come and go in order, and never from before the room", () => {
+test("applies message updates in order and ignores those older than the room", () => {
   const {message, frame: stream, room, labels, snapshot} = openRoom({revision: 3});
   message({...testMessage({content: "Hi"}), runProgress: testOrder(2), roomRevision: 4});
   expect(room()).toMatchObject({revision: 4, messages: [{content: "Hi"}]});

@@ -18,11 +18,11 @@ export interface StreamDelta {
   readonly text: string;
 }
 
-/** A reply as its run's own stream tells it. */
+/** A reply as delivered by its run stream. */
 export interface RunStreamFrame {
   readonly message: Message;
   readonly order: RunProgress;
-  /** The revision of the room that the frame was made against. */
+  /** The room revision that the frame is based on. */
   readonly roomRevision: number;
   readonly activeRun?: ActiveRun;
   readonly stage?: RunStageReport;
@@ -37,12 +37,11 @@ export const isLive = ({status}: Pick<Message, "status">): boolean =>
   status === "streaming" || status === "queued";
 
 /*
- * Three sources tell of one reply: room snapshots, single socket events and the run's stream. They overtake each
- * other. These operations answer the newest view and the very object they were given when nothing changes, so
- * that what stands is not drawn again.
+ * A reply arrives from three sources that race: room snapshots, socket events and the run stream. These functions
+ * return the newest view, and their input unchanged when nothing is newer, to avoid re-renders.
  */
 
-/** Appends what a delta brings beyond the text already held. */
+/** Appends the part of a delta that extends the current text. */
 export function applyStreamDelta(message: Message, delta: StreamDelta): Message {
   const {offset, text} = delta;
   if (message.id !== delta.messageId || message.threadId !== delta.threadId) return message;
@@ -56,7 +55,7 @@ export function applyStreamDelta(message: Message, delta: StreamDelta): Message 
   return {...message, content: content + text.slice(known)};
 }
 
-/** Two copies of one streaming reply: the longer text stands when it continues the other. */
+/** Merges two copies of a streaming reply: the longer text wins if it extends the other. */
 export function mergeStreamingMessage(held: Message | undefined, incoming: Message): Message {
   if (held?.status !== "streaming" || incoming.status !== "streaming") return incoming;
   if (held.id !== incoming.id || held.threadId !== incoming.threadId) return incoming;
@@ -79,7 +78,7 @@ export function mergeStreamingMessage(held: Message | undefined, incoming: Messa
   };
 }
 
-/** The list with each entry replaced, or the list itself when every entry stayed. */
+/** Like `map`, but returns the same list when no entry changed. */
 function mapKeeping<T>(list: readonly T[], change: (entry: T) => T): readonly T[] {
   const changed = list.map(change);
   return changed.some((entry, index) => entry !== list[index]) ? changed : list;
@@ -90,11 +89,10 @@ function withMessages(room: Room, change: (message: Message) => Message): Room {
   return messages === room.messages ? room : {...room, messages};
 }
 
-/** Applies a delta to the room that holds its reply. */
 export const applyRoomDelta = (room: Room, delta: StreamDelta): Room =>
   withMessages(room, message => applyStreamDelta(message, delta));
 
-/** Takes a snapshot unless the room is already ahead of it. */
+/** Applies a snapshot unless the room is already newer. */
 export function mergeRoomSnapshot(room: Room, snapshot: Room): Room {
   if (snapshot.revision < room.revision) return room;
   const held = new Map(room.messages.map(message => [message.id, message]));
@@ -104,7 +102,7 @@ export function mergeRoomSnapshot(room: Room, snapshot: Room): Room {
 const sameEntries = <T>(a: readonly T[], b: readonly T[]) =>
   a.length === b.length && a.every((entry, index) => entry === b[index]);
 
-/** Lays the newest frames of live replies over the room, with what they say of the runs. */
+/** Overlays the latest frames of live replies, and their run state, on the room. */
 export function overlayRunStreams(
   room: Room,
   frames: RunFrames,
@@ -149,8 +147,8 @@ export function overlayRunStreams(
 }
 
 /**
- * The room after a snapshot. A reply that has ended never runs again, and one whose stream is ahead keeps its text
- * unless the snapshot is newer than the room.
+ * Merges a snapshot. A finished reply never restarts, and one whose stream is ahead keeps its text unless the snapshot
+ * is newer than the room.
  */
 export function mergeSnapshotKeepingStreams(
   room: Room,

@@ -20,7 +20,7 @@ type LabelStores = Pick<
 
 interface RoomUpdatesOptions {
   readonly read: () => Room;
-  /** `isStreaming`: only text or progress came on, and more will within the moment. */
+  /** `isStreaming`: only text or progress changed, so the render can be batched. */
   readonly write: (room: Room, isStreaming: boolean) => void;
   readonly labels?: LabelStores;
 }
@@ -38,7 +38,7 @@ const messageEventSchema = z.extend(messageSchema, {
   roomRevision: lenientNumber,
 });
 
-/** Applies to one room what its socket and its runs' streams tell, whichever comes first. */
+/** Merges socket events and run-stream frames into one room, in whichever order they arrive. */
 export function createRoomUpdates({read, write, labels = runLabels}: RoomUpdatesOptions) {
   const frames = new Map<string, RunStreamFrame>();
   const orders: RunOrders = new Map();
@@ -49,7 +49,7 @@ export function createRoomUpdates({read, write, labels = runLabels}: RoomUpdates
   };
 
   return {
-    /** Brings the labels into line with the room that the connection starts with. */
+    /** Reconciles the labels with the initial room. */
     start: () => syncLabels(read()),
     stage: labels.applyStageEvent,
     activity: labels.applyActivityEvent,
@@ -72,7 +72,7 @@ export function createRoomUpdates({read, write, labels = runLabels}: RoomUpdates
       const {data: snapshot} = roomSchema.safeParse(event);
       if (!snapshot) return;
       const room = read();
-      // An older snapshot does not know the runs that have started since, so their orders and labels stand.
+      // An older snapshot lacks the runs started since, so their orders and labels are kept.
       if (snapshot.revision >= room.revision) {
         const live = new Set(snapshot.messages.filter(isLive).map(message => message.id));
         for (const id of [...orders.keys()]) if (!live.has(id)) orders.delete(id);
@@ -84,14 +84,14 @@ export function createRoomUpdates({read, write, labels = runLabels}: RoomUpdates
       write({...merged, threads, messages: keepEqualEntries(room.messages, merged.messages)}, false);
     },
 
-    /** More text of a streaming reply. */
+    /** Appends text to a streaming reply. */
     delta(event: unknown): void {
       const {data: delta} = deltaEventSchema.safeParse(event);
       if (!delta || !advanceRunStreamOrder(orders, delta.messageId, delta.runProgress)) return;
       write(applyRoomDelta(read(), delta), true);
     },
 
-    /** One message as it stands now. */
+    /** Merges the current state of one message. */
     message(event: unknown): void {
       const {data} = messageEventSchema.safeParse(event);
       if (!data) return;

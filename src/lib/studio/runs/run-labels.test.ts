@@ -8,7 +8,7 @@ function openLabels() {
   const labels = createRunLabels();
   const listener = vi.fn();
   labels.subscribe(listener);
-  /** How often the readers were told since the last look. */
+  /** The number of notifications since the last call. */
   const told = () => {
     const {length} = listener.mock.calls;
     listener.mockClear();
@@ -18,7 +18,7 @@ function openLabels() {
 }
 const TEN_MINUTES = 600_000;
 
-test("the later stage stands, and the last one stays readable when it is cleared", () => {
+test("the later stage wins, and the last one stays readable after it is cleared", () => {
   const {applyStageEvent, runStage, lastRunStage, told} = openLabels();
   const say = (stage: unknown, at: number, etaMs?: number) =>
     applyStageEvent({messageId: "m", stage, at, etaMs});
@@ -44,7 +44,7 @@ test("the later stage stands, and the last one stays readable when it is cleared
   expect(runStage("")).toBeUndefined();
 });
 
-test("activity labels are short, tidy and ordered", () => {
+test("trims, limits and orders activity labels", () => {
   const {applyActivityEvent, activityLabel, told} = openLabels();
   const say = (label: unknown, at: number) => applyActivityEvent({messageId: "m", label, at});
   say(null, 1);
@@ -62,7 +62,7 @@ test("activity labels are short, tidy and ordered", () => {
   expect([activityLabel("m"), told()]).toEqual([undefined, 2]);
 });
 
-test("256 replies are remembered; the one changed least recently goes first", () => {
+test("keeps 256 replies and evicts the least recently changed", () => {
   const {applyStageEvent, runStage, lastRunStage} = openLabels();
   for (let index = 0; index < 256; index++)
     applyStageEvent({messageId: `m${index}`, stage: "thinking", at: 1});
@@ -75,7 +75,7 @@ test("256 replies are remembered; the one changed least recently goes first", ()
   ]);
 });
 
-test("a snapshot ends what its room no longer runs, and leaves other rooms alone", () => {
+test("a snapshot clears its room's finished runs and leaves other rooms alone", () => {
   const {syncActivityLabels, syncRunStages, activityLabel, runStage, lastRunStage, told} = openLabels();
   const run = (messageId: string, words: object = {}) => ({messageId, threadId: "t", ...words});
   const working = {activity: {label: "Working", at: 1}, stage: {stage: "thinking", at: 1}};

@@ -11,7 +11,7 @@ const STAGE_WORD = /^[a-z][a-z-]{0,39}$/;
 
 export type RunStageEntry = RunStageReport;
 
-/** Reports by message id, least recently changed first. Each ends by itself after a while. */
+/** Reports by message id, with a TTL. Evicts the least recently changed entry when full. */
 function createReportTable<Report>(onExpired: () => void) {
   const entries = new Map<string, {readonly report: Report; readonly timer: ReturnType<typeof setTimeout>}>();
 
@@ -36,7 +36,7 @@ function createReportTable<Report>(onExpired: () => void) {
   };
 }
 
-/** The message id and time that every report carries; undefined for anything else. */
+/** Validates the message id and timestamp that every report carries. */
 function readReport(event: unknown): {readonly messageId: string; readonly at: number} | undefined {
   const [messageId, at] = [textOf(event, "messageId"), fieldOf(event, "at")];
   if (!messageId || messageId.length > MESSAGE_ID_MAX_CHARS) return undefined;
@@ -47,8 +47,8 @@ const idsOf = (entries: readonly object[], name: string): Set<unknown> =>
   new Set(entries.map(entry => fieldOf(entry, name)));
 
 /**
- * What runs say of themselves while they work: a stage in one word, and a short phrase for people. The reports
- * reach the window by several roads, so the later one stands, by the service's own time.
+ * Progress reports of active runs: a one-word stage and a short activity label. Reports arrive over several channels,
+ * so the later service timestamp wins.
  */
 export function createRunLabels() {
   const listeners = new Set<() => void>();
@@ -91,7 +91,7 @@ export function createRunLabels() {
     return true;
   };
 
-  /** Removes the reports of messages that a room lists and whose runs it no longer does. */
+  /** Removes the reports of this room's messages whose runs have ended. */
   const prune = (
     table: {ids(): readonly string[]; remove(id: string): boolean},
     stays: ReadonlySet<unknown>,
@@ -111,7 +111,7 @@ export function createRunLabels() {
     applyStageEvent: (event: unknown): void => notifyWhen([changeStage(event)]),
     applyActivityEvent: (event: unknown): void => notifyWhen([changeLabel(event)]),
 
-    /** Brings the labels into line with a room's active runs. */
+    /** Reconciles the labels with a room's active runs. */
     syncActivityLabels(activeRuns: readonly object[], messages?: readonly object[]): void {
       const known = messages && idsOf(messages, "id");
       const removed = prune(labels, idsOf(activeRuns, "messageId"), known);
@@ -127,7 +127,7 @@ export function createRunLabels() {
       notifyWhen([removed, ...changes]);
     },
 
-    /** Brings the stages into line with a room's active runs and, after them, its run stages. */
+    /** Reconciles the stages with a room's active runs followed by its run stages. */
     syncRunStages(entries: readonly object[], messages?: readonly object[]): void {
       const known = messages && idsOf(messages, "id");
       const staged = entries.filter(entry => isObjectValue(fieldOf(entry, "stage")));

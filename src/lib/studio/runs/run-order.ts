@@ -12,7 +12,7 @@ export function isRunStreamOrder(order: unknown, runId: string): order is RunPro
   return runProgressSchema.safeParse(order).data?.runId === runId;
 }
 
-/** Orders of another generation or incarnation are never ranked against each other. */
+/** Orders from different generations or incarnations are not comparable. */
 export function isSameOrNewerOrder(a: RunProgress, b: RunProgress): boolean {
   return (
     a.runId === b.runId &&
@@ -22,7 +22,7 @@ export function isSameOrNewerOrder(a: RunProgress, b: RunProgress): boolean {
   );
 }
 
-/** Whether a piece of a run's output may be applied; its order is then the one to beat. */
+/** Returns whether a piece of a run's output may be applied, and if so records its order. */
 export function advanceRunStreamOrder(orders: RunOrders, runId: string, order: unknown): boolean {
   const held = orders.get(runId);
   if (order === undefined || order === null) return !held;

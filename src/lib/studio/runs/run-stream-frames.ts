@@ -45,10 +45,7 @@ function completeFrame(
   return {...frame, message: {...frame.message, content, ...(tools && {tools})}};
 }
 
-/**
- * Reads one run's stream frame by frame. It ends with the stream, or at the first frame that breaks a rule:
- * what would follow builds on it.
- */
+/** Yields the frames of one run stream. Stops at the first invalid frame, because later frames build on it. */
 export async function* readRunStreamFrames(
   body: ReadableStream<Uint8Array>,
   runId: string,
@@ -76,7 +73,7 @@ export async function* readRunStreamFrames(
       buffer = buffer.slice(start);
     }
   } finally {
-    // Cancelling a stream that has failed only repeats the failure.
+    // Cancelling a failed stream only rethrows its error.
     await reader.cancel().catch(() => undefined);
     reader.releaseLock();
   }

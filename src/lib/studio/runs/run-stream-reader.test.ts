@@ -29,7 +29,7 @@ async function read(text: string, chunkSize = text.length): Promise<RunStreamFra
   return frames;
 }
 
-test("frames are rebuilt from what the ones before them said, whatever the pieces they come in", async () => {
+test("rebuilds frames from deltas regardless of chunk boundaries", async () => {
   const tools = [testToolCall({name: "Read"})];
   const stream =
     ": hello\n\n" +
@@ -59,14 +59,14 @@ test.each([
   expect(frames).toHaveLength(start ? 1 : 0);
 });
 
-/** The service's list, made when it is asked for. */
+/** Builds the list response lazily. */
 const listOf = (runIds: readonly string[], lifeMs: number) => () =>
   Response.json({
     enabled: true,
     streams: runIds.map(runId => ({runId, capability: `cap ${runId}`, expiresAt: Date.now() + lifeMs})),
   });
 
-/** A service that lists runs and streams them as the test says. */
+/** A fake service with scripted run lists and streams. */
 function openService(firstList: () => Response, options: RunStreamOptions = {}) {
   let list = firstList;
   const lists: number[] = [];
@@ -119,7 +119,7 @@ function openService(firstList: () => Response, options: RunStreamOptions = {}) 
   };
 }
 
-test("a run is followed while it is listed, and withdrawn after", async () => {
+test("follows a run while it is listed, then withdraws it", async () => {
   const {answerLists, pass, opened, frames, lists, stop} = openService(listOf([], 0));
   await pass(0);
   answerLists(listOf(["m"], 600_000));
@@ -142,7 +142,7 @@ test("a run is followed while it is listed, and withdrawn after", async () => {
   expect([frames.length, lists.length, opened[1]?.signal.aborted]).toEqual([2, 5, true]);
 });
 
-test("a stream is opened again before its grant ends", async () => {
+test("reopens a stream before its grant expires", async () => {
   const {pass, opened, lists} = openService(listOf(["m"], 60_000), {interval: () => 1_000_000});
   await pass(50_049);
   expect([opened.length, lists]).toEqual([1, [0]]);
@@ -151,7 +151,7 @@ test("a stream is opened again before its grant ends", async () => {
   expect(opened.map(({signal}) => signal.aborted)).toEqual([true, false]);
 });
 
-test("a stream that keeps ending is tried ever more seldom, until it tells something", async () => {
+test("backs off on a stream that keeps ending, until it delivers a frame", async () => {
   const {pass, opened, lists} = openService(listOf(["m"], 10_000_000), {interval: () => 1_000_000});
   await pass(0);
   const waits: number[] = [];
@@ -167,7 +167,7 @@ test("a stream that keeps ending is tried ever more seldom, until it tells somet
   expect(waits).toEqual([2_000, 4_000, 8_000, 16_000, 20_000, 20_000, 2_000]);
 });
 
-test("a room without streams is left alone, and a refused account sees none", async () => {
+test("stops polling a room without streams, and withdraws runs when access is refused", async () => {
   let wake = () => {};
   const service = openService(listOf(["m"], 600_000), {
     interval: () => 300,

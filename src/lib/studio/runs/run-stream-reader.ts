@@ -13,9 +13,9 @@ const SHORTEST_RENEWAL_MS = 1_000;
 const RENEWAL_MARGIN_MS = 50;
 
 export interface RunStreamOptions {
-  /** The wanted period between two lists, read anew each time. */
+  /** The poll interval, evaluated before each wait. */
   readonly interval?: () => number;
-  /** Registers a wake-up that lists at once. */
+  /** Subscribes to wake-ups, which poll immediately. */
   readonly subscribe?: (wake: () => void) => () => void;
   readonly fetch?: typeof globalThis.fetch;
   readonly timeLimit?: (ms: number) => AbortSignal;
@@ -32,8 +32,8 @@ interface Reading {
 }
 
 /**
- * Follows the replies that a project's runs are writing, each on a stream of its own. `onFrame` gets every frame,
- * and null when a run is withdrawn. Failures are silent: the room's socket tells the same, only later.
+ * Follows a project's streaming replies, one stream per run. `onFrame` receives every frame, and null when a run is
+ * withdrawn. Failures are silent: the room socket delivers the same data, only later.
  */
 export function subscribeRunStreams(
   serverUrl: string,
@@ -94,9 +94,9 @@ export function subscribeRunStreams(
           onFrame(runId, frame);
         }
     } catch {
-      // The next list opens the stream again.
+      // The next poll reopens the stream.
     }
-    // A stream that was renewed or withdrawn has a successor, or none is wanted.
+    // A renewed or withdrawn stream needs no retry.
     if (signal.aborted || readings.get(runId) !== reading) return;
     drop(runId);
     const endings = failures.get(runId) ?? 0;
