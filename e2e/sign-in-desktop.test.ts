@@ -132,3 +132,15 @@ test("another account lives in a process of its own, which gets its own links an
   await desktop.quit();
   expect(await desktop.waitForExit()).toBe(0);
 });
+
+test("an account window that outlived a killed primary process does not block new ones", async () => {
+  const service = await startService();
+  const killed = await startWithPage(service);
+  expect(await ask(killed, "createAccountWindow()")).toEqual({windowId: "window-1"});
+  const survivor = await killed.accountWindow();
+  await killed.kill();
+
+  const restarted = await startWithPage(service, {home: killed.home});
+  expect(await ask(restarted, "createAccountWindow()")).toEqual({windowId: "window-2"});
+  expect(await ask(survivor, "getAccountWindowState()")).toMatchObject({windowId: "window-1"});
+});

@@ -5,7 +5,7 @@ import {type ChannelPeer, openProcessChannel, type ProcessChannel} from "./proce
 
 /** The subset of Node's `ChildProcess` that is used here. */
 export interface AccountWindowProcess extends ChannelPeer {
-  once(event: "exit" | "error", listener: () => void): unknown;
+  once(event: "exit" | "error", listener: (codeOrError: unknown) => void): unknown;
 }
 
 export type StartProcess = (
@@ -36,6 +36,11 @@ interface Child {
 }
 
 const MAX_WINDOW_NUMBER = 9999;
+
+/** A child exits with this code when another process holds the single-instance lock on its user-data folder. */
+export const PROFILE_LOCKED_EXIT_CODE = 75;
+
+class ProfileLockedError extends Error {}
 
 /** Manages the child processes of account windows, from spawn to exit. */
 export function createAccountWindowChildren({
@@ -78,8 +83,9 @@ export function createAccountWindowChildren({
       requestTimeoutMs,
     });
     const record: Child = {channel, ready: ready.promise, exit: exit.promise};
-    const ended = () => {
-      ready.reject(new Error("The account window closed."));
+    const ended = (codeOrError: unknown) => {
+      const locked = codeOrError === PROFILE_LOCKED_EXIT_CODE;
+      ready.reject(locked ? new ProfileLockedError() : new Error("The account window closed."));
       if (children.get(id) === record) children.delete(id);
       channel.close();
       exit.resolve();
@@ -103,11 +109,11 @@ export function createAccountWindowChildren({
     const child = start(id);
     try {
       await child.ready;
-    } catch {
+    } catch (cause) {
       await close(child).catch(() => {
         // The child stays registered, so the next quit retries.
       });
-      throw new Error("The new account window did not finish opening. Try again.");
+      throw new Error("The new account window did not finish opening. Try again.", {cause});
     }
     return child.channel;
   }
@@ -136,12 +142,19 @@ export function createAccountWindowChildren({
 
     /** Opens a window with the lowest free number. */
     async openNext(): Promise<string> {
-      let number = 1;
-      while (children.has(`window-${number}`)) number += 1;
-      if (number > MAX_WINDOW_NUMBER) throw new Error("Close an account window before opening another.");
-      const id = `window-${number}`;
-      await open(id);
-      return id;
+      for (let number = 1; number <= MAX_WINDOW_NUMBER; number += 1) {
+        const id = `window-${number}`;
+        if (children.has(id)) continue;
+        try {
+          await open(id);
+          return id;
+        } catch (error) {
+          // A window that outlived a killed primary process still uses this folder. Electron has no API to
+          // test another folder's lock, so the child finds out by starting.
+          if (!(error instanceof Error && error.cause instanceof ProfileLockedError)) throw error;
+        }
+      }
+      throw new Error("Close an account window before opening another.");
     },
 
     /** In spawn order. */

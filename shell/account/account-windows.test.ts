@@ -4,6 +4,7 @@ import {join} from "node:path";
 import {expect, test, vi} from "vitest";
 import type {AccountWindowState} from "#shared/bridge/windows.ts";
 import {testFolder} from "../files/testing/temporary-folder.ts";
+import {PROFILE_LOCKED_EXIT_CODE} from "./account-window-children.ts";
 import {accountWindowEnvironment, resolveAccountWindowProfile} from "./account-window-profile.ts";
 import {type AccountWindows, type AccountWindowsOptions, createAccountWindows} from "./account-windows.ts";
 import {TEST_ERRORS} from "./process-channel.ts";
@@ -24,13 +25,13 @@ class Peer extends EventEmitter {
     return true;
   }
 
-  end() {
+  end(exitCode = 0) {
     for (const peer of [this, this.other]) {
       if (!peer?.connected) continue;
       peer.connected = false;
       peer.emit("disconnect");
     }
-    this.emit("exit");
+    this.emit("exit", exitCode);
   }
 }
 
@@ -50,7 +51,7 @@ function setUp(options: Partial<AccountWindowsOptions> = {}) {
   const baseDirectory = testFolder();
   const owner = {token: "regular-token" as string | null};
   const children: Process[] = [];
-  const startable = {opens: true, quits: true};
+  const startable = {opens: true, quits: true, locked: new Set<string>()};
 
   function open(environment: NodeJS.ProcessEnv, toParent = new Peer(), end = () => {}): Process {
     const profile = resolveAccountWindowProfile({app: {getPath: () => baseDirectory}, environment});
@@ -78,7 +79,8 @@ function setUp(options: Partial<AccountWindowsOptions> = {}) {
           there.other = here;
           const child = open(childEnvironment, there, () => here.end());
           children.push(child);
-          if (startable.opens) queueMicrotask(() => child.windows.markReady());
+          if (startable.locked.has(child.id)) queueMicrotask(() => here.end(PROFILE_LOCKED_EXIT_CODE));
+          else if (startable.opens) queueMicrotask(() => child.windows.markReady());
           return here;
         },
         focusWindow,
@@ -115,6 +117,17 @@ test("new windows take the lowest free number, including those requested by a ch
   expect(await child("window-1").windows.newWindow()).toEqual({windowId: "window-3"});
   child("window-2").end();
   expect(await primary.windows.newWindow()).toEqual({windowId: "window-2"});
+});
+
+test("skips a number for as long as another process has its folder locked", async () => {
+  const {primary, startable} = setUp();
+  startable.locked.add("window-1").add("window-3");
+  expect(await Promise.all([primary.windows.newWindow(), primary.windows.newWindow()])).toEqual([
+    {windowId: "window-4"},
+    {windowId: "window-2"},
+  ]);
+  startable.locked.clear();
+  expect(await primary.windows.newWindow()).toEqual({windowId: "window-1"});
 });
 
 test("children are notified whether test accounts are available", async () => {

@@ -1,5 +1,6 @@
 import {join} from "node:path";
 import {openAccount} from "../account/account.ts";
+import {PROFILE_LOCKED_EXIT_CODE} from "../account/account-window-children.ts";
 import {registerAccountWindowIPC} from "../account/account-window-handlers.ts";
 import {resolveAccountWindowProfile} from "../account/account-window-profile.ts";
 import {createAccountWindows} from "../account/account-windows.ts";
@@ -53,7 +54,10 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
   const {vault, magicLink} = account;
 
   const isFirstInstance = environment.KIVO_MULTIPLE_INSTANCES === "1" || app.requestSingleInstanceLock();
-  if (!isFirstInstance) app.quit();
+  if (!isFirstInstance) {
+    if (profile.isChild) app.exit(PROFILE_LOCKED_EXIT_CODE);
+    else app.quit();
+  }
 
   const updaters: Updaters = {native: null, interface: null};
   const {windowOptions, windowUrl} = createWindowOptions({
