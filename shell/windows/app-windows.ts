@@ -1,9 +1,10 @@
 import {randomUUID} from "node:crypto";
 import type {BridgeEvents, EventChannel} from "#shared/bridge/contract.ts";
 import type {WindowsState} from "#shared/bridge/windows.ts";
+import type {Schedule} from "#shared/schedule.ts";
 import type {BrowserWindowConstructorOptions} from "../electron-types.ts";
 import {createLayoutRecorder} from "./layout/layout-recorder.ts";
-import {type After, LIMITS, after as realAfter, type WindowLimits} from "./limits.ts";
+import {LIMITS, type WindowLimits} from "./limits.ts";
 import type {CreatePlatformWindow, DisplayQuery, PlatformWindow, WindowPage} from "./platform-window.ts";
 import {createAccountChanges, type ExpiringVault} from "./prepare/account-change.ts";
 import {createOperationQueue, isQuitting, type QuitProgress} from "./prepare/operation-queue.ts";
@@ -14,6 +15,7 @@ import {createQuit} from "./prepare/quit.ts";
 import {createReloads, type ReloadOptions, type UrlFor} from "./prepare/reloads.ts";
 import {createProjectClaims} from "./project-claims.ts";
 import type {OperationKind, WindowRecord} from "./records.ts";
+import {scheduleUnref} from "./schedule-unref.ts";
 import {createWindowEvents} from "./window-events.ts";
 import {createWindowFactory, type NewWindowOptions} from "./window-factory.ts";
 import {createWindowList} from "./window-list.ts";
@@ -101,7 +103,7 @@ export interface AppWindowsOptions {
   readonly stopWindowWork?: (contents: WindowPage) => void;
   readonly onChange?: () => void;
   readonly limits?: Partial<WindowLimits>;
-  readonly after?: After;
+  readonly schedule?: Schedule;
   readonly now?: () => number;
   readonly randomId?: () => string;
 }
@@ -115,14 +117,14 @@ export function createAppWindows({
   wire = () => {},
   stopWindowWork = () => {},
   limits: ownLimits,
-  after = realAfter,
+  schedule = scheduleUnref,
   now = Date.now,
   randomId = randomUUID,
   ...platform
 }: AppWindowsOptions): AppWindows {
   const limits = {...LIMITS, ...ownLimits};
   const quitProgress: QuitProgress = {preparing: undefined, committed: false};
-  const common = {...limits, after, now, randomId, urlFor, quit: quitProgress};
+  const common = {...limits, schedule, now, randomId, urlFor, quit: quitProgress};
 
   const layout = createLayoutRecorder({...common, file, windows: () => list.all()});
   const list = createWindowList({scheduleLayout: layout.schedule, onChange});

@@ -17,12 +17,3 @@ export const LIMITS = Object.freeze({
 });
 
 export type WindowLimits = {readonly [Limit in keyof typeof LIMITS]: number};
-
-/** Schedules an action and returns a function that cancels it. */
-export type After = (ms: number, action: () => void) => () => void;
-
-/** The timer does not keep the process alive. */
-export const after: After = (ms, action) => {
-  const timer = setTimeout(action, ms).unref();
-  return () => clearTimeout(timer);
-};

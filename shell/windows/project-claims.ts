@@ -1,5 +1,5 @@
+import type {Schedule} from "#shared/schedule.ts";
 import {isProjectId} from "./layout/layout-file.ts";
-import type {After} from "./limits.ts";
 import type {WindowPage} from "./platform-window.ts";
 import {holdsClaim, isAlive, isClosing, type WindowRecord} from "./records.ts";
 import type {WindowList} from "./window-list.ts";
@@ -7,11 +7,11 @@ import type {WindowList} from "./window-list.ts";
 export interface ProjectClaimsOptions {
   readonly list: WindowList;
   readonly releaseMs: number;
-  readonly after: After;
+  readonly schedule: Schedule;
 }
 
 /** Ensures that a project is open in at most one window. */
-export function createProjectClaims({list, releaseMs, after}: ProjectClaimsOptions) {
+export function createProjectClaims({list, releaseMs, schedule}: ProjectClaimsOptions) {
   const holderOf = (projectId: string, except?: WindowRecord) =>
     list.all().find(record => record !== except && record.projectId === projectId && holdsClaim(record));
 
@@ -38,7 +38,7 @@ export function createProjectClaims({list, releaseMs, after}: ProjectClaimsOptio
   /** Waits, with a timeout, until a closing window has released its project. */
   function released(holder: WindowRecord): Promise<void> {
     return new Promise(resolve => {
-      const stopWaiting = after(releaseMs, () => release(holder));
+      const stopWaiting = schedule(() => release(holder), releaseMs);
       holder.releaseWaiters.add(() => {
         stopWaiting();
         resolve();

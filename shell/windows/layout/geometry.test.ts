@@ -60,7 +60,7 @@ test("saves geometry after a debounce and on close", async () => {
   const file = join(folder, "new", "window-state.json");
   const clock = createFakeClock();
   const displays = {getAllDisplays: () => [DISPLAY], getPrimaryDisplay: () => DISPLAY};
-  const keep = () => createWindowState({file, screen: displays, after: clock.after});
+  const keep = () => createWindowState({file, screen: displays, schedule: clock.schedule});
   const first = keep();
   const window = new FakeWindow(1, first.options);
   first.attach(window);

@@ -1,8 +1,9 @@
 import {readFileSync, statSync} from "node:fs";
+import type {Schedule} from "#shared/schedule.ts";
 import type {Rectangle} from "#shell/electron-types.ts";
 import {replacePrivateFileSync} from "#shell/files/private-files.ts";
-import {type After, after as realAfter} from "../limits.ts";
 import type {DisplayQuery, PlatformWindow} from "../platform-window.ts";
+import {scheduleUnref} from "../schedule-unref.ts";
 
 const DEFAULT_SIZE = {width: 1265, height: 800};
 const MINIMUM_SIZE = {width: 850, height: 600};
@@ -83,11 +84,11 @@ export const isRecord = (value: unknown): value is Readonly<Record<string, unkno
 export interface WindowStateOptions {
   readonly file: string;
   readonly screen: DisplayQuery;
-  readonly after?: After;
+  readonly schedule?: Schedule;
 }
 
 /** Persists the geometry of a single window. */
-export function createWindowState({file, screen, after = realAfter}: WindowStateOptions) {
+export function createWindowState({file, screen, schedule = scheduleUnref}: WindowStateOptions) {
   const saved = readSaved(file);
 
   function save(window: PlatformWindow): void {
@@ -108,7 +109,7 @@ export function createWindowState({file, screen, after = realAfter}: WindowState
       let cancel = () => {};
       const saveSoon = () => {
         cancel();
-        cancel = after(SAVE_DEBOUNCE_MS, () => save(window));
+        cancel = schedule(() => save(window), SAVE_DEBOUNCE_MS);
       };
       window.on("move", saveSoon);
       window.on("resize", saveSoon);

@@ -1,11 +1,11 @@
-import type {After} from "../limits.ts";
+import type {Schedule} from "#shared/schedule.ts";
 import {inFocusOrder, isAlive, isClosing, type WindowRecord} from "../records.ts";
 import {type WindowLayoutEntry, writeLayout} from "./layout-file.ts";
 
 export interface LayoutRecorderOptions {
   readonly file: string;
   readonly persistMs: number;
-  readonly after: After;
+  readonly schedule: Schedule;
   readonly windows: () => readonly WindowRecord[];
 }
 
@@ -16,7 +16,7 @@ const entryOf = ({projectId, bounds, fullScreen}: WindowRecord): WindowLayoutEnt
 });
 
 /** Keeps the layout file up to date, so that the next start opens the same windows. */
-export function createLayoutRecorder({file, persistMs, after, windows}: LayoutRecorderOptions) {
+export function createLayoutRecorder({file, persistMs, schedule, windows}: LayoutRecorderOptions) {
   let scheduled: (() => void) | undefined;
   let frozen: readonly WindowLayoutEntry[] | undefined;
   let lastClosed: WindowLayoutEntry | undefined;
@@ -49,7 +49,7 @@ export function createLayoutRecorder({file, persistMs, after, windows}: LayoutRe
     schedule(): void {
       if (frozen) return;
       cancel();
-      scheduled = after(persistMs, flush);
+      scheduled = schedule(flush, persistMs);
     },
     /** Performs a pending write immediately. */
     settle(): void {

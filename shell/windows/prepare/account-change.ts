@@ -1,5 +1,5 @@
 import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
-import type {After} from "../limits.ts";
+import type {Schedule} from "#shared/schedule.ts";
 import type {WindowPage} from "../platform-window.ts";
 import {isAlive, isClosing, type WindowRecord} from "../records.ts";
 import type {WindowList} from "../window-list.ts";
@@ -13,7 +13,7 @@ export interface AccountChangesOptions {
   readonly protocol: PrepareProtocol;
   readonly reloads: Reloads;
   readonly accountHoldMs: number;
-  readonly after: After;
+  readonly schedule: Schedule;
 }
 
 /** Prepared windows that are waiting for another window to change the account. */
@@ -38,7 +38,7 @@ export function createAccountChanges({
   protocol,
   reloads,
   accountHoldMs,
-  after,
+  schedule,
 }: AccountChangesOptions) {
   let hold: AccountHold | undefined;
 
@@ -121,7 +121,7 @@ export function createAccountChanges({
         endHold();
         const records = [...operation.participants].filter(isAlive);
         if (records.length > 0)
-          hold = {initiator, records, stopTimer: after(accountHoldMs, cancelHold), committing: false};
+          hold = {initiator, records, stopTimer: schedule(cancelHold, accountHoldMs), committing: false};
         return {ok: true};
       });
     },

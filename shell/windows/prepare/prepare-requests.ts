@@ -1,5 +1,5 @@
 import {type PrepareReplyPhase, REPLY_PHASES} from "#shared/bridge/windows.ts";
-import type {After} from "../limits.ts";
+import type {Schedule} from "#shared/schedule.ts";
 import type {WindowPage} from "../platform-window.ts";
 import type {ProjectClaims} from "../project-claims.ts";
 import type {PendingRequest, PrepareOutcome, WindowRecord} from "../records.ts";
@@ -10,7 +10,7 @@ export interface PrepareRequestsOptions {
   readonly claims: ProjectClaims;
   readonly prepareMs: number;
   readonly unresponsiveMs: number;
-  readonly after: After;
+  readonly schedule: Schedule;
 }
 
 const isReplyPhase = (phase: unknown): phase is PrepareReplyPhase =>
@@ -22,7 +22,7 @@ export function createPrepareRequests({
   claims,
   prepareMs,
   unresponsiveMs,
-  after,
+  schedule,
 }: PrepareRequestsOptions) {
   /**
    * A guard has no timeout, because the user may take any time over the prompt. It is skipped only if the
@@ -31,7 +31,7 @@ export function createPrepareRequests({
   function watchHang(record: WindowRecord): void {
     const request = record.pending;
     if (!record.unresponsive || request?.phase !== "guard" || request.hangWatch) return;
-    request.hangWatch = after(unresponsiveMs, () => request.settle("gone"));
+    request.hangWatch = schedule(() => request.settle("gone"), unresponsiveMs);
     list.show(record);
   }
 
@@ -46,7 +46,8 @@ export function createPrepareRequests({
       {id, reason, phase}: Pick<PendingRequest, "id" | "reason"> & {readonly phase: "guard" | "finish"},
     ): Promise<PrepareOutcome> {
       return new Promise(resolve => {
-        const stopTimer = phase === "finish" ? after(prepareMs, () => request.settle("timeout")) : undefined;
+        const stopTimer =
+          phase === "finish" ? schedule(() => request.settle("timeout"), prepareMs) : undefined;
         const request: PendingRequest = {
           id,
           reason,

@@ -3,9 +3,9 @@ import {mkdtempSync, rmSync} from "node:fs";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import type {PrepareReplyPhase, PrepareRequest} from "#shared/bridge/windows.ts";
+import type {Schedule} from "#shared/schedule.ts";
 import type {BrowserWindowConstructorOptions, Rectangle} from "#shell/electron-types.ts";
 import {type AppWindows, type AppWindowsOptions, createAppWindows} from "../app-windows.ts";
-import type {After} from "../limits.ts";
 import type {PlatformWindow, WindowPage} from "../platform-window.ts";
 
 /** Fake Electron windows whose pages reply to prepare requests like the real renderer. */
@@ -155,7 +155,7 @@ export class FakeWindow extends EventEmitter implements PlatformWindow {
 export function createFakeClock() {
   let time = 0;
   let timers: {readonly at: number; readonly action: () => void}[] = [];
-  const after: After = (ms, action) => {
+  const schedule: Schedule = (action, ms) => {
     const timer = {at: time + ms, action};
     timers.push(timer);
     return () => {
@@ -163,7 +163,7 @@ export function createFakeClock() {
     };
   };
   return {
-    after,
+    schedule,
     now: () => time,
     /** Fires the due timers in order, letting promises settle after each. */
     async advance(ms: number): Promise<void> {
@@ -204,7 +204,7 @@ export function openFakeWindows(options: Partial<AppWindowsOptions> = {}) {
     file: join(folder, "app-windows.json"),
     legacyFile: join(folder, "window-state.json"),
     urlFor: (projectId, {lobby} = {lobby: false}) => projectId ?? (lobby ? "lobby" : "last project"),
-    after: clock.after,
+    schedule: clock.schedule,
     now: clock.now,
     ...options,
   });

@@ -1,5 +1,5 @@
+import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
-import {type Schedule, scheduleOnce} from "../schedule.ts";
 import {isSignInLink, type SignInCallback, type SignInLink} from "./sign-in-callback.ts";
 
 const CHANNEL = "lumora:sign-in-callback";

@@ -1,4 +1,4 @@
-import {type Schedule, scheduleOnce} from "#src/lib/schedule.ts";
+import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
 import type {AccessVerdict, CheckAccess} from "./room-access.ts";
 
 const FIRST_WAIT_MS = 1_000;

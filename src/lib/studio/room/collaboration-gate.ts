@@ -1,4 +1,4 @@
-import {type Schedule, scheduleOnce} from "#src/lib/schedule.ts";
+import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
 import {createAccessGatedReconnect} from "./access-gated-reconnect.ts";
 import type {CheckAccess} from "./room-access.ts";
 

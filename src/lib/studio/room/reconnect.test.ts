@@ -1,5 +1,5 @@
 import {expect, test, vi} from "vitest";
-import type {Schedule} from "#src/lib/schedule.ts";
+import type {Schedule} from "#shared/schedule.ts";
 import {createAccessGatedReconnect} from "./access-gated-reconnect.ts";
 import {createCollaborationGate} from "./collaboration-gate.ts";
 import {type AccessVerdict, checkRoomAccess, roomConnectionErrorText} from "./room-access.ts";

@@ -1,6 +1,6 @@
 import {expect, onTestFinished, test, vi} from "vitest";
 import * as Y from "yjs";
-import {type Schedule, scheduleOnce} from "#src/lib/schedule.ts";
+import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
 import {createServiceClient} from "#src/lib/service/service-client.ts";
 import {shallowEqual} from "#src/lib/state/shallow-equal.ts";
 import {runs} from "#standins/service/conversation/runs.ts";

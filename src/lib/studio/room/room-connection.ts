@@ -1,10 +1,10 @@
+import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
 import {fieldOf} from "#shared/service/fields.ts";
 import {filteredList} from "#shared/service/lenient.ts";
 import {type Member, memberSchema, type SessionBundle} from "#shared/service/records.ts";
 import {checkAccountToken} from "#src/lib/account/session-check.ts";
 import {API_ACCEPT_HEADER, type ApiRequest, api, apiPath} from "#src/lib/api.ts";
 import {onRoomSignal, stretchPollInterval} from "#src/lib/app/windows/background-polling.ts";
-import {type Schedule, scheduleOnce} from "#src/lib/schedule.ts";
 import {
   collaborationUrl as resolvedCollaborationUrl,
   serverUrl as resolvedServerUrl,

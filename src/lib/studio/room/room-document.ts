@@ -1,9 +1,9 @@
 import {HocuspocusProvider} from "@hocuspocus/provider";
 import * as Y from "yjs";
+import type {Schedule} from "#shared/schedule.ts";
 import {fieldOf} from "#shared/service/fields.ts";
 import type {Member} from "#shared/service/records.ts";
 import {markSharedEdits} from "#src/lib/app/leaving/shared-edits.ts";
-import type {Schedule} from "#src/lib/schedule.ts";
 import {createCollaborationGate} from "./collaboration-gate.ts";
 import type {CheckAccess} from "./room-access.ts";
 

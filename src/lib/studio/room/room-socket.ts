@@ -1,5 +1,5 @@
 import {io} from "socket.io-client";
-import type {Schedule} from "#src/lib/schedule.ts";
+import type {Schedule} from "#shared/schedule.ts";
 import {REPOSITORY_VERSION} from "#src/lib/service/addresses.ts";
 import {createAccessGatedReconnect} from "./access-gated-reconnect.ts";
 import {type CheckAccess, roomConnectionErrorText} from "./room-access.ts";

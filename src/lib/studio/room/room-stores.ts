@@ -1,7 +1,7 @@
 import type {HocuspocusProvider} from "@hocuspocus/provider";
 import type {Doc} from "yjs";
+import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
 import type {Member, Room} from "#shared/service/records.ts";
-import {type Schedule, scheduleOnce} from "#src/lib/schedule.ts";
 import {createStore, type ReadableStore} from "#src/lib/state/store.ts";
 import type {PresenceState, SharedFiles} from "./room-document.ts";
 

@@ -1,4 +1,4 @@
-/** Runs the callback once after the delay. Returns a cancel function. */
+/** An injectable timer: runs the callback once after `ms` and returns a function that cancels it. */
 export type Schedule = (callback: () => void, ms: number) => () => void;
 
 export const scheduleOnce: Schedule = (callback, ms) => {
