@@ -2,16 +2,8 @@ import {StringDecoder} from "node:string_decoder";
 import {isErrno} from "#shared/files/errno.ts";
 import {type ProcessFailure, runProcess} from "#shared/processes/run-process.ts";
 import {environment, gitFlags, userEnvironment} from "../git/sealed-git.ts";
-import {
-  cancelled,
-  check,
-  FullExportError,
-  type GitFailureRule,
-  gitFailureCode,
-  refusal,
-  refuse,
-} from "./export-errors.ts";
-import type {ExportSession} from "./export-records.ts";
+import {cancelled, check, FullExportError, gitFailureCode, refusal, refuse} from "./export-errors.ts";
+import type {ExportSession, GitAnswer, GitRunOptions} from "./export-records.ts";
 
 /** Older versions drop refs when they are given many. */
 export const MIN_GIT_VERSION = [2, 38, 0] as const;
@@ -36,35 +28,6 @@ export function gitEnvironment(
   extra: Readonly<Record<string, string>> = {},
 ): Record<string, string> {
   return {...environment(folder), XDG_CONFIG_HOME: folder, GIT_LITERAL_PATHSPECS: "1", ...extra};
-}
-
-export interface GitRunOptions {
-  readonly cwd: string;
-  /** The child's whole environment. */
-  readonly env: Readonly<Record<string, string>>;
-  readonly input?: string | Uint8Array;
-  /** Exit statuses that count as success. */
-  readonly ok?: readonly number[];
-  /** Takes the output as it arrives; nothing is collected then. What it throws ends the run. */
-  readonly onStdout?: (piece: Buffer) => void;
-  readonly onStderr?: (text: string) => void;
-  /** An open file that receives the output in place of this program. */
-  readonly outputFile?: number;
-  /** The command may run for long: it is limited by silence, not by its whole time. */
-  readonly streamed?: boolean;
-  /** More milliseconds of silence that a streamed command is allowed. */
-  readonly patienceMs?: number;
-  /** Without the flags in front. */
-  readonly raw?: boolean;
-  /** What an unexpected exit status means. */
-  readonly failure?: GitFailureRule;
-  readonly maxStdout?: number;
-}
-
-export interface GitAnswer {
-  readonly code: number;
-  readonly stdout: Buffer;
-  readonly stderr: string;
 }
 
 /** An unexpected exit that the caller judges itself. */

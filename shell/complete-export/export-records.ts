@@ -10,8 +10,7 @@ import type {
   RefNotCarried,
 } from "#shared/complete-copy/manifest-records.ts";
 import type {RepositoryLayout} from "../git/repository-layout.ts";
-import type {GitAnswer, GitRunOptions} from "./export-git.ts";
-import type {FileContent} from "./files/file-contents.ts";
+import type {GitFailureRule} from "./export-errors.ts";
 
 export interface FullExportProgress {
   readonly stage: "reading" | "packing";
@@ -236,4 +235,51 @@ export interface FullProjectExport {
   readonly attempts: number;
   /** The version of Git that made the copy. */
   readonly git: string;
+}
+
+export interface GitRunOptions {
+  readonly cwd: string;
+  /** The child's whole environment. */
+  readonly env: Readonly<Record<string, string>>;
+  readonly input?: string | Uint8Array;
+  /** Exit statuses that count as success. */
+  readonly ok?: readonly number[];
+  /** Takes the output as it arrives; nothing is collected then. What it throws ends the run. */
+  readonly onStdout?: (piece: Buffer) => void;
+  readonly onStderr?: (text: string) => void;
+  /** An open file that receives the output in place of this program. */
+  readonly outputFile?: number;
+  /** The command may run for long: it is limited by silence, not by its whole time. */
+  readonly streamed?: boolean;
+  /** More milliseconds of silence that a streamed command is allowed. */
+  readonly patienceMs?: number;
+  /** Without the flags in front. */
+  readonly raw?: boolean;
+  /** What an unexpected exit status means. */
+  readonly failure?: GitFailureRule;
+  readonly maxStdout?: number;
+}
+
+export interface GitAnswer {
+  readonly code: number;
+  readonly stdout: Buffer;
+  readonly stderr: string;
+}
+
+/** What a read learns of a file. */
+export interface FileContent extends HeadFindings {
+  readonly bytes: number;
+  readonly sha256: string;
+  /** Git's id of the content. */
+  readonly oid: string;
+  /** The whole file was searched and is a credential. */
+  readonly credentialContent: boolean;
+  /** A link's text. */
+  readonly content?: Uint8Array;
+}
+
+/** What one look at a source saw, its lists of files still as Git wrote them. */
+export interface SourceLook extends SourceView {
+  readonly staged: Buffer;
+  readonly others: Buffer;
 }

@@ -12,7 +12,7 @@ import {
 import {gitObjectHasher, gitObjectId, sha256Hex} from "#shared/bytes/digests.ts";
 import {isErrno} from "#shared/files/errno.ts";
 import {stamp} from "#shared/files/plain-files.ts";
-import type {DiskRecord, HeadFindings} from "../export-records.ts";
+import type {DiskRecord, FileContent} from "../export-records.ts";
 import {credentialContent, headFindings, keepBytes} from "./content-checks.ts";
 
 /**
@@ -29,18 +29,6 @@ const HEADER_ROOM = 64;
 
 const block = Buffer.allocUnsafeSlow(HEADER_ROOM + CHUNK_BYTES);
 const buffer = block.subarray(HEADER_ROOM);
-
-/** What a read learns of a file. */
-export interface FileContent extends HeadFindings {
-  readonly bytes: number;
-  readonly sha256: string;
-  /** Git's id of the content. */
-  readonly oid: string;
-  /** The whole file was searched and is a credential. */
-  readonly credentialContent: boolean;
-  /** A link's text. */
-  readonly content?: Uint8Array;
-}
 
 /** Hears how much of a large file was read since the last time. The read waits for it, and ends with what it throws. */
 type OnBytes = (bytes: number) => Promise<void>;

@@ -1,8 +1,8 @@
 import type {BigIntStats} from "node:fs";
 import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
 import {decodeUtf8, FullExportError, refuse} from "../export-errors.ts";
-import {type GitAnswer, GitFailure, userGit} from "../export-git.ts";
-import type {ExportSession, GitSource, SourceGit, TrackedEntry} from "../export-records.ts";
+import {GitFailure, userGit} from "../export-git.ts";
+import type {ExportSession, GitAnswer, GitSource, SourceGit, TrackedEntry} from "../export-records.ts";
 
 /**
  * Files that a program of the user's translates between the repository and the disk. The repository holds what

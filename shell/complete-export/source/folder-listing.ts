@@ -3,9 +3,8 @@ import {join} from "node:path";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {compareUtf8} from "#shared/bytes/strict-text.ts";
 import {check, decodeUtf8, refuse} from "../export-errors.ts";
-import {type GitAnswer, type GitRunOptions, gitEnvironment, runGit} from "../export-git.ts";
-import type {ExportSession, FolderSource} from "../export-records.ts";
-import type {SourceLook} from "./source-listing.ts";
+import {gitEnvironment, runGit} from "../export-git.ts";
+import type {ExportSession, FolderSource, GitAnswer, GitRunOptions, SourceLook} from "../export-records.ts";
 
 /** What a copy of a plain folder always leaves out, and states that it left out. */
 export const DEFAULT_FOLDER_EXCLUDES: readonly string[] = Object.freeze([

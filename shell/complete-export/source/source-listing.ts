@@ -10,6 +10,7 @@ import type {
   GitSource,
   SourceGit,
   SourceListing,
+  SourceLook,
   SourceView,
 } from "../export-records.ts";
 import {LFS_FILTER} from "../files/content-checks.ts";
@@ -19,12 +20,6 @@ import {classifyRefs, HEAD_FILE_BYTES, headState, otherWorktreeHeads} from "./so
 
 const MAX_INDEX_BYTES = 1024 * 1024 * 1024;
 const INFO_FILE_BYTES = 4 * 1024 * 1024;
-
-/** What one look at a source saw, its lists of files still as Git wrote them. */
-export interface SourceLook extends SourceView {
-  readonly staged: Buffer;
-  readonly others: Buffer;
-}
 
 /**
  * Looks at a source without reading any file's content. `control` is the attempt's private folder, in which

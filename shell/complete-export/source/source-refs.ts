@@ -13,8 +13,7 @@ import type {CarriedRef, ManifestHead, RefNotCarried} from "#shared/complete-cop
 import {isErrno} from "#shared/files/errno.ts";
 import {stableBytes} from "#shell/git/metadata-reads.ts";
 import {decodeUtf8, REF_ENCODING, refuse, shown} from "../export-errors.ts";
-import type {GitAnswer} from "../export-git.ts";
-import type {GitSource, SourceView, WorktreeHead} from "../export-records.ts";
+import type {GitAnswer, GitSource, SourceView, WorktreeHead} from "../export-records.ts";
 
 /** Codex writes these on every turn of a session. */
 const CODEX_CHECKPOINTS = "refs/codex/turn-diffs/checkpoints/";
