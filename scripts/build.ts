@@ -1,13 +1,33 @@
 import {createHash} from "node:crypto";
 import {copyFile, glob, readFile, stat, writeFile} from "node:fs/promises";
 import {basename, join} from "node:path";
-import {build, type InlineConfig} from "vite";
+import {build, type InlineConfig, type Plugin} from "vite";
 import {drawArtwork} from "./draw-artwork.ts";
 import {replaceFolder} from "./replace-folder.ts";
 
 const root = join(import.meta.dirname, "..");
 const output = join(root, "dist");
 const stamp = join(output, "built-from");
+
+const ORIGINAL_FS_SHIMS: Readonly<Record<string, string>> = {
+  "\0original:node:fs.cjs": `module.exports = require("original-fs");`,
+  "\0original:node:fs/promises.cjs": `module.exports = require("original-fs").promises;`,
+};
+
+/**
+ * Points our own `node:fs` imports at Electron's `original-fs`, in the main process and in worker threads, so that
+ * a user's `*.asar` file is read as a file. `shell/files/app-package.ts` is the way to the asar-aware `fs`.
+ */
+const originalFs: Plugin = {
+  name: "original-fs",
+  enforce: "pre",
+  resolveId(source, importer) {
+    if (source === "original-fs") return {id: source, external: true};
+    const shim = `\0original:${source}.cjs`;
+    return shim in ORIGINAL_FS_SHIMS && !importer?.includes("/node_modules/") ? shim : null;
+  },
+  load: id => ORIGINAL_FS_SHIMS[id],
+};
 
 /** One file of the shell, bundled for Node with the desktop runtime left outside. */
 export function shellFile(
@@ -35,15 +55,16 @@ export function shellFile(
   };
 }
 
+const buildForElectron = (entry: string, folder: string, fileName: string) =>
+  build({...shellFile(entry, folder, fileName, "es"), plugins: [originalFs]});
+
 const buildShell = () =>
   replaceFolder(join(output, "shell"), async folder => {
     // Threads run programs of their own, which the shell starts from beside its file.
     const threadPrograms = await Array.fromAsync(glob("shell/**/*-thread-program.ts", {cwd: root}));
     await Promise.all([
-      build(shellFile("shell/main.ts", folder, "main.js", "es")),
-      ...threadPrograms.map(program =>
-        build(shellFile(program, folder, `${basename(program, ".ts")}.js`, "es")),
-      ),
+      buildForElectron("shell/main.ts", folder, "main.js"),
+      ...threadPrograms.map(program => buildForElectron(program, folder, `${basename(program, ".ts")}.js`)),
       // A sandboxed page's script is one CommonJS file and cannot load others.
       build(shellFile("shell/bridge/preload.ts", folder, "preload.cjs", "cjs")),
       copyFile(join(root, "shell/configuration.json"), join(folder, "configuration.json")),

@@ -51,7 +51,8 @@ async function openDesktop(executable: string): Promise<void> {
     spawn(
       executable,
       [
-        join(root, "dist/shell/main.js"),
+        // The folder, not the entry file: Electron takes the app path and version from its package.json.
+        root,
         `--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`,
         ...links,
       ],

@@ -1,6 +1,7 @@
-import {mkdirSync, readFileSync} from "node:fs";
+import {mkdirSync} from "node:fs";
 import {join, resolve} from "node:path";
 import type {App} from "./electron-types.ts";
+import {packageFs} from "./files/app-package.ts";
 
 /** The user-visible name. */
 export const PRODUCT_NAME = "Lumora";
@@ -48,7 +49,7 @@ export function allowedServiceUrl(input: string, websocket = false): string {
 
 /** Reads the configuration file and applies the environment overrides used in development and tests. */
 export function readConfiguration(file: string, environment: NodeJS.ProcessEnv): ShellConfiguration {
-  const configuration: ConfigurationFile = JSON.parse(readFileSync(file, "utf8"));
+  const configuration: ConfigurationFile = JSON.parse(packageFs.readFileSync(file, "utf8"));
   return {
     serverUrl: allowedServiceUrl(environment.KIVO_API_URL || configuration.serverUrl),
     collaborationUrl: allowedServiceUrl(environment.KIVO_COLLAB_URL || configuration.collaborationUrl, true),

@@ -14,10 +14,11 @@ import {
   SETTINGS_VARIABLE,
 } from "#standins/runtime/settings.ts";
 
-const BUILT_PROGRAM = join(import.meta.dirname, "../../dist/shell/main.js");
+const BUILT_PROGRAM = join(import.meta.dirname, "../..");
 
-export interface DesktopOptions extends Pick<RuntimeSettings, "version" | "isPackaged" | "storePhrase"> {
-  /** The entry file to run in place of the built program. */
+export interface DesktopOptions
+  extends Pick<RuntimeSettings, "version" | "isPackaged" | "isWayland" | "storePhrase"> {
+  /** The package folder to run instead of the built app. */
   readonly program?: string;
   readonly args?: readonly string[];
   readonly env?: Readonly<Record<string, string>>;
@@ -55,7 +56,7 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
     version: options.version,
     isPackaged: options.isPackaged,
     storePhrase: options.storePhrase,
-    certificateDigest: serviceCertificate?.spkiDigest,
+    isWayland: options.isWayland,
     controlSocket,
   };
   const env = {
@@ -68,11 +69,14 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
     [PROGRAM_VARIABLE]: options.isPackaged ? program : "",
     ...options.env,
   };
+  const switches = serviceCertificate
+    ? [`--ignore-certificate-errors-spki-list=${serviceCertificate.spkiDigest}`]
+    : [];
   const groups: number[] = [];
   const start = (more: readonly string[]) => {
     const child = spawn(
       desktopExecutable(process.execPath),
-      [...(options.isPackaged ? [] : [program]), ...more],
+      [...(options.isPackaged ? [] : [program]), ...switches, ...more],
       {
         env,
         stdio: ["ignore", "pipe", "pipe"],

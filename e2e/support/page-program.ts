@@ -5,7 +5,7 @@ import {makePrivateFolder, removePrivateFolder} from "#shared/files/plain-files.
 
 /**
  * The built shell with one page of a test's own for its interface, so that nobody but the test answers the shell.
- * Answers the program's entry file.
+ * Returns the package folder.
  */
 export async function programWithPage(html: string): Promise<string> {
   const folder = await makePrivateFolder("lumora-program-");
@@ -15,5 +15,5 @@ export async function programWithPage(html: string): Promise<string> {
   await writeFile(join(folder, "interface/index.html"), html);
   const manifest = {name: "lumora", version: "0.1.0", type: "module", main: "shell/main.js"};
   await writeFile(join(folder, "package.json"), JSON.stringify(manifest));
-  return join(folder, "shell/main.js");
+  return folder;
 }

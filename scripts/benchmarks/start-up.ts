@@ -75,7 +75,7 @@ async function median(name: string, program: string): Promise<number> {
 
 try {
   const bare = await median("bare runtime", bareProgram);
-  const lumora = await median("Lumora", join(import.meta.dirname, "../../dist/shell/main.js"));
+  const lumora = await median("Lumora", join(import.meta.dirname, "../.."));
   console.log(`${"difference".padEnd(22)} ${(lumora - bare).toFixed(0).padStart(5)} ms   (at most 1000)`);
 } finally {
   rmSync(folder, {recursive: true, force: true, maxRetries: 5});

@@ -43,6 +43,10 @@ export const PROFILE_LOCKED_EXIT_CODE = 75;
 class ProfileLockedError extends Error {}
 
 /** Manages the child processes of account windows, from spawn to exit. */
+const isCertificateSwitch = (argument: string) =>
+  argument.startsWith("--ignore-certificate-errors-spki-list=");
+
+/** The processes of the other accounts' windows, from their start to their exit. */
 export function createAccountWindowChildren({
   app,
   profile,
@@ -61,7 +65,7 @@ export function createAccountWindowChildren({
     let child: AccountWindowProcess;
     try {
       child = startProcess(
-        app.isPackaged ? [] : [app.getAppPath()],
+        app.isPackaged ? [] : [app.getAppPath(), ...process.argv.filter(isCertificateSwitch)],
         accountWindowEnvironment(environment, profile, id),
       );
     } catch {

@@ -53,6 +53,16 @@ test("quits once every window is ready and the desktop work has stopped", async 
   expect([state.ended, calls.stopAccountWork.mock.calls.length]).toEqual([true, 1]);
 });
 
+test("does not quit from a microtask of before-quit when no page needs to be asked", async () => {
+  const {askToQuit, state, first, second} = await setUp();
+  for (const window of [first, second]) window.crash("killed");
+  const endedInMicrotask = new Promise(resolve => setImmediate(() => resolve(state.ended)));
+  askToQuit();
+  expect(await endedInMicrotask).toBe(false);
+  await settled();
+  expect(state.ended).toBe(true);
+});
+
 test("a quit during an install leaves exiting to the installer", async () => {
   const {quit, askToQuit, state, calls} = await setUp();
   askToQuit();

@@ -1,3 +1,4 @@
+import {setImmediate as nextTurn} from "node:timers/promises";
 import type {AccountWindows} from "../account/account-windows.ts";
 import type {App, Dialog} from "../electron-types.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
@@ -75,6 +76,9 @@ export function createQuit({
       );
       return;
     }
+    // This may still be a microtask of the prevented `before-quit`. Electron clears its quitting flag when that
+    // event returns, so quitting now would close the windows and leave the application running on macOS.
+    await nextTurn();
     localShutdownReady = true;
     app.quit();
   }

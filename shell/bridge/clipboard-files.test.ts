@@ -25,7 +25,7 @@ function file(name: string, content: string | number): string {
 function copied(formats: Record<string, string>) {
   const names = new Map(
     Object.entries(formats).map(([name, text]) => [
-      `electron application/osclipboard;format="${name}"`,
+      name.includes("/") ? name : `electron application/osclipboard;format="${name}"`,
       text,
     ]),
   );
@@ -42,7 +42,7 @@ function copied(formats: Record<string, string>) {
 }
 
 const addresses = (...paths: string[]) =>
-  copied({"public.file-url": paths.map(path => pathToFileURL(path).href).join("\r\n")});
+  copied({"text/uri-list": paths.map(path => pathToFileURL(path).href).join("\r\n")});
 
 const read = (...paths: string[]) => readClipboardFiles({clipboard: addresses(...paths), platform: "linux"});
 

@@ -32,9 +32,12 @@ export async function readClipboardFiles({
   platform = process.platform,
   propertyListToJson = runPlutil,
 }: ClipboardFilesOptions): Promise<readonly ClipboardFile[]> {
-  let paths = copiedUrls((await readSystemFormat(clipboard, "public.file-url")).toString());
+  // Electron lists copied files as text/uri-list and may hide the raw formats it derived the list from.
+  const uriList = await readType(clipboard, "text/uri-list");
+  const urls = uriList.length > 0 ? uriList : await readType(clipboard, rawFormat("public.file-url"));
+  let paths = copiedUrls(urls.toString());
   if (platform === "darwin") {
-    const list = await readSystemFormat(clipboard, "NSFilenamesPboardType");
+    const list = await readType(clipboard, rawFormat("NSFilenamesPboardType"));
     if (list.length > MAX_LIST_BYTES) throw new Error("Copy up to eight files at a time.");
     if (list.length > 0) paths = (await listedPaths(list, propertyListToJson)) ?? paths;
   }
@@ -52,9 +55,13 @@ export async function readClipboardFiles({
   return files;
 }
 
-/** Reads an OS-native clipboard format, which a web page cannot write. */
-async function readSystemFormat(clipboard: Pick<Clipboard, "read">, format: string): Promise<Buffer> {
-  const type = `electron application/osclipboard;format="${format}"` as const;
+const rawFormat = (format: string) => `electron application/osclipboard;format="${format}"` as const;
+
+/** Never text/plain: a renderer can write that type, and could then read any file by copying its URL. */
+type FileListType = "text/uri-list" | ReturnType<typeof rawFormat>;
+
+/** Returns an empty buffer if the clipboard has no data of this type. */
+async function readType(clipboard: Pick<Clipboard, "read">, type: FileListType): Promise<Buffer> {
   const parts: Buffer[] = [];
   for (const item of await clipboard.read()) {
     const blob = await item.getType(type).catch(() => null);

@@ -6,7 +6,9 @@ import type {CreatePlatformWindow, DisplayQuery, PlatformWindow, WindowPage} fro
 import {isQuitting, type QuitProgress} from "./prepare/operation-queue.ts";
 import type {Reloads, UrlFor} from "./prepare/reloads.ts";
 import type {ProjectClaims} from "./project-claims.ts";
+import {onceReadyToShow} from "./ready-to-show.ts";
 import {createRecord, isAlive, isClosing, type WindowRecord} from "./records.ts";
+
 import type {WindowEvents} from "./window-events.ts";
 import type {WindowList} from "./window-list.ts";
 
@@ -81,7 +83,7 @@ export function createWindowFactory({
     events.attach(record);
     wire(window, record);
 
-    window.once("ready-to-show", () => {
+    onceReadyToShow(window, () => {
       if (!isAlive(record)) return;
       if (isClosing(record)) {
         // Shown if the quit is aborted.

@@ -2,6 +2,7 @@ import {existsSync, mkdirSync, readFileSync} from "node:fs";
 import {homedir, tmpdir} from "node:os";
 import {dirname, join, resolve} from "node:path";
 import type {AboutPanelOptionsOptions, App} from "electron";
+import rootManifest from "#package.json" with {type: "json"};
 import {emitterOf, playing, preventable} from "./playing.ts";
 import type {RuntimeSettings} from "./settings.ts";
 import {createSingleInstance} from "./single-instance.ts";
@@ -27,11 +28,12 @@ export interface AppOptions {
   readonly closeWindows: () => number;
 }
 
-/** The folder of the program's package file: what a development start runs. */
-function packageFolder(program: string): string {
-  const folder = dirname(program);
-  if (existsSync(join(program, "package.json"))) return program;
-  return existsSync(join(folder, "package.json")) || folder === program ? folder : packageFolder(folder);
+/** Like Electron, reads package.json only when launched with its folder; a bare script gets Electron's version. */
+function resolvePackage(program: string): {appPath: string; version: string} {
+  const manifest = join(program, "package.json");
+  return existsSync(manifest)
+    ? {appPath: program, version: JSON.parse(readFileSync(manifest, "utf8")).version}
+    : {appPath: dirname(program), version: rootManifest.devDependencies.electron};
 }
 
 /**
@@ -46,7 +48,7 @@ function packageFolder(program: string): string {
  */
 export function createApp({settings, program, prepare, closeWindows}: AppOptions) {
   const emitter = emitterOf("app", EVENTS);
-  const appPath = packageFolder(resolve(program));
+  const {appPath, version} = resolvePackage(resolve(program));
   const protocols: string[] = [];
   let aboutPanel: AboutPanelOptionsOptions = {};
   const paths = new Map<string, string>([
@@ -90,8 +92,17 @@ export function createApp({settings, program, prepare, closeWindows}: AppOptions
     const stay = preventable();
     quitting = true;
     emitter.emit("before-quit", stay);
-    if (stay.defaultPrevented) quitting = false;
-    else if (closeWindows() === 0) finish();
+    if (!stay.defaultPrevented) {
+      if (closeWindows() === 0) finish();
+      return;
+    }
+    quitting = false;
+    // Electron drains the listeners' microtasks before it clears the flag, which undoes a quit() made in one.
+    queueMicrotask(() =>
+      process.nextTick(() => {
+        quitting = false;
+      }),
+    );
   }
 
   function finish(): void {
@@ -123,8 +134,7 @@ export function createApp({settings, program, prepare, closeWindows}: AppOptions
       setName: next => {
         name = next;
       },
-      getVersion: () =>
-        settings.version ?? JSON.parse(readFileSync(join(appPath, "package.json"), "utf8")).version,
+      getVersion: () => settings.version ?? version,
       getAppPath: () => appPath,
       getPath: path,
       setPath: (of, folder) => {

@@ -1,8 +1,11 @@
 import type {Clipboard, ClipboardItem as ClipboardItemType} from "electron";
 import {playing} from "./playing.ts";
 
-/** How a format of the system's own, without a media type, is asked for. */
-const systemFormat = (format: string) => `electron application/osclipboard;format="${format}"`;
+/** The type under which Electron lists an OS format. Copied files appear only as text/uri-list. */
+function listedType(format: string): string {
+  if (format === "public.file-url") return "text/uri-list";
+  return format.includes("/") ? format : `electron application/osclipboard;format="${format}"`;
+}
 
 /** What a format holds. A program may ask for a bookmark, which is no blob; the copied data has both faces. */
 const data = (text: string) => Object.assign(new Blob([text]), {title: "", url: ""});
@@ -44,12 +47,7 @@ export function createClipboard() {
     clipboard,
     /** What another program copied, by the system's names of its formats. */
     setFormats: (copied: Readonly<Record<string, string>>) => {
-      formats = new Map(
-        Object.entries(copied).map(([format, text]) => [
-          format.includes("/") ? format : systemFormat(format),
-          data(text),
-        ]),
-      );
+      formats = new Map(Object.entries(copied).map(([format, text]) => [listedType(format), data(text)]));
     },
   };
 }

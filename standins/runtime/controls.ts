@@ -138,7 +138,8 @@ export function serveControls(
   const send = (line: ControlGreeting | ControlReply) => socket.write(`${JSON.stringify(line)}\n`);
   socket.on("error", onEnd).on("close", onEnd);
   send(greeting);
-  createInterface(socket).on("line", async line => {
+  const lines = createInterface(socket).on("error", onEnd);
+  lines.on("line", async line => {
     const {id, name, args}: ControlRequest = JSON.parse(line);
     try {
       send({id, value: await Reflect.apply(controls[name], undefined, args)});

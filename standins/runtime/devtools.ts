@@ -55,12 +55,12 @@ const FLAGS = [
  * Starts a browser of this process's own, which accepts one certificate besides the usual ones. It is steered
  * through a pipe that closes with this process, however that ends, and then the browser ends too.
  */
-export async function startBrowser(profile: string, certificateDigest?: string): Promise<Browser> {
+export async function startBrowser(profile: string, switches: readonly string[]): Promise<Browser> {
   await untilFree(profile);
   const flags = [
     ...FLAGS,
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
-    ...(certificateDigest ? [`--ignore-certificate-errors-spki-list=${certificateDigest}`] : []),
+    ...switches,
     `--user-data-dir=${profile}`,
   ];
   const child = spawn(findChromium(), flags, {

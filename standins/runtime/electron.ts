@@ -24,6 +24,10 @@ process.execPath = desktopExecutable(process.execPath);
 const [, program = "."] = process.argv;
 process.argv.splice(0, settings.isPackaged ? 2 : 1, process.execPath);
 
+const certificateSwitches = process.argv.filter(argument =>
+  argument.startsWith("--ignore-certificate-errors-spki-list="),
+);
+
 let browser: Browser | undefined;
 function runningBrowser(): Browser {
   if (!browser) throw new Error("Cannot create BrowserWindow before app is ready");
@@ -35,7 +39,7 @@ const life = createApp({
   settings,
   program,
   prepare: async sessionData => {
-    browser = await startBrowser(join(sessionData, "Chromium"), settings.certificateDigest);
+    browser = await startBrowser(join(sessionData, "Chromium"), certificateSwitches);
     schemes.intercept(browser, windows.admit);
     windows.refusePopups(browser);
   },
@@ -50,6 +54,7 @@ const windows = createWindows({
   browser: runningBrowser,
   invoke: ipc.invoke,
   workArea: desk.workArea,
+  isWayland: settings.isWayland ?? false,
   onCreate: ({contents}) => permissions.apply(runningBrowser(), contents),
   onStay: life.onStay,
   onAllClosed: life.onAllClosed,

@@ -42,6 +42,8 @@ export async function steerProcess(socket: Socket): Promise<DesktopProcess> {
   const lines = createInterface(socket);
   let lastId = 0;
 
+  // A killed process resets the connection. readline re-emits the socket's error; "close" reports it below.
+  lines.on("error", () => {});
   socket
     .on("error", () => {})
     .on("close", () => {

@@ -6,7 +6,7 @@ import {expect, onTestFinished, test} from "vitest";
 import {launchDesktop} from "../../e2e/support/desktop.ts";
 import {waitFor} from "./remote.ts";
 
-const program = join(import.meta.dirname, "fixture/main.ts");
+const program = join(import.meta.dirname, "fixture");
 
 /** Waits until the program printed these lines, in this order, among others. */
 const printed = (desktop: {output(): string}, ...lines: string[]) =>
@@ -113,6 +113,14 @@ test("a quit asks every window, and ends the browser with the program", async ()
   );
   expect(desktop.output()).not.toContain("window-all-closed");
   await browserEnded;
+});
+
+test("a quit from a microtask of a prevented before-quit closes the windows but not the app", async () => {
+  const desktop = await launchDesktop({program});
+  await desktop.window();
+  await desktop.pressMenu("Quit In Microtask");
+  await printed(desktop, "window 1 closed", "window-all-closed");
+  expect(desktop.output()).not.toContain("will-quit");
 });
 
 test("a page whose process ended comes back where it is loaded again", async () => {

@@ -9,8 +9,8 @@ export interface RuntimeSettings {
   readonly controlSocket?: string;
   /** Turns the system's encrypted store on: what is written with one phrase is read with the same phrase. */
   readonly storePhrase?: string;
-  /** The digest of the one certificate that pages accept besides the usual ones. */
-  readonly certificateDigest?: string;
+  /** Simulates Wayland, where a hidden window may never emit `ready-to-show`. */
+  readonly isWayland?: boolean;
 }
 
 export const SETTINGS_VARIABLE = "LUMORA_RUNTIME_SETTINGS";

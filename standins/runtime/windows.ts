@@ -35,6 +35,7 @@ export interface WindowsOptions {
   readonly browser: () => Browser;
   readonly invoke: Invoke;
   readonly workArea: () => Rectangle;
+  readonly isWayland: boolean;
   readonly onCreate: (page: Page) => void;
   /** A close was given up, and with it a quit that asked for it. */
   readonly onStay: () => void;
@@ -53,7 +54,15 @@ export interface DesktopWindow {
 }
 
 /** The windows of this process. Like a desktop's window manager, it lets at most one of them have the focus. */
-export function createWindows({browser, invoke, workArea, onCreate, onStay, onAllClosed}: WindowsOptions) {
+export function createWindows({
+  browser,
+  invoke,
+  workArea,
+  isWayland,
+  onCreate,
+  onStay,
+  onAllClosed,
+}: WindowsOptions) {
   const windows: DesktopWindow[] = [];
   /** The order in which windows had the focus, the latest last. */
   let focusOrder: DesktopWindow[] = [];
@@ -180,7 +189,7 @@ export function createWindows({browser, invoke, workArea, onCreate, onStay, onAl
     const ready = () => {
       page.contents.off("did-finish-load", ready);
       page.contents.off("did-fail-load", ready);
-      emitter.emit("ready-to-show");
+      if (!isWayland) emitter.emit("ready-to-show");
     };
     page.contents.on("did-finish-load", ready);
     page.contents.on("did-fail-load", ready);

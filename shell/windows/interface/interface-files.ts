@@ -1,6 +1,6 @@
-import {realpath, stat} from "node:fs/promises";
 import {join} from "node:path";
 import {within} from "#shared/files/plain-files.ts";
+import {packageFs} from "#shell/files/app-package.ts";
 
 /** The downloaded interface update that windows load their files from. */
 export interface ActiveInterfaceRoot {
@@ -8,6 +8,8 @@ export interface ActiveInterfaceRoot {
   readonly dir: string;
   readonly files: ReadonlySet<string>;
 }
+
+const {realpath, stat} = packageFs.promises;
 
 const ENTRY_PAGE = "index.html";
 

@@ -3,6 +3,7 @@ import type {Schedule} from "#shared/schedule.ts";
 import type {Rectangle} from "#shell/electron-types.ts";
 import {replacePrivateFileSync} from "#shell/files/private-files.ts";
 import type {DisplayQuery, PlatformWindow} from "../platform-window.ts";
+import {onceReadyToShow} from "../ready-to-show.ts";
 import {scheduleUnref} from "../schedule-unref.ts";
 
 const DEFAULT_SIZE = {width: 1265, height: 800};
@@ -122,7 +123,7 @@ export function createWindowState({file, screen, schedule = scheduleUnref}: Wind
         save(window);
       });
       window.on("closed", () => cancel());
-      window.once("ready-to-show", () => {
+      onceReadyToShow(window, () => {
         if (saved.maximized === true) window.maximize();
         if (saved.fullScreen === true) window.setFullScreen(true);
       });

@@ -23,7 +23,8 @@ export async function loadCertificate(folder: string): Promise<ServiceCertificat
     return pair.privateKey.export({type: "pkcs8", format: "pem"}).toString();
   });
   const publicKey = createPublicKey(privateKey);
-  const file = join(folder, "service-certificate.pem");
+  // Bump the version whenever the extensions change, so that cached certificates are replaced.
+  const file = join(folder, "service-certificate-v2.pem");
   const make = () => selfSign(privateKey, publicKey.export({type: "spki", format: "pem"}).toString());
   let pem = await readOrCreateFile(file, make);
   if (Date.parse(new X509Certificate(pem).validTo) < Date.now() + DAY_MS) {
@@ -44,7 +45,7 @@ async function selfSign(privateKey: string, publicKey: string): Promise<string> 
     notAfterDate: new Date(Date.now() + 365 * DAY_MS),
     extensions: [
       {name: "basicConstraints", cA: false, critical: true},
-      {name: "keyUsage", digitalSignature: true, critical: true},
+      // No keyUsage: BoringSSL, which Electron uses, rejects a self-signed certificate that has one without keyCertSign.
       {name: "extKeyUsage", serverAuth: true},
       {
         name: "subjectAltName",
