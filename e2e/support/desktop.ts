@@ -6,7 +6,7 @@ import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {onTestFinished} from "vitest";
 import {desktopExecutable} from "#standins/runtime/executable.ts";
-import {type DesktopProcess, steerProcess, waitFor} from "#standins/runtime/remote.ts";
+import {connectToProcess, type DesktopProcess, waitFor} from "#standins/runtime/remote.ts";
 import {
   CERTIFICATE_VARIABLE,
   PROGRAM_VARIABLE,
@@ -48,7 +48,7 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
   const processes: DesktopProcess[] = [];
   const controlSocket = join(folder, "control");
   const server = createServer(socket => {
-    steerProcess(socket).then(process => processes.push(process));
+    connectToProcess(socket).then(process => processes.push(process));
   });
   await once(server.listen(controlSocket), "listening");
 
@@ -109,7 +109,7 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
   });
 
   const main = await Promise.race([
-    waitFor("answer from the desktop program", () => processes.find(({pid}) => pid === child.pid)),
+    waitFor("the app to connect", () => processes.find(({pid}) => pid === child.pid)),
     exited.then(code => {
       throw new Error(`The desktop program ended with code ${code} before it was ready.\n${output}`);
     }),

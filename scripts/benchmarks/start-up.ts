@@ -14,7 +14,7 @@ import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {parseArgs} from "node:util";
 import {desktopExecutable} from "#standins/runtime/executable.ts";
-import {steerProcess, waitFor} from "#standins/runtime/remote.ts";
+import {connectToProcess, waitFor} from "#standins/runtime/remote.ts";
 import {type RuntimeSettings, SETTINGS_VARIABLE} from "#standins/runtime/settings.ts";
 
 const {values} = parseArgs({options: {runs: {type: "string", default: "7"}}});
@@ -46,7 +46,7 @@ async function firstPaint(program: string, home: string): Promise<number> {
   const ended = once(child, "exit");
   const [socket]: Socket[] = await steered;
   if (!socket) throw new Error("The program never answered.");
-  const desktop = await steerProcess(socket);
+  const desktop = await connectToProcess(socket);
   const page = await desktop.window();
   const painted = await waitFor("paint", async () => {
     const [paint] = await page.evaluate<number[]>(

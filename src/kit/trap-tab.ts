@@ -1,4 +1,4 @@
-import {focusableElements} from "#src/lib/focus.ts";
+import {focusableElements} from "../lib/focus.ts";
 
 /** Focus trap for a keydown handler: wraps Tab at the container's ends, and brings outside focus back in. */
 export function trapTab(event: KeyboardEvent, container: HTMLElement): void {

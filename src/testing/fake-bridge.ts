@@ -1,6 +1,6 @@
 import {onTestFinished} from "vitest";
 import {type BridgeEvents, SUBSCRIPTIONS} from "#shared/bridge/contract.ts";
-import type {ShellBridge} from "#src/lib/bridge.ts";
+import type {ShellBridge} from "../lib/bridge.ts";
 
 type Subscription = keyof typeof SUBSCRIPTIONS;
 type Payload<Name extends Subscription> = BridgeEvents[(typeof SUBSCRIPTIONS)[Name]];

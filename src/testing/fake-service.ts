@@ -1,8 +1,8 @@
 import {compactDecrypt} from "jose";
 import {onTestFinished, vi} from "vitest";
 import {ENCRYPTED_BODY_TYPE} from "#shared/service/request-encryption.ts";
-import {importRequestEncryptionKey, serviceKeys} from "#src/lib/service/request-keys.ts";
-import {makeTestKey} from "#src/lib/service/testing/keys.ts";
+import {importRequestEncryptionKey, serviceKeys} from "../lib/service/request-keys.ts";
+import {makeTestKey} from "../lib/service/testing/keys.ts";
 
 /** A number is a status with an empty body, a `Response` is sent as it is, and anything else is JSON. */
 type Reply = number | object;

@@ -2,9 +2,9 @@ import type {ReactNode} from "react";
 import {onTestFinished} from "vitest";
 import {render} from "vitest-browser-react";
 import type {AccountSession} from "#shared/service/records.ts";
-import {setMemoryAccountToken} from "#src/lib/account/account-token.ts";
-import {setPreferenceScope} from "#src/lib/storage/preferences.ts";
-import "#src/styles/base.css";
+import {setMemoryAccountToken} from "../lib/account/account-token.ts";
+import {setPreferenceScope} from "../lib/storage/preferences.ts";
+import "../styles/base.css";
 import {ADA_ACCOUNT} from "./records.ts";
 
 /** Sets the current token and preference scope. Signs out and clears web storage when the test ends. */

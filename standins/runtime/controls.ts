@@ -1,17 +1,17 @@
 import {createConnection} from "node:net";
 import {createInterface} from "node:readline";
 import type {Rectangle} from "electron";
-import type {createApp} from "./app.ts";
-import type {createClipboard} from "./clipboard.ts";
-import type {createDialogs} from "./dialogs.ts";
-import type {Invoke} from "./ipc.ts";
-import type {createMenus} from "./menu.ts";
-import type {createNetwork, createPower, createScreen, createSystemShell} from "./system.ts";
-import type {GoneReason} from "./web-contents.ts";
-import type {DesktopWindow, Windows} from "./windows.ts";
+import type {createApp} from "./api/app.ts";
+import type {createClipboard} from "./api/clipboard.ts";
+import type {createDialogs} from "./api/dialogs.ts";
+import type {Invoke} from "./api/ipc.ts";
+import type {createMenus} from "./api/menu.ts";
+import type {createNetwork, createPower, createScreen, createSystemShell} from "./api/system.ts";
+import type {GoneReason} from "./api/web-contents.ts";
+import type {DesktopWindow, Windows} from "./api/windows.ts";
 
 export interface ControlsOptions {
-  readonly life: ReturnType<typeof createApp>;
+  readonly lifecycle: ReturnType<typeof createApp>;
   readonly invoke: Invoke;
   readonly windows: Windows;
   readonly menus: ReturnType<typeof createMenus>;
@@ -23,9 +23,9 @@ export interface ControlsOptions {
   readonly screen: ReturnType<typeof createScreen>;
 }
 
-/** What the user and the system do to a running program, for a test to do in their place. */
+/** The user and OS actions that a test can perform on the running app. */
 export function createControls({
-  life,
+  lifecycle,
   invoke,
   windows,
   menus,
@@ -36,7 +36,7 @@ export function createControls({
   network,
   screen,
 }: ControlsOptions) {
-  function at(id: number): DesktopWindow {
+  function windowById(id: number): DesktopWindow {
     const found = windows.all().find(entry => entry.id === id);
     if (!found) throw new Error(`There is no window ${id}.`);
     return found;
@@ -59,32 +59,32 @@ export function createControls({
   }
 
   return {
-    quit: () => life.app.quit(),
-    /** The user brings the program forward although it may have no window. */
-    activate: () => life.activate(windows.all().some(({isSeen}) => isSeen())),
-    /** The system hands over a link of the program's own scheme, as macOS does. */
-    openUrl: life.openUrl,
-    registrations: life.registrations,
+    quit: () => lifecycle.app.quit(),
+    /** Simulates a click on the Dock icon. */
+    activate: () => lifecycle.activate(windows.all().some(({isOnScreen}) => isOnScreen())),
+    /** Delivers a deep link the way macOS does. */
+    openUrl: lifecycle.openUrl,
+    registrations: lifecycle.registrations,
 
-    /** The windows in the order in which they opened. */
+    /** In creation order. */
     windows: () => Promise.all(windows.all().map(describe)),
-    focusWindow: (id: number) => at(id).window.focus(),
-    minimizeWindow: (id: number) => at(id).window.minimize(),
-    restoreWindow: (id: number) => at(id).window.restore(),
-    moveWindow: (id: number, bounds: Partial<Rectangle>) => at(id).move(bounds),
-    closeWindow: (id: number) => at(id).window.close(),
-    endPageProcess: (id: number, reason: GoneReason) => at(id).page.endProcess(reason),
-    /** What the system's hang monitor says. The window and its page both announce it. */
+    focusWindow: (id: number) => windowById(id).window.focus(),
+    minimizeWindow: (id: number) => windowById(id).window.minimize(),
+    restoreWindow: (id: number) => windowById(id).window.restore(),
+    moveWindow: (id: number, bounds: Partial<Rectangle>) => windowById(id).move(bounds),
+    closeWindow: (id: number) => windowById(id).window.close(),
+    endPageProcess: (id: number, reason: GoneReason) => windowById(id).page.endProcess(reason),
+    /** Simulates the hang monitor. Electron emits the event on both the window and its webContents. */
     reportHang: (id: number, isHung: boolean) => {
-      const {emitter, page} = at(id);
+      const {emitter, page} = windowById(id);
       for (const target of [emitter, page.contents]) target.emit(isHung ? "unresponsive" : "responsive");
     },
-    /** Sends a request as if a certain frame of the window sent it, such as one that is embedded in its page. */
-    invokeFrom: (id: number, frameAddress: string, channel: string, ...args: unknown[]) =>
-      invoke(at(id).page.requestFrom(frameAddress), channel, args),
+    /** Invokes an IPC handler as if from the frame with this URL, for example an iframe. */
+    invokeFrom: (id: number, frameUrl: string, channel: string, ...args: unknown[]) =>
+      invoke(windowById(id).page.invokeEventFrom(frameUrl), channel, args),
 
     menu: menus.entries,
-    /** Chooses an item of the application menu by its id or label, in the focused window. */
+    /** Clicks an application menu item, by id or label, in the focused window. */
     pressMenu: (idOrLabel: string) =>
       menus.press(idOrLabel, windows.BrowserWindow.getFocusedWindow() ?? undefined),
 
@@ -95,7 +95,7 @@ export function createControls({
     answerOpenDialog: dialogs.answerOpenDialog,
 
     openedAddresses: system.opened,
-    refuseAddresses: system.refuse,
+    failOpenExternal: system.failOpenExternal,
     shownItems: system.shown,
     setClipboard: clipboard.setFormats,
     clipboardText: () => clipboard.clipboard.readText(),
@@ -121,23 +121,23 @@ export interface ControlRequest {
 export type ControlReply =
   {readonly id: number; readonly value: unknown} | {readonly id: number; readonly error: string};
 
-/** The first line from a process that a test steers. */
-export interface ControlGreeting {
+/** The first message on the control socket. */
+export interface ControlHandshake {
   readonly pid: number;
   readonly browser: string;
 }
 
-/** Answers a test over its socket. When the test is gone, `onEnd` ends this process with it. */
+/** Serves a test's requests over the control socket. Calls `onEnd` when the test disconnects. */
 export function serveControls(
   path: string,
   controls: Controls,
-  greeting: ControlGreeting,
+  handshake: ControlHandshake,
   onEnd: () => void,
 ): void {
   const socket = createConnection(path);
-  const send = (line: ControlGreeting | ControlReply) => socket.write(`${JSON.stringify(line)}\n`);
+  const send = (line: ControlHandshake | ControlReply) => socket.write(`${JSON.stringify(line)}\n`);
   socket.on("error", onEnd).on("close", onEnd);
-  send(greeting);
+  send(handshake);
   const lines = createInterface(socket).on("error", onEnd);
   lines.on("line", async line => {
     const {id, name, args}: ControlRequest = JSON.parse(line);

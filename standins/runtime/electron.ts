@@ -1,23 +1,23 @@
 import {join} from "node:path";
 import type {DesktopRuntime} from "#shell/electron-types.ts";
-import {createApp} from "./app.ts";
-import {createClipboard} from "./clipboard.ts";
+import {createApp} from "./api/app.ts";
+import {createClipboard} from "./api/clipboard.ts";
+import {createDialogs} from "./api/dialogs.ts";
+import {createIpc} from "./api/ipc.ts";
+import {createMenus} from "./api/menu.ts";
+import {createRoleHandler} from "./api/menu-roles.ts";
+import {createPermissions} from "./api/permissions.ts";
+import {createSchemes} from "./api/protocol.ts";
+import {createSafeStorage} from "./api/safe-storage.ts";
+import {createNetwork, createPower, createScreen, createSystemShell} from "./api/system.ts";
+import {createWindows} from "./api/windows.ts";
+import {type Browser, startBrowser} from "./chromium/devtools.ts";
 import {createControls, serveControls} from "./controls.ts";
-import {type Browser, startBrowser} from "./devtools.ts";
-import {createDialogs} from "./dialogs.ts";
 import {desktopExecutable} from "./executable.ts";
-import {createSchemes} from "./interception.ts";
-import {createIpc} from "./ipc.ts";
-import {createMenus} from "./menu.ts";
-import {createRolePlayer} from "./menu-roles.ts";
-import {createPermissions} from "./permissions.ts";
-import {playing} from "./playing.ts";
-import {createSafeStorage} from "./safe-storage.ts";
+import {fakeApi} from "./fake-api.ts";
 import {readSettings} from "./settings.ts";
-import {createNetwork, createPower, createScreen, createSystemShell} from "./system.ts";
-import {createWindows} from "./windows.ts";
 
-/** The module that a program gets for its desktop runtime: real pages in Chromium, and a desktop around them. */
+/** What `import "electron"` resolves to: real pages in Chromium inside a simulated desktop. */
 
 const settings = readSettings();
 process.execPath = desktopExecutable(process.execPath);
@@ -35,33 +35,33 @@ function runningBrowser(): Browser {
 }
 
 const ipc = createIpc();
-const life = createApp({
+const lifecycle = createApp({
   settings,
   program,
   prepare: async sessionData => {
     browser = await startBrowser(join(sessionData, "Chromium"), certificateSwitches);
-    schemes.intercept(browser, windows.admit);
-    windows.refusePopups(browser);
+    schemes.intercept(browser, windows.allowNavigation);
+    windows.blockPopups(browser);
   },
   closeWindows: () => windows.closeAll(),
 });
-// What an installed program brings along lies beside its code, as in the source tree.
-Object.assign(process, {resourcesPath: life.app.getAppPath()});
-const schemes = createSchemes(life.app.isReady);
-const desk = createScreen(life.app.isReady);
+// Bundled resources are next to the code, as in the source tree.
+Object.assign(process, {resourcesPath: lifecycle.app.getAppPath()});
+const schemes = createSchemes(lifecycle.app.isReady);
+const displays = createScreen(lifecycle.app.isReady);
 const permissions = createPermissions();
 const windows = createWindows({
   browser: runningBrowser,
   invoke: ipc.invoke,
-  workArea: desk.workArea,
+  workArea: displays.workArea,
   isWayland: settings.isWayland ?? false,
   onCreate: ({contents}) => permissions.apply(runningBrowser(), contents),
-  onStay: life.onStay,
-  onAllClosed: life.onAllClosed,
+  onClosePrevented: lifecycle.onClosePrevented,
+  onAllClosed: lifecycle.onAllClosed,
 });
-const menus = createMenus(createRolePlayer(windows, () => life.app.quit()));
+const menus = createMenus(createRoleHandler(windows, () => lifecycle.app.quit()));
 const dialogs = createDialogs();
-const copied = createClipboard();
+const systemClipboard = createClipboard();
 const system = createSystemShell();
 const power = createPower();
 const network = createNetwork();
@@ -69,47 +69,47 @@ const network = createNetwork();
 if (settings.controlSocket) {
   const {controlSocket} = settings;
   const controls = createControls({
-    life,
+    lifecycle,
     invoke: ipc.invoke,
     windows,
     menus,
     dialogs,
-    clipboard: copied,
+    clipboard: systemClipboard,
     system,
     power,
     network,
-    screen: desk,
+    screen: displays,
   });
-  life.app.whenReady().then(async () => {
+  lifecycle.app.whenReady().then(async () => {
     if (!browser) return;
-    const greeting = {pid: process.pid, browser: await browser.address};
-    serveControls(controlSocket, controls, greeting, () => life.app.exit(1));
+    const handshake = {pid: process.pid, browser: await browser.address};
+    serveControls(controlSocket, controls, handshake, () => lifecycle.app.exit(1));
   });
 }
 
-export const {app} = life;
+export const {app} = lifecycle;
 export const {BrowserWindow} = windows;
 export const {Menu} = menus;
-export const {clipboard} = copied;
+export const {clipboard} = systemClipboard;
 export const {dialog} = dialogs;
 export const {ipcMain} = ipc;
 export const {net} = network;
 export const {powerMonitor, powerSaveBlocker} = power;
 export const {protocol} = schemes;
-export const safeStorage = createSafeStorage(settings.storePhrase, life.app.isReady);
-export const {screen} = desk;
-export const session = playing<DesktopRuntime["session"]>("session", {
+export const safeStorage = createSafeStorage(settings.storePhrase, lifecycle.app.isReady);
+export const {screen} = displays;
+export const session = fakeApi<DesktopRuntime["session"]>("session", {
   defaultSession: permissions.defaultSession,
 });
 export const {shell} = system;
 
-/** Parts that nothing has asked for yet. They are there so that their first use says so. */
-const unplayed = (part: string) => playing<object>(part, {});
-export const autoUpdater = unplayed("autoUpdater");
-export const crashReporter = unplayed("crashReporter");
-export const globalShortcut = unplayed("globalShortcut");
-export const nativeImage = unplayed("nativeImage");
-export const nativeTheme = unplayed("nativeTheme");
-export const systemPreferences = unplayed("systemPreferences");
-export const utilityProcess = unplayed("utilityProcess");
-export const webContents = unplayed("webContents");
+/** Not implemented yet. Exported so that the first use throws an error naming the missing member. */
+const unimplemented = (name: string) => fakeApi<object>(name, {});
+export const autoUpdater = unimplemented("autoUpdater");
+export const crashReporter = unimplemented("crashReporter");
+export const globalShortcut = unimplemented("globalShortcut");
+export const nativeImage = unimplemented("nativeImage");
+export const nativeTheme = unimplemented("nativeTheme");
+export const systemPreferences = unimplemented("systemPreferences");
+export const utilityProcess = unimplemented("utilityProcess");
+export const webContents = unimplemented("webContents");

@@ -7,8 +7,8 @@ const folder = join(import.meta.dirname, "../../.cache/desktop-runtime");
 const quote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
 
 /**
- * The desktop program's own executable. `process.execPath` names it, so that the shell can start itself again,
- * or run a script in it, with whatever environment it leaves to the new process.
+ * Writes the launcher script that stands in for the Electron binary and returns its path. `process.execPath`
+ * points at it, so the shell can relaunch itself or run a script with ELECTRON_RUN_AS_NODE.
  */
 export function desktopExecutable(node: string): string {
   const script = `#!/bin/sh
@@ -21,7 +21,7 @@ exec ${quote(node)} --import ${quote(join(import.meta.dirname, "register.ts"))} 
   try {
     if (readFileSync(path, "utf8") === script) return path;
   } catch {
-    // Not written yet.
+    // The script does not exist yet.
   }
   mkdirSync(folder, {recursive: true});
   const temporary = `${path}.${process.pid}`;

@@ -1,7 +1,7 @@
 import {registerHooks} from "node:module";
 import "./asar.ts";
 
-/** Loaded by `node --import`: from here on, the desktop runtime that a program imports is the stand-in. */
+/** Loaded with `node --import`: makes `import "electron"` resolve to the stand-in. */
 const standIn = new URL("./electron.ts", import.meta.url).href;
 
 registerHooks({

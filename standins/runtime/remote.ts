@@ -2,10 +2,10 @@ import type {Socket} from "node:net";
 import {createInterface} from "node:readline";
 import {setTimeout as delay} from "node:timers/promises";
 import {type BrowserContext, chromium, type Page} from "playwright-core";
-import type {ControlGreeting, ControlReply, ControlRequest, Controls} from "./controls.ts";
+import type {ControlHandshake, ControlReply, ControlRequest, Controls} from "./controls.ts";
 
-const PATIENCE_MS = 15_000;
-const LOOK_AGAIN_MS = 20;
+const TIMEOUT_MS = 15_000;
+const POLL_INTERVAL_MS = 20;
 
 type Remote<Operations> = {
   readonly [Name in keyof Operations]: Operations[Name] extends (...args: infer Args) => infer Result
@@ -13,32 +13,33 @@ type Remote<Operations> = {
     : never;
 };
 
-export type WindowFacts = Awaited<ReturnType<Controls["windows"]>>[number];
+export type WindowSnapshot = Awaited<ReturnType<Controls["windows"]>>[number];
 
-/** A running process of the desktop program: what its user and its system can do to it, and its windows' pages. */
+/** A test's handle on a running app process: its controls, and Playwright pages for its windows. */
 export interface DesktopProcess extends Remote<Controls> {
   readonly pid: number;
-  /** The page of a window, once that is shown and loaded: the n-th (from 0), or the first that fits. */
-  window(which?: number | ((window: WindowFacts) => boolean)): Promise<Page>;
+  /** Waits for the n-th visible window (from 0), or the first match, and returns its loaded page. */
+  window(which?: number | ((window: WindowSnapshot) => boolean)): Promise<Page>;
 }
 
-/** Asks again until there is an answer. */
+/** Polls until `probe` returns something other than undefined. */
 export async function waitFor<T>(
   what: string,
-  look: () => Promise<T | undefined> | T | undefined,
+  probe: () => Promise<T | undefined> | T | undefined,
 ): Promise<T> {
-  const end = performance.now() + PATIENCE_MS;
+  const end = performance.now() + TIMEOUT_MS;
   while (true) {
-    const found = await look();
+    const found = await probe();
     if (found !== undefined) return found;
-    if (performance.now() > end) throw new Error(`There was no ${what} within ${PATIENCE_MS / 1000} s.`);
-    await delay(LOOK_AGAIN_MS);
+    if (performance.now() > end)
+      throw new Error(`Timed out after ${TIMEOUT_MS / 1000} s waiting for ${what}.`);
+    await delay(POLL_INTERVAL_MS);
   }
 }
 
-/** The test's end of the socket on which a process of the program is steered. */
-export async function steerProcess(socket: Socket): Promise<DesktopProcess> {
-  const waiting = new Map<number, {resolve(value: unknown): void; reject(error: Error): void}>();
+/** The test's end of the control socket. */
+export async function connectToProcess(socket: Socket): Promise<DesktopProcess> {
+  const pending = new Map<number, {resolve(value: unknown): void; reject(error: Error): void}>();
   const lines = createInterface(socket);
   let lastId = 0;
 
@@ -47,66 +48,69 @@ export async function steerProcess(socket: Socket): Promise<DesktopProcess> {
   socket
     .on("error", () => {})
     .on("close", () => {
-      for (const {reject} of waiting.values()) reject(new Error("The desktop program ended."));
-      waiting.clear();
+      for (const {reject} of pending.values()) reject(new Error("The desktop program ended."));
+      pending.clear();
     });
-  const greeting = await new Promise<ControlGreeting>(resolve =>
+  const handshake = await new Promise<ControlHandshake>(resolve =>
     lines.once("line", line => resolve(JSON.parse(line))),
   );
   lines.on("line", line => {
     const reply: ControlReply = JSON.parse(line);
-    const request = waiting.get(reply.id);
-    waiting.delete(reply.id);
+    const request = pending.get(reply.id);
+    pending.delete(reply.id);
     if ("error" in reply) request?.reject(new Error(reply.error));
     else request?.resolve(reply.value);
   });
 
-  const ask = (name: ControlRequest["name"], args: unknown[]) =>
+  const call = (name: ControlRequest["name"], args: unknown[]) =>
     new Promise<unknown>((resolve, reject) => {
       if (socket.destroyed) return reject(new Error("The desktop program ended."));
       lastId += 1;
-      waiting.set(lastId, {resolve, reject});
+      pending.set(lastId, {resolve, reject});
       socket.write(`${JSON.stringify({id: lastId, name, args} satisfies ControlRequest)}\n`);
     });
 
-  const findPage = createPageFinder(greeting.browser);
+  const findPage = createPageFinder(handshake.browser);
   const process: Pick<DesktopProcess, "pid" | "window"> = {
-    pid: greeting.pid,
+    pid: handshake.pid,
     window: async (which = 0) => {
-      const page = await waitFor(`window ${typeof which === "number" ? which : "that fits"}`, async () => {
-        const shown = (await remote.windows()).filter(({isVisible}) => isVisible);
-        const facts = typeof which === "number" ? shown[which] : shown.find(which);
-        return facts && findPage(facts.page);
-      });
+      const page = await waitFor(
+        `window ${typeof which === "number" ? which : "matching the predicate"}`,
+        async () => {
+          const shown = (await remote.windows()).filter(({isVisible}) => isVisible);
+          const snapshot = typeof which === "number" ? shown[which] : shown.find(which);
+          return snapshot && findPage(snapshot.page);
+        },
+      );
       await page.waitForLoadState();
       return page;
     },
   };
-  // Everything but these two is asked of the process itself.
+  // Every other member is a remote call to the process.
   const remote = new Proxy(process, {
     get: (own, name) =>
       typeof name === "symbol" || name === "then" || name in own
         ? Reflect.get(own, name)
-        : (...args: unknown[]) => ask(name as ControlRequest["name"], args),
+        : (...args: unknown[]) => call(name as ControlRequest["name"], args),
   }) as DesktopProcess;
   return remote;
 }
 
-/** Finds the pages of a browser by the names that the stand-in runtime knows them by. */
+/** Finds Playwright pages by CDP target id. */
 function createPageFinder(address: string): (targetId: string) => Promise<Page | undefined> {
   let connected: Promise<BrowserContext | undefined> | undefined;
-  const names = new WeakMap<Page, string>();
+  const targetIds = new WeakMap<Page, string>();
   return async targetId => {
     connected ??= connect(address);
     const context = await connected;
     if (!context) return undefined;
     for (const page of context.pages()) {
-      if (!names.has(page)) {
+      if (!targetIds.has(page)) {
         const session = await context.newCDPSession(page);
-        names.set(page, (await session.send("Target.getTargetInfo")).targetInfo.targetId);
+        targetIds.set(page, (await session.send("Target.getTargetInfo")).targetInfo.targetId);
         await session.detach();
       }
-      if (names.get(page) === targetId) return page;
+      if (targetIds.get(page) === targetId) return page;
     }
     return undefined;
   };
@@ -114,7 +118,7 @@ function createPageFinder(address: string): (targetId: string) => Promise<Page |
 
 async function connect(address: string): Promise<BrowserContext | undefined> {
   const [context] = (await chromium.connectOverCDP(address)).contexts();
-  // A page's question about leaving is the shell's to answer; this client would answer it by itself.
+  // Playwright auto-dismisses dialogs that have no listener, but `beforeunload` is the main process's to handle.
   context?.on("dialog", dialog => {
     if (dialog.type() !== "beforeunload") dialog.dismiss().catch(() => {});
   });

@@ -8,7 +8,7 @@ import {waitFor} from "./remote.ts";
 
 const program = join(import.meta.dirname, "fixture");
 
-/** Waits until the program printed these lines, in this order, among others. */
+/** Waits until the app's output contains these lines in order. */
 const printed = (desktop: {output(): string}, ...lines: string[]) =>
   waitFor(`line "${lines.at(-1)}"`, () => {
     let from = 0;
@@ -20,10 +20,10 @@ const printed = (desktop: {output(): string}, ...lines: string[]) =>
     return true;
   });
 
-const ask = (page: Page, channel: string, value: string) =>
+const invoke = (page: Page, channel: string, value: string) =>
   page.evaluate(`fixture.request("${channel}", ${value})`);
 
-test("pages come from the program's own scheme, under the policy that it sets", async () => {
+test("serves pages from the custom scheme and enforces the app's CSP and permissions", async () => {
   const page = await (await launchDesktop({program})).window();
   expect(await page.title()).toBe("Fixture");
   expect(await page.evaluate("fixture.greeting = 'changed'; fixture.greeting")).toBe("--greeting=hello");
@@ -36,7 +36,7 @@ test("pages come from the program's own scheme, under the policy that it sets", 
   );
 });
 
-test("requests carry values both ways, and refusals; embedded frames are told apart", async () => {
+test("IPC clones values both ways, propagates errors and identifies the sending frame", async () => {
   const desktop = await launchDesktop({program});
   const page = await desktop.window();
   const copied = `({bytes: new Uint8Array([0, 255]), absent: undefined, list: [new Date(5), {$copied: "x"}]})`;
@@ -50,19 +50,19 @@ test("requests carry values both ways, and refusals; embedded frames are told ap
     5,
     "x",
   ]);
-  expect(await page.evaluate("news[1]")).toBe("kivoapp://app/index.html");
+  expect(await page.evaluate("received[1]")).toBe("kivoapp://app/index.html");
 
-  const refusal = (request: string) => page.evaluate(`${request}.catch(({message}) => message)`);
-  expect(await refusal(`fixture.request("unknown")`)).toBe(
+  const errorOf = (request: string) => page.evaluate(`${request}.catch(({message}) => message)`);
+  expect(await errorOf(`fixture.request("unknown")`)).toBe(
     "Error invoking remote method 'unknown': Error: No handler registered for 'unknown'",
   );
-  expect(await refusal(`fixture.request("echo", () => {})`)).toBe("An object could not be cloned.");
+  expect(await errorOf(`fixture.request("echo", () => {})`)).toBe("An object could not be cloned.");
   await expect(desktop.invokeFrom(1, "kivoapp://app/embedded.html", "echo", 1)).rejects.toThrow(
-    "Only a window's own page is answered.",
+    "Only the main frame may invoke this channel.",
   );
 });
 
-test("a page neither leaves nor opens windows, and one window has the focus", async () => {
+test("lets the app block navigation and popups, and focuses one window at a time", async () => {
   const desktop = await launchDesktop({program});
   const page = await desktop.window();
   expect(await page.evaluate("window.open('https://example.com/script')")).toBeNull();
@@ -90,7 +90,7 @@ test("a page neither leaves nor opens windows, and one window has the focus", as
   expect(await desktop.errorBoxes()).toEqual([{title: "Answer", content: "1 in window 1"}]);
 });
 
-test("a quit asks every window, and ends the browser with the program", async () => {
+test("quit closes every window, respects beforeunload and shuts down Chromium", async () => {
   const desktop = await launchDesktop({program});
   const page = await desktop.window();
   await page.click("body");
@@ -123,16 +123,16 @@ test("a quit from a microtask of a prevented before-quit closes the windows but 
   expect(desktop.output()).not.toContain("will-quit");
 });
 
-test("a page whose process ended comes back where it is loaded again", async () => {
+test("loadURL recovers a crashed renderer", async () => {
   const desktop = await launchDesktop({program});
   await desktop.window();
   await desktop.endPageProcess(1, "oom");
   await printed(desktop, "window 1 gone oom");
   const page = await desktop.window(({address}) => address.endsWith("?again"));
-  expect(await ask(page, "echo", "'back'")).toBe("back");
+  expect(await invoke(page, "echo", "'back'")).toBe("back");
 });
 
-test("a killed program takes its browser along and leaves neither lock nor storage behind in disorder", async () => {
+test("after SIGKILL, Chromium exits, the instance lock is released and storage is intact", async () => {
   const home = await mkdtemp(join(tmpdir(), "lumora-home-"));
   onTestFinished(() => rm(home, {recursive: true, force: true, maxRetries: 10}));
   const first = await launchDesktop({program, home, storePhrase: "phrase"});
@@ -148,10 +148,10 @@ test("a killed program takes its browser along and leaves neither lock nor stora
   const second = await launchDesktop({program, home, storePhrase: "phrase"});
   const again = await second.window();
   expect(await again.evaluate("localStorage.kept")).toBe("yes");
-  expect(await ask(again, "read", `new Uint8Array(${JSON.stringify(sealed)})`)).toBe("secret");
+  expect(await invoke(again, "read", `new Uint8Array(${JSON.stringify(sealed)})`)).toBe("secret");
 });
 
-test("the desktop around the windows is the test's", async () => {
+test("tests control window bounds, hangs, power, dialogs, network, displays and the clipboard", async () => {
   const desktop = await launchDesktop({program});
   const page = await desktop.window();
   await desktop.moveWindow(1, {x: 10, width: 700});
@@ -174,7 +174,7 @@ test("the desktop around the windows is the test's", async () => {
   await expect(desktop.pressMenu("Missing")).rejects.toThrow("The application menu has no item Missing.");
 });
 
-test("the program starts itself again: for another account, and to run a script", async () => {
+test("process.execPath relaunches the app, or runs a script with ELECTRON_RUN_AS_NODE", async () => {
   const desktop = await launchDesktop({program});
   await desktop.pressMenu("Run Script");
   await printed(desktop, `script says "42"`);

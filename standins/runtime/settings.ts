@@ -1,20 +1,17 @@
-/**
- * What a test decides before the program starts. It travels in one environment variable whose name the shell
- * hands on to the further processes that it starts.
- */
+/** Set by a test before launch. Passed in one environment variable, which account-window processes inherit. */
 export interface RuntimeSettings {
   readonly version?: string;
   readonly isPackaged?: boolean;
-  /** The private socket on which a test steers this process; without one it runs on its own. */
+  /** Path of the socket through which a test controls this process. Without it, the app runs standalone. */
   readonly controlSocket?: string;
-  /** Turns the system's encrypted store on: what is written with one phrase is read with the same phrase. */
+  /** Enables `safeStorage`, with a key derived from this passphrase. */
   readonly storePhrase?: string;
   /** Simulates Wayland, where a hidden window may never emit `ready-to-show`. */
   readonly isWayland?: boolean;
 }
 
 export const SETTINGS_VARIABLE = "LUMORA_RUNTIME_SETTINGS";
-/** Read by the executable: a certificate file that Node trusts, and the program that a packaged start runs. */
+/** Read by the launcher script: a CA file for Node to trust, and the package folder of a packaged app. */
 export const CERTIFICATE_VARIABLE = "LUMORA_RUNTIME_CERTIFICATE";
 export const PROGRAM_VARIABLE = "LUMORA_RUNTIME_PROGRAM";
 

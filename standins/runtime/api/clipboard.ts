@@ -1,5 +1,5 @@
 import type {Clipboard, ClipboardItem as ClipboardItemType} from "electron";
-import {playing} from "./playing.ts";
+import {fakeApi} from "../fake-api.ts";
 
 /** The type under which Electron lists an OS format. Copied files appear only as text/uri-list. */
 function listedType(format: string): string {
@@ -7,14 +7,11 @@ function listedType(format: string): string {
   return format.includes("/") ? format : `electron application/osclipboard;format="${format}"`;
 }
 
-/** What a format holds. A program may ask for a bookmark, which is no blob; the copied data has both faces. */
+/** `getType` is typed as returning a Blob or a bookmark, so the value satisfies both. */
 const data = (text: string) => Object.assign(new Blob([text]), {title: "", url: ""});
 type Data = ReturnType<typeof data>;
 
-/**
- * The system's clipboard. Every format is kept for itself: text that a page copied is never answered as the
- * address of a file.
- */
+/** The OS clipboard. Formats are stored separately: text written by a page never reads back as a file URL. */
 export function createClipboard() {
   let formats = new Map<string, Data>();
 
@@ -22,7 +19,7 @@ export function createClipboard() {
     const current = formats;
     if (current.size === 0) return [];
     return [
-      playing<ClipboardItemType>("ClipboardItem", {
+      fakeApi<ClipboardItemType>("ClipboardItem", {
         types: [...current.keys()],
         getType: async (type: string) => {
           const copied = current.get(type);
@@ -33,7 +30,7 @@ export function createClipboard() {
     ];
   };
 
-  const clipboard = playing<Clipboard>("clipboard", {
+  const clipboard = fakeApi<Clipboard>("clipboard", {
     clear: () => formats.clear(),
     has: async type => formats.has(type),
     read: async () => items(),
@@ -45,7 +42,7 @@ export function createClipboard() {
 
   return {
     clipboard,
-    /** What another program copied, by the system's names of its formats. */
+    /** Simulates a copy in another application. Keys are MIME types or OS format names. */
     setFormats: (copied: Readonly<Record<string, string>>) => {
       formats = new Map(Object.entries(copied).map(([format, text]) => [listedType(format), data(text)]));
     },

@@ -5,23 +5,23 @@ const FLAGS = {visible: false, minimized: false, maximized: false, fullScreen: f
 export interface WindowStateOptions {
   readonly options: BrowserWindowConstructorOptions;
   readonly workArea: () => Rectangle;
-  /** Something changed, and the window sends these events about it. */
+  /** Called after a change, with the events that the window should emit. */
   readonly onChange: (...events: string[]) => void;
 }
 
-/** Where a window lies on the desk, and whether it is seen. No pixel of this exists but the page's own size. */
+/** A window's bounds and visibility. These are simulated; only the page's viewport size is real. */
 export function createWindowState({options, workArea, onChange}: WindowStateOptions) {
   const flags = {...FLAGS};
-  const {x: left, y: top, width: room, height: tall} = workArea();
+  const {x: left, y: top, width: areaWidth, height: areaHeight} = workArea();
   const {width = 800, height = 600} = options;
   let normal: Rectangle = {
     width,
     height,
-    x: options.x ?? left + Math.round((room - width) / 2),
-    y: options.y ?? top + Math.round((tall - height) / 2),
+    x: options.x ?? left + Math.round((areaWidth - width) / 2),
+    y: options.y ?? top + Math.round((areaHeight - height) / 2),
   };
 
-  const turn =
+  const setFlag =
     (flag: keyof typeof FLAGS, value: boolean, ...events: string[]) =>
     () => {
       if (flags[flag] === value) return;
@@ -31,8 +31,8 @@ export function createWindowState({options, workArea, onChange}: WindowStateOpti
   const bounds = () => (flags.maximized || flags.fullScreen ? workArea() : normal);
 
   return {
-    isSeen: () => flags.visible && !flags.minimized,
-    /** The user drags the window, or one of its edges. */
+    isOnScreen: () => flags.visible && !flags.minimized,
+    /** Simulates the user moving or resizing the window. */
     move: (next: Partial<Rectangle>) => {
       const {x, y, width, height} = normal;
       normal = {...normal, ...next};
@@ -48,14 +48,14 @@ export function createWindowState({options, workArea, onChange}: WindowStateOpti
       isFullScreen: () => flags.fullScreen,
       getBounds: bounds,
       getNormalBounds: () => normal,
-      showInactive: turn("visible", true, "show"),
-      hide: turn("visible", false, "hide"),
-      minimize: turn("minimized", true, "minimize"),
-      restore: turn("minimized", false, "restore"),
-      maximize: turn("maximized", true, "maximize", "resize"),
-      unmaximize: turn("maximized", false, "unmaximize", "resize"),
+      showInactive: setFlag("visible", true, "show"),
+      hide: setFlag("visible", false, "hide"),
+      minimize: setFlag("minimized", true, "minimize"),
+      restore: setFlag("minimized", false, "restore"),
+      maximize: setFlag("maximized", true, "maximize", "resize"),
+      unmaximize: setFlag("maximized", false, "unmaximize", "resize"),
       setFullScreen: (next: boolean) =>
-        turn("fullScreen", next, next ? "enter-full-screen" : "leave-full-screen", "resize")(),
+        setFlag("fullScreen", next, next ? "enter-full-screen" : "leave-full-screen", "resize")(),
     } satisfies Partial<BrowserWindow>,
   };
 }

@@ -5,8 +5,8 @@ export type Role = NonNullable<MenuItemConstructorOptions["role"]>;
 
 const EDIT_COMMANDS: readonly Role[] = ["undo", "redo", "cut", "copy", "paste", "selectAll"];
 
-/** Does what the system does for a standard menu item. */
-export function createRolePlayer(windows: Windows, quit: () => void) {
+/** Implements the built-in menu roles. */
+export function createRoleHandler(windows: Windows, quit: () => void) {
   return (role: Role, window: BaseWindow | undefined): void => {
     const target = windows.all().find(entry => entry.id === window?.id);
     if (role === "quit") quit();
@@ -18,6 +18,6 @@ export function createRolePlayer(windows: Windows, quit: () => void) {
     else if (role === "togglefullscreen") shown.setFullScreen(!shown.isFullScreen());
     else if (role === "reload") page.contents.reload();
     else if (EDIT_COMMANDS.includes(role)) page.edit(role);
-    else throw new Error(`The stand-in runtime does not play the menu role ${role}.`);
+    else throw new Error(`The stand-in runtime does not implement the menu role ${role}.`);
   };
 }

@@ -1,20 +1,20 @@
 import type {Protocol as ProtocolApi} from "electron";
-import {serveScheme, toPage, toShell} from "./addresses.ts";
-import type {Browser, Protocol} from "./devtools.ts";
-import {playing} from "./playing.ts";
+import type {Browser, Protocol} from "../chromium/devtools.ts";
+import {serveScheme, toAppUrl, toChromiumUrl} from "../chromium/urls.ts";
+import {fakeApi} from "../fake-api.ts";
 
 type SchemeHandler = Parameters<ProtocolApi["handle"]>[1];
 type Paused = Protocol.Fetch.requestPausedPayload;
 
-/** Decides on documents: whether this frame may show this address. */
-export type AdmitDocument = (frameId: string, address: string) => boolean;
+/** Returns whether the frame may navigate to this URL. */
+export type AllowNavigation = (frameId: string, address: string) => boolean;
 
-/** The private schemes of the program, answered by its own handlers inside the browser's pages. */
+/** Electron's `protocol`: serves custom schemes from the app's handlers by intercepting Chromium's requests. */
 export function createSchemes(isReady: () => boolean) {
   const privileged = new Set<string>();
   const handlers = new Map<string, SchemeHandler>();
 
-  const protocol = playing<ProtocolApi>("protocol", {
+  const protocol = fakeApi<ProtocolApi>("protocol", {
     registerSchemesAsPrivileged: schemes => {
       if (isReady())
         throw new Error("protocol.registerSchemesAsPrivileged should be called before app is ready");
@@ -37,42 +37,46 @@ export function createSchemes(isReady: () => boolean) {
     },
   });
 
-  /** Steps in front of the browser's network. The service's own requests are not among those that it stops. */
-  function intercept(browser: Browser, admit: AdmitDocument): void {
+  /** Intercepts document and custom-scheme requests only; calls to the service pass through untouched. */
+  function intercept(browser: Browser, allowNavigation: AllowNavigation): void {
     browser.on("Fetch.requestPaused", paused => {
-      answer(browser, paused, admit).catch(error => {
-        console.error(`The request for ${toShell(paused.request.url)} failed: ${error}`);
-        browser.tell("Fetch.failRequest", {requestId: paused.requestId, errorReason: "Failed"});
+      handleRequest(browser, paused, allowNavigation).catch(error => {
+        console.error(`The request for ${toAppUrl(paused.request.url)} failed: ${error}`);
+        browser.notify("Fetch.failRequest", {requestId: paused.requestId, errorReason: "Failed"});
       });
     });
-    browser.tell("Fetch.enable", {
+    browser.notify("Fetch.enable", {
       patterns: [
         {urlPattern: "*", resourceType: "Document"},
-        ...[...privileged].map(scheme => ({urlPattern: toPage(`${scheme}://*/*`)})),
+        ...[...privileged].map(scheme => ({urlPattern: toChromiumUrl(`${scheme}://*/*`)})),
       ],
     });
   }
 
-  async function answer(browser: Browser, paused: Paused, admit: AdmitDocument): Promise<void> {
+  async function handleRequest(
+    browser: Browser,
+    paused: Paused,
+    allowNavigation: AllowNavigation,
+  ): Promise<void> {
     const {requestId, request, resourceType, frameId, redirectedRequestId} = paused;
-    if (resourceType === "Document" && !redirectedRequestId && !admit(frameId, request.url)) {
-      browser.tell("Fetch.failRequest", {requestId, errorReason: "Aborted"});
+    if (resourceType === "Document" && !redirectedRequestId && !allowNavigation(frameId, request.url)) {
+      browser.notify("Fetch.failRequest", {requestId, errorReason: "Aborted"});
       return;
     }
-    const url = toShell(request.url);
+    const url = toAppUrl(request.url);
     const handler = handlers.get(new URL(url).protocol.slice(0, -1));
     if (!handler) {
-      browser.tell("Fetch.continueRequest", {requestId});
+      browser.notify("Fetch.continueRequest", {requestId});
       return;
     }
     const response = await handler(
       new Request(url, {
         method: request.method,
-        headers: Object.entries(request.headers).map(([name, value]) => [name, toShell(value)]),
+        headers: Object.entries(request.headers).map(([name, value]) => [name, toAppUrl(value)]),
         body: request.postData,
       }),
     );
-    browser.tell("Fetch.fulfillRequest", {
+    browser.notify("Fetch.fulfillRequest", {
       requestId,
       responseCode: response.status,
       responseHeaders: [...response.headers].map(([name, value]) => ({name, value})),

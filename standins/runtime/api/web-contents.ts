@@ -9,14 +9,14 @@ import type {
   WebPreferences,
   WindowOpenHandlerResponse,
 } from "electron";
-import {toShell} from "./addresses.ts";
-import {copying} from "./copying.ts";
-import type {Browser, DevtoolsSession} from "./devtools.ts";
+import type {Browser, DevtoolsSession} from "../chromium/devtools.ts";
+import {createNavigation} from "../chromium/navigation.ts";
+import {BINDING_NAME, type PageMessage, pageScript} from "../chromium/page-script.ts";
+import {createPageTarget, type PageTarget, type Size} from "../chromium/page-target.ts";
+import {serializer} from "../chromium/serializer.ts";
+import {toAppUrl} from "../chromium/urls.ts";
+import {createEvent, fakeApi, strictEmitter} from "../fake-api.ts";
 import type {Invoke} from "./ipc.ts";
-import {createNavigation} from "./navigation.ts";
-import {CONNECTION, type PageMessage, pageScript} from "./page-script.ts";
-import {createPageTarget, type PageTarget, type Size} from "./page-target.ts";
-import {emitterOf, playing, preventable} from "./playing.ts";
 
 const EVENTS = [
   "destroyed",
@@ -37,18 +37,18 @@ const EVENTS = [
 
 export type GoneReason = RenderProcessGoneDetails["reason"];
 
-/** A window's page: the object that the shell holds, and what the window, the browser and a test ask of it. */
+/** A window's page: its `webContents`, plus the operations that the stand-in and tests need. */
 export interface Page
-  extends Pick<PageTarget, "id" | "isMainFrame" | "setLook" | "setSize" | "setOnline" | "discard"> {
+  extends Pick<PageTarget, "id" | "isMainFrame" | "setPresence" | "setSize" | "setOnline" | "discard"> {
   readonly contents: WebContents;
-  /** Asks the page to go, and answers whether it went: it may ask its user to stay. */
+  /** Resolves to whether the page closed; `beforeunload` can keep it open. */
   close(): Promise<boolean>;
   endProcess(reason: GoneReason): Promise<void>;
-  /** Whether the page may leave for this document. */
-  admits(address: string): boolean;
-  /** A request as it comes from the frame that shows this address. */
-  requestFrom(address: string): IpcMainInvokeEvent;
-  /** Does to the page what an item of the Edit menu says. */
+  /** Returns whether the page may navigate to this URL. */
+  allowsNavigation(address: string): boolean;
+  /** Creates the IPC event for an `invoke` from the frame with this URL. */
+  invokeEventFrom(address: string): IpcMainInvokeEvent;
+  /** Runs an Edit menu command. */
   edit(command: string): void;
 }
 
@@ -58,15 +58,15 @@ export interface PageOptions {
   readonly preferences: WebPreferences;
   readonly size: Size;
   readonly invoke: Invoke;
-  readonly onGone: () => void;
+  readonly onDestroyed: () => void;
 }
 
-/** A frame's object stands for one document of it; the next document has another. */
-const frameAt = (url: string) => playing<WebFrameMain>("WebFrameMain", {url});
+/** Each document gets a new `WebFrameMain`. */
+const frameAt = (url: string) => fakeApi<WebFrameMain>("WebFrameMain", {url});
 const NO_FRAME = frameAt("");
 
-export function createPage({id, browser, preferences, size, invoke, onGone}: PageOptions): Page {
-  const emitter = emitterOf("webContents", EVENTS);
+export function createPage({id, browser, preferences, size, invoke, onDestroyed}: PageOptions): Page {
+  const emitter = strictEmitter("webContents", EVENTS);
   const frames = new Map<string, WebFrameMain>();
   const contexts = new Map<number, {readonly frameId: string; readonly uniqueId: string}>();
   let openHandler: ((details: HandlerDetails) => WindowOpenHandlerResponse) | undefined;
@@ -74,7 +74,7 @@ export function createPage({id, browser, preferences, size, invoke, onGone}: Pag
   let goneReason: GoneReason = "crashed";
   let crashed = false;
   let destroyed = false;
-  let answerClose = (_closed: boolean) => {};
+  let resolveClose = (_closed: boolean) => {};
 
   const target = createPageTarget({
     browser,
@@ -84,13 +84,13 @@ export function createPage({id, browser, preferences, size, invoke, onGone}: Pag
       platform: process.platform,
     }),
     onSession: listen,
-    onGone: () => {
+    onDestroyed: () => {
       if (destroyed) return;
       navigation.abort();
       destroyed = true;
       emitter.emit("destroyed");
-      answerClose(true);
-      onGone();
+      resolveClose(true);
+      onDestroyed();
     },
   });
   const navigation = createNavigation(target, emitter);
@@ -104,36 +104,36 @@ export function createPage({id, browser, preferences, size, invoke, onGone}: Pag
     });
     session.on("Runtime.executionContextsCleared", () => contexts.clear());
     session.on("Runtime.bindingCalled", ({name, payload, executionContextId}) => {
-      if (name === CONNECTION) receive(JSON.parse(payload), executionContextId);
+      if (name === BINDING_NAME) receive(JSON.parse(payload), executionContextId);
     });
     session.on("Page.frameNavigated", ({frame}) => {
       if (target.isMainFrame(frame.id)) {
         frames.clear();
         title = "";
       }
-      frames.set(frame.id, frameAt(toShell(frame.url)));
+      frames.set(frame.id, frameAt(toAppUrl(frame.url)));
     });
     session.on("Page.navigatedWithinDocument", ({frameId, url}) => {
       const frame = frames.get(frameId);
-      if (frame) Object.assign(frame, {url: toShell(url)});
+      if (frame) Object.assign(frame, {url: toAppUrl(url)});
     });
     session.on("Page.frameDetached", ({frameId}) => frames.delete(frameId));
     navigation.listen(session);
 
-    session.on("Page.windowOpen", ({url}) => askToOpen(url));
+    session.on("Page.windowOpen", ({url}) => requestWindowOpen(url));
     session.on("Page.javascriptDialogOpening", ({type}) => {
       if (type !== "beforeunload") return;
-      const leave = preventable();
-      emitter.emit("will-prevent-unload", leave);
-      session.tell("Page.handleJavaScriptDialog", {accept: leave.defaultPrevented});
-      if (!leave.defaultPrevented) answerClose(false);
+      const event = createEvent();
+      emitter.emit("will-prevent-unload", event);
+      session.notify("Page.handleJavaScriptDialog", {accept: event.defaultPrevented});
+      if (!event.defaultPrevented) resolveClose(false);
     });
     session.on("Inspector.targetCrashed", () => {
       crashed = true;
       contexts.clear();
       frames.clear();
       navigation.abort();
-      emitter.emit("render-process-gone", preventable(), {reason: goneReason, exitCode: 5});
+      emitter.emit("render-process-gone", createEvent(), {reason: goneReason, exitCode: 5});
     });
   }
 
@@ -142,38 +142,38 @@ export function createPage({id, browser, preferences, size, invoke, onGone}: Pag
     if (!context) return;
     if (message.type === "title") {
       title = message.title;
-      emitter.emit("page-title-updated", preventable(), title, true);
-    } else if (message.type === "open") askToOpen(message.url);
+      emitter.emit("page-title-updated", createEvent(), title, true);
+    } else if (message.type === "open") requestWindowOpen(message.url);
     else if (message.type === "preload-error") {
       console.error(`Unable to load preload script: ${preferences.preload}\n${message.text}`);
-      emitter.emit("preload-error", preventable(), preferences.preload, new Error(message.text));
+      emitter.emit("preload-error", createEvent(), preferences.preload, new Error(message.text));
     } else if (message.type === "invoke") {
       const {id: request, channel} = message;
-      const args = copying.read(message.args);
-      invoke(requestFrom(frames.get(context.frameId)), channel, Array.isArray(args) ? args : [])
-        .then(value => ({type: "answer" as const, id: request, value: copying.write(value)}))
-        .catch(error => ({type: "refusal" as const, id: request, text: String(error)}))
+      const args = serializer.read(message.args);
+      invoke(invokeEventFrom(frames.get(context.frameId)), channel, Array.isArray(args) ? args : [])
+        .then(value => ({type: "result" as const, id: request, value: serializer.write(value)}))
+        .catch(error => ({type: "error" as const, id: request, text: String(error)}))
         .then(reply => target.deliver(reply, context.uniqueId));
     }
   }
 
-  function requestFrom(senderFrame: WebFrameMain | null = null): IpcMainInvokeEvent {
-    return {...preventable(), type: "frame", frameId: 0, processId: 0, sender: contents, senderFrame};
+  function invokeEventFrom(senderFrame: WebFrameMain | null = null): IpcMainInvokeEvent {
+    return {...createEvent(), type: "frame", frameId: 0, processId: 0, sender: contents, senderFrame};
   }
 
-  /** No page gets a window of its own: the shell may only take note of the address. */
-  function askToOpen(address: string): void {
-    const answer = openHandler?.({
-      url: toShell(address),
+  /** Popups are unsupported: the app's handler sees the URL and must deny it. */
+  function requestWindowOpen(address: string): void {
+    const response = openHandler?.({
+      url: toAppUrl(address),
       frameName: "",
       features: "",
       disposition: "foreground-tab",
       referrer: {url: mainFrame().url, policy: "strict-origin-when-cross-origin"},
     });
-    if (answer?.action !== "deny") throw new Error("The stand-in runtime opens no windows for pages.");
+    if (response?.action !== "deny") throw new Error("The stand-in runtime opens no windows for pages.");
   }
 
-  const contents = playing<WebContents>(
+  const contents = fakeApi<WebContents>(
     "webContents",
     {
       id,
@@ -195,7 +195,7 @@ export function createPage({id, browser, preferences, size, invoke, onGone}: Pag
       reload: () => {
         navigation.reload(mainFrame().url).catch(() => {});
       },
-      send: (channel, ...args) => target.deliver({type: "event", channel, args: copying.write(args)}),
+      send: (channel, ...args) => target.deliver({type: "event", channel, args: serializer.write(args)}),
       executeJavaScript: (expression, userGesture = false) =>
         new Promise((resolve, reject) =>
           target.run(session => {
@@ -219,25 +219,25 @@ export function createPage({id, browser, preferences, size, invoke, onGone}: Pag
     contents,
     close: () =>
       new Promise(resolve => {
-        answerClose = resolve;
+        resolveClose = resolve;
         if (crashed) target.discard();
-        else target.run(session => session.tell("Page.close"));
+        else target.run(session => session.notify("Page.close"));
       }),
     endProcess: async reason => {
       goneReason = reason;
       const ended = once(emitter, "render-process-gone");
-      target.run(session => session.tell("Page.crash"));
+      target.run(session => session.notify("Page.crash"));
       await ended;
     },
-    admits: navigation.admits,
-    requestFrom: address => {
+    allowsNavigation: navigation.allowsNavigation,
+    invokeEventFrom: address => {
       const frame = [...frames.values()].find(({url}) => url === address);
       if (!frame) throw new Error(`No frame of the page shows ${address}.`);
-      return requestFrom(frame);
+      return invokeEventFrom(frame);
     },
     edit: command =>
       target.run(session =>
-        session.tell("Input.dispatchKeyEvent", {type: "rawKeyDown", commands: [command]}),
+        session.notify("Input.dispatchKeyEvent", {type: "rawKeyDown", commands: [command]}),
       ),
   };
 }

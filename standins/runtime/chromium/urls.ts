@@ -1,6 +1,6 @@
 /**
- * Chromium cannot be told of a new scheme. So pages live on an ordinary secure origin, and every address is
- * translated where it passes between Chromium and the shell: kivoapp://app/x is https://app.kivoapp/x.
+ * Custom schemes cannot be registered with Chromium, so pages are served from an ordinary secure origin and URLs
+ * are translated between Chromium and the main process: kivoapp://app/x is https://app.kivoapp/x.
  */
 const schemes = new Set<string>();
 
@@ -8,12 +8,12 @@ export function serveScheme(scheme: string): void {
   schemes.add(scheme);
 }
 
-export function toPage(address: string): string {
+export function toChromiumUrl(address: string): string {
   const [, scheme = "", host, rest] = /^([a-z][a-z0-9+.-]*):\/\/([^/?#]+)(.*)$/is.exec(address) ?? [];
   return schemes.has(scheme) ? `https://${host}.${scheme}${rest}` : address;
 }
 
-export function toShell(address: string): string {
+export function toAppUrl(address: string): string {
   const [, host, scheme = "", rest] = /^https:\/\/([^/?#]+)\.([^./?#:]+)(.*)$/s.exec(address) ?? [];
   return schemes.has(scheme) ? `${scheme}://${host}${rest}` : address;
 }

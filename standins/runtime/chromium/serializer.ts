@@ -1,14 +1,14 @@
-/** How bytes become text and come back. */
-export interface ByteText {
+/** Converts bytes to and from a string. */
+export interface ByteCodec {
   write(bytes: Uint8Array): string;
   read(text: string): Uint8Array;
 }
 
 /**
- * Copies values between a page and the shell as the runtime's structured copy does, in the form of JSON values.
- * The function also runs inside pages, from its own text, so it names nothing outside itself.
+ * Structured clone over JSON, for IPC between a page and the main process. This function is stringified and run
+ * inside pages, so it must not reference anything outside itself.
  */
-export function createCopying(bytes: ByteText) {
+export function createSerializer(bytes: ByteCodec) {
   const marked = (kind: string, value: unknown) => ({$copied: kind, value});
 
   function write(value: unknown): unknown {
@@ -64,9 +64,9 @@ export function createCopying(bytes: ByteText) {
   return {write, read};
 }
 
-export type Copying = ReturnType<typeof createCopying>;
+export type Serializer = ReturnType<typeof createSerializer>;
 
-export const copying = createCopying({
+export const serializer = createSerializer({
   write: bytes => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("base64"),
   read: text => new Uint8Array(Buffer.from(text, "base64")),
 });

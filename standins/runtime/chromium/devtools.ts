@@ -4,7 +4,7 @@ import {join} from "node:path";
 import type {Readable, Writable} from "node:stream";
 import {setTimeout as delay} from "node:timers/promises";
 import {findChromium} from "#scripts/chromium.ts";
-import type {Protocol} from "../../node_modules/playwright-core/types/protocol.d.ts";
+import type {Protocol} from "../../../node_modules/playwright-core/types/protocol.d.ts";
 
 export type {Protocol};
 
@@ -12,24 +12,24 @@ type Method = keyof Protocol.CommandParameters;
 type EventName = keyof Protocol.Events;
 type Parsed = ReturnType<typeof JSON.parse>;
 
-/** One page, or the browser itself, as its developer tools show it. */
+/** A Chrome DevTools Protocol session for one page or for the browser. */
 export interface DevtoolsSession {
   send<M extends Method>(
     method: M,
     params?: Protocol.CommandParameters[M],
   ): Promise<Protocol.CommandReturnValues[M]>;
-  /** Sends without an answer: for orders that lose their meaning when the page is gone. */
-  tell<M extends Method>(method: M, params?: Protocol.CommandParameters[M]): void;
+  /** Fire and forget, for commands that do not matter once the page has closed. */
+  notify<M extends Method>(method: M, params?: Protocol.CommandParameters[M]): void;
   on<E extends EventName>(event: E, listener: (payload: Protocol.Events[E]) => void): void;
 }
 
 export interface Browser extends DevtoolsSession {
   attach(targetId: string): Promise<DevtoolsSession>;
-  /** Where a second client, such as a test, finds the same pages. */
+  /** The WebSocket URL at which a second client, such as Playwright, can attach. */
   readonly address: Promise<string>;
 }
 
-const PATIENCE_MS = 5000;
+const TIMEOUT_MS = 5000;
 
 const FLAGS = [
   "--headless",
@@ -43,20 +43,20 @@ const FLAGS = [
   "--disable-quic",
   "--disable-gpu",
   "--password-store=basic",
-  // Pages behind other windows keep their timers and frames, as hidden desktop windows under test must.
+  // Keep timers and animation frames running in hidden and occluded windows.
   "--disable-background-timer-throttling",
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
-  // The service under test answers on a loopback address.
+  // The stand-in service listens on loopback.
   "--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints",
 ];
 
 /**
- * Starts a browser of this process's own, which accepts one certificate besides the usual ones. It is steered
- * through a pipe that closes with this process, however that ends, and then the browser ends too.
+ * Launches a private Chromium with extra command-line `switches`. It is controlled through a pipe, so it exits
+ * whenever this process does, even after SIGKILL.
  */
 export async function startBrowser(profile: string, switches: readonly string[]): Promise<Browser> {
-  await untilFree(profile);
+  await waitForProfileUnlock(profile);
   const flags = [
     ...FLAGS,
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
@@ -66,29 +66,29 @@ export async function startBrowser(profile: string, switches: readonly string[])
   const child = spawn(findChromium(), flags, {
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
   });
-  let complaints = "";
+  let stderr = "";
   const address = new Promise<string>(resolve => {
     child.stderr?.on("data", chunk => {
-      complaints += chunk;
-      const [, found] = /^DevTools listening on (\S+)\s/m.exec(complaints) ?? [];
+      stderr += chunk;
+      const [, found] = /^DevTools listening on (\S+)\s/m.exec(stderr) ?? [];
       if (found) resolve(found);
-      complaints = complaints.slice(-4000);
+      stderr = stderr.slice(-4000);
     });
   });
 
-  const waiting = new Map<number, {resolve(result: Parsed): void; reject(error: Error): void}>();
+  const pending = new Map<number, {resolve(result: Parsed): void; reject(error: Error): void}>();
   const listeners = new Map<string, ((payload: Parsed) => void)[]>();
   let lastId = 0;
 
   child.on("exit", () => {
-    for (const {reject} of waiting.values()) reject(new Error("The browser is gone."));
-    waiting.clear();
-    console.error(`The browser behind the desktop windows ended unexpectedly.\n${complaints}`);
+    for (const {reject} of pending.values()) reject(new Error("The browser is gone."));
+    pending.clear();
+    console.error(`The browser behind the desktop windows ended unexpectedly.\n${stderr}`);
     process.exit(1);
   });
 
   const [output, input] = pipes(child);
-  // The browser may end while an order is on its way; its end is reported above.
+  // Chromium may exit mid-command; the exit handler above reports that.
   output.on("error", () => {});
   input.on("error", () => {});
   let rest: Buffer[] = [];
@@ -102,9 +102,9 @@ export async function startBrowser(profile: string, switches: readonly string[])
   });
 
   function receive(message: Parsed) {
-    const request = waiting.get(message.id);
+    const request = pending.get(message.id);
     if (request) {
-      waiting.delete(message.id);
+      pending.delete(message.id);
       if (message.error) request.reject(new Error(message.error.message));
       else request.resolve(message.result);
       return;
@@ -118,12 +118,12 @@ export async function startBrowser(profile: string, switches: readonly string[])
       new Promise((resolve, reject) => {
         if (child.exitCode !== null) return reject(new Error("The browser is gone."));
         lastId += 1;
-        waiting.set(lastId, {resolve, reject});
+        pending.set(lastId, {resolve, reject});
         output.write(`${JSON.stringify({id: lastId, method, params, sessionId})}\0`);
       });
     return {
       send,
-      tell: (method, params) => {
+      notify: (method, params) => {
         send(method, params).catch(() => {});
       },
       on: (event, listener) => {
@@ -142,9 +142,9 @@ export async function startBrowser(profile: string, switches: readonly string[])
   };
 }
 
-/** A browser that ended with its process may still be writing down what its pages stored. */
-async function untilFree(profile: string): Promise<void> {
-  const end = performance.now() + PATIENCE_MS;
+/** The previous run's Chromium may still be flushing storage to the profile. */
+async function waitForProfileUnlock(profile: string): Promise<void> {
+  const end = performance.now() + TIMEOUT_MS;
   while (performance.now() < end) {
     const socket = createConnection(join(profile, "SingletonSocket"));
     const isInUse = await new Promise(resolve => {

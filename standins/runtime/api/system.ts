@@ -10,17 +10,17 @@ import type {
   Screen,
   Shell as SystemShell,
 } from "electron";
-import {emitterOf, playing, preventable} from "./playing.ts";
+import {createEvent, fakeApi, strictEmitter} from "../fake-api.ts";
 
-/** The system's file manager and browser. Nothing opens; what was asked for is kept for a test to read. */
+/** Electron's `shell`. Opens nothing; records the calls for tests. */
 export function createSystemShell() {
   const opened: string[] = [];
   const shown: string[] = [];
-  let refusal: string | undefined;
+  let failure: string | undefined;
   return {
-    shell: playing<SystemShell>("shell", {
+    shell: fakeApi<SystemShell>("shell", {
       openExternal: async address => {
-        if (refusal) throw new Error(refusal);
+        if (failure) throw new Error(failure);
         opened.push(address);
       },
       showItemInFolder: path => {
@@ -29,32 +29,32 @@ export function createSystemShell() {
     }),
     opened: () => opened,
     shown: () => shown,
-    /** From now on no address opens, with this reason; without one they open again. */
-    refuse: (reason?: string) => {
-      refusal = reason;
+    /** Makes `openExternal` reject with `reason`. Call without one to reset. */
+    failOpenExternal: (reason?: string) => {
+      failure = reason;
     },
   };
 }
 
-const DESK: Rectangle = {x: 0, y: 0, width: 1920, height: 1080};
+const DEFAULT_WORK_AREA: Rectangle = {x: 0, y: 0, width: 1920, height: 1080};
 
-/** The displays. Like the real runtime's, they answer only once the program is ready. */
+/** Electron's `screen`, which throws before the app is ready. */
 export function createScreen(isReady: () => boolean) {
-  let workAreas: readonly Rectangle[] = [DESK];
+  let workAreas: readonly Rectangle[] = [DEFAULT_WORK_AREA];
   const displays = () => {
     if (!isReady()) throw new Error("The 'screen' module can't be used before the app 'ready' event");
     return workAreas.map((area, index) =>
-      playing<Display>("Display", {id: index + 1, bounds: area, workArea: area, scaleFactor: 1}),
+      fakeApi<Display>("Display", {id: index + 1, bounds: area, workArea: area, scaleFactor: 1}),
     );
   };
   return {
-    screen: playing<Screen>(
+    screen: fakeApi<Screen>(
       "screen",
-      {getAllDisplays: displays, getPrimaryDisplay: () => displays()[0] ?? playing<Display>("Display", {})},
-      {emitter: emitterOf("screen", [])},
+      {getAllDisplays: displays, getPrimaryDisplay: () => displays()[0] ?? fakeApi<Display>("Display", {})},
+      {emitter: strictEmitter("screen", [])},
     ),
-    workArea: () => workAreas[0] ?? DESK,
-    /** Connects these displays in place of the earlier ones; the first is the primary one. */
+    workArea: () => workAreas[0] ?? DEFAULT_WORK_AREA,
+    /** Replaces the displays. The first is the primary one. */
     setWorkAreas: (areas: readonly Rectangle[]) => {
       workAreas = areas;
     },
@@ -62,12 +62,12 @@ export function createScreen(isReady: () => boolean) {
 }
 
 export function createPower() {
-  const emitter = emitterOf("powerMonitor", ["resume", "suspend"]);
+  const emitter = strictEmitter("powerMonitor", ["resume", "suspend"]);
   const blockers = new Set<number>();
   let lastId = 0;
   return {
-    powerMonitor: playing<PowerMonitor>("powerMonitor", {}, {emitter}),
-    powerSaveBlocker: playing<PowerSaveBlocker>("powerSaveBlocker", {
+    powerMonitor: fakeApi<PowerMonitor>("powerMonitor", {}, {emitter}),
+    powerSaveBlocker: fakeApi<PowerSaveBlocker>("powerSaveBlocker", {
       start: () => {
         lastId += 1;
         blockers.add(lastId);
@@ -78,8 +78,8 @@ export function createPower() {
     }),
     isKeptAwake: () => blockers.size > 0,
     sleepAndResume: () => {
-      emitter.emit("suspend", preventable());
-      emitter.emit("resume", preventable());
+      emitter.emit("suspend", createEvent());
+      emitter.emit("resume", createEvent());
     },
   };
 }
@@ -105,11 +105,11 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   ".woff2": "font/woff2",
 };
 
-/** The runtime's own network client: files of this computer, and the service. */
+/** Electron's `net`, for file and HTTP URLs. */
 export function createNetwork() {
   let online = true;
   return {
-    net: playing<Net>("net", {
+    net: fakeApi<Net>("net", {
       isOnline: () => online,
       fetch: async (input, init) => {
         const address = input instanceof Request ? input.url : input;

@@ -1,12 +1,12 @@
 import type {IpcMain, IpcMainInvokeEvent} from "electron";
-import {playing} from "./playing.ts";
+import {fakeApi} from "../fake-api.ts";
 
 type Handler = Parameters<IpcMain["handle"]>[1];
 
-/** The request channels of the shell, and how a page's request reaches its handler. */
+/** `ipcMain`, and the dispatch of a renderer's `invoke` to its handler. */
 export function createIpc() {
   const handlers = new Map<string, Handler>();
-  const ipcMain = playing<IpcMain>("ipcMain", {
+  const ipcMain = fakeApi<IpcMain>("ipcMain", {
     handle: (channel, handler) => {
       if (handlers.has(channel)) throw new Error(`Attempted to register a second handler for '${channel}'`);
       handlers.set(channel, handler);

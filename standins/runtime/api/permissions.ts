@@ -1,12 +1,12 @@
 import type {Session, WebContents} from "electron";
-import type {Browser} from "./devtools.ts";
-import {playing} from "./playing.ts";
+import type {Browser} from "../chromium/devtools.ts";
+import {fakeApi} from "../fake-api.ts";
 
 type RequestHandler = NonNullable<Parameters<Session["setPermissionRequestHandler"]>[0]>;
 type CheckHandler = NonNullable<Parameters<Session["setPermissionCheckHandler"]>[0]>;
 type Permission = Parameters<RequestHandler>[1];
 
-/** What pages may ask for, by the runtime's names and by the browser's. */
+/** Pairs of Electron's and Chromium's names for each permission. */
 const PERMISSIONS: readonly (readonly [Permission, string])[] = [
   ["clipboard-read", "clipboard-read"],
   ["clipboard-sanitized-write", "clipboard-write"],
@@ -19,29 +19,29 @@ const PERMISSIONS: readonly (readonly [Permission, string])[] = [
   ["window-management", "window-management"],
 ];
 
-/** The shell's word on what pages may do. The browser wants it before a page asks, so the handlers are asked then. */
+/** Permission handlers. CDP needs permissions set in advance, so the handlers are called when a page is created. */
 export function createPermissions() {
-  let mayRequest: RequestHandler = (_contents, _permission, answer) => answer(true);
-  let isGranted: CheckHandler = () => true;
+  let requestHandler: RequestHandler = (_contents, _permission, callback) => callback(true);
+  let checkHandler: CheckHandler = () => true;
 
   return {
-    defaultSession: playing<Session>("session.defaultSession", {
+    defaultSession: fakeApi<Session>("session.defaultSession", {
       setPermissionRequestHandler: handler => {
-        if (handler) mayRequest = handler;
+        if (handler) requestHandler = handler;
       },
       setPermissionCheckHandler: handler => {
-        if (handler) isGranted = handler;
+        if (handler) checkHandler = handler;
       },
     }),
     apply: (browser: Browser, contents: WebContents) => {
       const details = {isMainFrame: true, requestingUrl: ""};
       for (const [permission, name] of PERMISSIONS)
-        mayRequest(
+        requestHandler(
           contents,
           permission,
-          answer => {
-            const granted = answer && isGranted(contents, permission, "", details);
-            browser.tell("Browser.setPermission", {
+          allowed => {
+            const granted = allowed && checkHandler(contents, permission, "", details);
+            browser.notify("Browser.setPermission", {
               permission: {name},
               setting: granted ? "granted" : "denied",
             });

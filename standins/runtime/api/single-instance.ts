@@ -9,10 +9,10 @@ export interface Launch {
 }
 
 /**
- * Lets one process hold a folder. The hold is the operating system's own lock on an open database file: it ends
- * with the process, however that ends, so a crash never leaves it behind. Answers undefined when it is taken.
+ * Takes SQLite's exclusive file lock, which the OS releases when the process exits, even after a crash. Returns
+ * undefined if another process holds it.
  */
-function hold(file: string): DatabaseSync | undefined {
+function tryLock(file: string): DatabaseSync | undefined {
   const database = new DatabaseSync(file);
   try {
     database.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
@@ -24,26 +24,26 @@ function hold(file: string): DatabaseSync | undefined {
 }
 
 /**
- * The lock that makes a program start once for each user-data folder. A launch that comes too late leaves its
- * arguments in a folder, where the running process finds them.
+ * `requestSingleInstanceLock`, per user-data folder. A second instance writes its arguments to a folder that the
+ * first one watches.
  */
 export function createSingleInstance(onLaunch: (launch: Launch) => void) {
-  let held: DatabaseSync | undefined;
+  let lock: DatabaseSync | undefined;
 
   return {
     request(userData: string): boolean {
-      if (held) return true;
+      if (lock) return true;
       const launches = join(userData, "SecondLaunches");
       mkdirSync(launches, {recursive: true});
-      held = hold(join(userData, "SingleInstance"));
-      if (!held) {
+      lock = tryLock(join(userData, "SingleInstance"));
+      if (!lock) {
         const file = join(launches, randomUUID());
         const launch: Launch = {argv: process.argv, workingDirectory: process.cwd()};
         writeFileSync(`${file}.part`, JSON.stringify(launch));
         renameSync(`${file}.part`, `${file}.json`);
         return false;
       }
-      // What is left here was meant for a process that ended before it could read it.
+      // Leftovers were meant for a process that exited before reading them.
       for (const name of readdirSync(launches)) rmSync(join(launches, name), {force: true});
       watch(launches, {persistent: false}, () => {
         for (const name of readdirSync(launches)) {

@@ -3,8 +3,8 @@ import {homedir, tmpdir} from "node:os";
 import {dirname, join, resolve} from "node:path";
 import type {AboutPanelOptionsOptions, App} from "electron";
 import rootManifest from "#package.json" with {type: "json"};
-import {emitterOf, playing, preventable} from "./playing.ts";
-import type {RuntimeSettings} from "./settings.ts";
+import {createEvent, fakeApi, strictEmitter} from "../fake-api.ts";
+import type {RuntimeSettings} from "../settings.ts";
 import {createSingleInstance} from "./single-instance.ts";
 
 const EVENTS = [
@@ -20,11 +20,11 @@ const EVENTS = [
 
 export interface AppOptions {
   readonly settings: RuntimeSettings;
-  /** The file or folder that was started. */
+  /** The script or package folder given on the command line. */
   readonly program: string;
-  /** Prepares the runtime once the folders are settled; then the program hears that it is ready. */
+  /** Runs before `ready` is emitted, after the app has had the chance to set its paths. */
   readonly prepare: (sessionData: string) => Promise<void>;
-  /** Asks every window to close, each in its own way, and answers how many there were. */
+  /** Calls `close()` on every window and returns how many there were. */
   readonly closeWindows: () => number;
 }
 
@@ -37,17 +37,17 @@ function resolvePackage(program: string): {appPath: string; version: string} {
 }
 
 /**
- * The program's life:
+ * Electron's `app` and its lifecycle:
  *
- * | what happens | what the program hears, in order |
+ * | trigger | events, in order |
  * |---|---|
- * | start | its modules run, then `ready` |
+ * | launch | the app's modules run, then `ready` |
  * | `quit()` | `before-quit`, each window's `close` and `closed`, `will-quit`, `quit`; no `window-all-closed` |
- * | a listener prevents one of the first, or a page stays | the quit is given up |
- * | the last window closes by itself | `window-all-closed` |
+ * | a listener prevents one of those, or `beforeunload` blocks | the quit is cancelled |
+ * | the last window closes outside a quit | `window-all-closed` |
  */
 export function createApp({settings, program, prepare, closeWindows}: AppOptions) {
-  const emitter = emitterOf("app", EVENTS);
+  const emitter = strictEmitter("app", EVENTS);
   const {appPath, version} = resolvePackage(resolve(program));
   const protocols: string[] = [];
   let aboutPanel: AboutPanelOptionsOptions = {};
@@ -62,7 +62,7 @@ export function createApp({settings, program, prepare, closeWindows}: AppOptions
   let quitting = false;
   let exitCode: number | undefined;
 
-  // The program's modules finish first: they are all loaded within the turn that loads this one.
+  // Deferred so that the app's modules, which load in the same turn as this one, finish evaluating first.
   const whenReady = new Promise<void>((resolve, reject) => setImmediate(() => start().then(resolve, reject)));
 
   async function start(): Promise<void> {
@@ -70,8 +70,8 @@ export function createApp({settings, program, prepare, closeWindows}: AppOptions
     mkdirSync(sessionData, {recursive: true});
     if (exitCode === undefined) await prepare(sessionData);
     ready = true;
-    emitter.emit("ready", preventable(), {});
-    // A program that gives up while it loads is still told, and ends right after.
+    emitter.emit("ready", createEvent(), {});
+    // As in Electron, an app that exits while loading still gets `ready`, and exits right after.
     if (exitCode !== undefined) setImmediate(() => process.exit(exitCode));
   }
 
@@ -84,15 +84,15 @@ export function createApp({settings, program, prepare, closeWindows}: AppOptions
   }
 
   const singleInstance = createSingleInstance(({argv, workingDirectory}) => {
-    whenReady.then(() => emitter.emit("second-instance", preventable(), argv, workingDirectory, {}));
+    whenReady.then(() => emitter.emit("second-instance", createEvent(), argv, workingDirectory, {}));
   });
 
   function quit(): void {
     if (quitting || exitCode !== undefined) return;
-    const stay = preventable();
+    const event = createEvent();
     quitting = true;
-    emitter.emit("before-quit", stay);
-    if (!stay.defaultPrevented) {
+    emitter.emit("before-quit", event);
+    if (!event.defaultPrevented) {
       if (closeWindows() === 0) finish();
       return;
     }
@@ -106,23 +106,23 @@ export function createApp({settings, program, prepare, closeWindows}: AppOptions
   }
 
   function finish(): void {
-    const stay = preventable();
-    emitter.emit("will-quit", stay);
-    if (stay.defaultPrevented) quitting = false;
+    const event = createEvent();
+    emitter.emit("will-quit", event);
+    if (event.defaultPrevented) quitting = false;
     else exit(0);
   }
 
   function exit(code: number): void {
     if (exitCode !== undefined) return;
     exitCode = code;
-    emitter.emit("quit", preventable(), code);
-    // The browser ends with the pipe that this process holds.
+    emitter.emit("quit", createEvent(), code);
+    // Chromium exits when its debugging pipe to this process closes.
     if (ready) process.exit(code);
   }
 
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, quit);
 
-  const app = playing<App>(
+  const app = fakeApi<App>(
     "app",
     {
       get name() {
@@ -158,12 +158,12 @@ export function createApp({settings, program, prepare, closeWindows}: AppOptions
 
   return {
     app,
-    /** What the program told the system about itself. */
+    /** What the app registered with the OS. */
     registrations: () => ({protocols, aboutPanel}),
-    activate: (hasVisibleWindows: boolean) => emitter.emit("activate", preventable(), hasVisibleWindows),
-    openUrl: (address: string) => emitter.emit("open-url", preventable(), address),
-    /** A window stayed although a quit asked it to close. */
-    onStay: () => {
+    activate: (hasVisibleWindows: boolean) => emitter.emit("activate", createEvent(), hasVisibleWindows),
+    openUrl: (address: string) => emitter.emit("open-url", createEvent(), address),
+    /** A window refused to close, which cancels a quit in progress. */
+    onClosePrevented: () => {
       quitting = false;
     },
     onAllClosed: () => {

@@ -1,27 +1,27 @@
-import {type Copying, createCopying} from "./copying.ts";
+import {createSerializer, type Serializer} from "./serializer.ts";
 
-/** How a page's window looks from inside the page. */
-export interface WindowLook {
+/** The window's focus and visibility, as the page sees them. */
+export interface WindowPresence {
   readonly focused: boolean;
   readonly visible: boolean;
 }
 
-/** From a page to the shell. */
+/** Renderer to main process. */
 export type PageMessage =
   | {readonly type: "invoke"; readonly id: number; readonly channel: string; readonly args: unknown}
   | {readonly type: "title"; readonly title: string}
   | {readonly type: "open"; readonly url: string}
   | {readonly type: "preload-error"; readonly text: string};
 
-/** From the shell to a page. */
+/** Main process to renderer. */
 export type ShellMessage =
-  | {readonly type: "answer"; readonly id: number; readonly value: unknown}
-  | {readonly type: "refusal"; readonly id: number; readonly text: string}
+  | {readonly type: "result"; readonly id: number; readonly value: unknown}
+  | {readonly type: "error"; readonly id: number; readonly text: string}
   | {readonly type: "event"; readonly channel: string; readonly args: unknown}
-  | {readonly type: "look"; readonly look: WindowLook};
+  | {readonly type: "presence"; readonly presence: WindowPresence};
 
-/** The hidden name under which a page and the shell reach each other. */
-export const CONNECTION = "__desktopRuntime";
+/** The name of the hidden global that carries messages in both directions. */
+export const BINDING_NAME = "__desktopRuntime";
 
 interface PageOptions {
   readonly connection: string;
@@ -32,7 +32,7 @@ interface PageOptions {
 type Listener = (event: object, ...args: unknown[]) => void;
 type Preload = (require: (name: string) => object, process: object, module: object, exports: object) => void;
 
-/** What the script below uses of a page. */
+/** The DOM subset used below; this project compiles without DOM types. */
 interface PageGlobal {
   readonly top: unknown;
   readonly document: {
@@ -51,39 +51,44 @@ interface PageGlobal {
   dispatchEvent(event: object): void;
 }
 
-/** The text to run in every new document of a window, before the page's own scripts. */
+/** Returns the script to run in every new document before the page's own scripts. */
 export function pageScript(preload: string, options: Omit<PageOptions, "connection">): string {
-  return `(${beforePage})(globalThis, ${JSON.stringify({...options, connection: CONNECTION})}, (${createCopying})({
+  return `(${installRendererApi})(globalThis, ${JSON.stringify({...options, connection: BINDING_NAME})}, (${createSerializer})({
   write: bytes => bytes.toBase64(),
   read: text => Uint8Array.fromBase64(text),
 }), function (require, process, module, exports) {${preload}
 });`;
 }
 
-/** Runs inside pages, from its own text, so it names nothing outside itself. */
-function beforePage(page: PageGlobal, options: PageOptions, copying: Copying, preload: Preload) {
+/** Stringified and run inside pages, so it must not reference anything outside itself. */
+function installRendererApi(
+  page: PageGlobal,
+  options: PageOptions,
+  serializer: Serializer,
+  preload: Preload,
+) {
   const post: (text: string) => void = Reflect.get(page, options.connection);
   Reflect.deleteProperty(page, options.connection);
   if (page.top !== page) return;
 
-  const tell = (message: PageMessage) => post(JSON.stringify(message));
+  const sendToMain = (message: PageMessage) => post(JSON.stringify(message));
   const {document} = page;
 
-  const waiting = new Map<number, {resolve(value: unknown): void; reject(error: Error): void}>();
+  const pending = new Map<number, {resolve(value: unknown): void; reject(error: Error): void}>();
   const listeners = new Map<string, Listener[]>();
   let lastId = 0;
-  let look: WindowLook = {focused: false, visible: false};
+  let presence: WindowPresence = {focused: false, visible: false};
 
   const ipcRenderer = {
     invoke: (channel: string, ...args: unknown[]) =>
       new Promise((resolve, reject) => {
-        const copied = copying.write(args);
+        const copied = serializer.write(args);
         lastId += 1;
-        waiting.set(lastId, {
+        pending.set(lastId, {
           resolve,
           reject: ({message}) => reject(new Error(`Error invoking remote method '${channel}': ${message}`)),
         });
-        tell({type: "invoke", id: lastId, channel, args: copied});
+        sendToMain({type: "invoke", id: lastId, channel, args: copied});
       }),
     on: (channel: string, listener: Listener) => {
       listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
@@ -108,9 +113,9 @@ function beforePage(page: PageGlobal, options: PageOptions, copying: Copying, pr
 
   const receive = (text: string) => {
     const message: ShellMessage = JSON.parse(text);
-    if (message.type === "look") return show(message.look);
+    if (message.type === "presence") return applyPresence(message.presence);
     if (message.type === "event") {
-      const args = copying.read(message.args);
+      const args = serializer.read(message.args);
       for (const listener of listeners.get(message.channel) ?? [])
         try {
           listener({}, ...(Array.isArray(args) ? args : []));
@@ -119,30 +124,30 @@ function beforePage(page: PageGlobal, options: PageOptions, copying: Copying, pr
         }
       return;
     }
-    const request = waiting.get(message.id);
-    waiting.delete(message.id);
-    if (message.type === "answer") request?.resolve(copying.read(message.value));
+    const request = pending.get(message.id);
+    pending.delete(message.id);
+    if (message.type === "result") request?.resolve(serializer.read(message.value));
     else request?.reject(new Error(message.text));
   };
   Object.defineProperty(page, options.connection, {value: receive});
 
-  const show = (next: WindowLook) => {
-    const before = look;
-    look = next;
+  const applyPresence = (next: WindowPresence) => {
+    const before = presence;
+    presence = next;
     if (before.visible !== next.visible)
       document.dispatchEvent(new Event("visibilitychange", {bubbles: true}));
     if (before.focused !== next.focused) page.dispatchEvent(new Event(next.focused ? "focus" : "blur"));
   };
   Object.defineProperties(document, {
-    hasFocus: {value: () => look.focused},
-    hidden: {get: () => !look.visible},
-    visibilityState: {get: () => (look.visible ? "visible" : "hidden")},
+    hasFocus: {value: () => presence.focused},
+    hidden: {get: () => !presence.visible},
+    visibilityState: {get: () => (presence.visible ? "visible" : "hidden")},
   });
 
-  // New windows are the shell's decision, and it never gives the page a hold on one.
+  // The main process decides what opens, and the page never gets a handle to the new window.
   Object.defineProperty(page, "open", {
     value: (address = "about:blank") => {
-      tell({type: "open", url: new URL(address, document.baseURI).href});
+      sendToMain({type: "open", url: new URL(address, document.baseURI).href});
       return null;
     },
   });
@@ -157,7 +162,7 @@ function beforePage(page: PageGlobal, options: PageOptions, copying: Copying, pr
     }
     if (title === document.title || (title === undefined && !document.title)) return;
     title = document.title;
-    tell({type: "title", title});
+    sendToMain({type: "title", title});
   });
   titles.observe(document, {childList: true, subtree: true});
 
@@ -173,7 +178,7 @@ function beforePage(page: PageGlobal, options: PageOptions, copying: Copying, pr
       module.exports,
     );
   } catch (error) {
-    tell({type: "preload-error", text: error instanceof Error ? `${error.stack}` : String(error)});
+    sendToMain({type: "preload-error", text: error instanceof Error ? `${error.stack}` : String(error)});
     throw error;
   }
 }

@@ -1,6 +1,6 @@
 import type {BaseWindow, MenuItem, MenuItemConstructorOptions, Menu as MenuType} from "electron";
+import {fakeApi} from "../fake-api.ts";
 import type {Role} from "./menu-roles.ts";
-import {playing} from "./playing.ts";
 
 const ROLE_LABELS: Partial<Record<Role, string>> = {
   about: "About",
@@ -26,7 +26,7 @@ const ROLE_LABELS: Partial<Record<Role, string>> = {
   zoomOut: "Zoom Out",
 };
 
-/** A menu item as a user sees it. */
+/** A serializable snapshot of a menu item. */
 export interface MenuEntry {
   readonly id: string;
   readonly label: string;
@@ -38,16 +38,16 @@ export interface MenuEntry {
   readonly submenu?: readonly MenuEntry[];
 }
 
-export function createMenus(playRole: (role: Role, window: BaseWindow | undefined) => void) {
+export function createMenus(runRole: (role: Role, window: BaseWindow | undefined) => void) {
   let applicationMenu: MenuType | null = null;
 
   function createItem(options: MenuItemConstructorOptions): MenuItem {
     const {click, role, submenu} = options;
     const label = options.label ?? (role && ROLE_LABELS[role]) ?? "";
     const type = options.type ?? (submenu ? "submenu" : "normal");
-    const item: MenuItem = playing<MenuItem>("MenuItem", {
+    const item: MenuItem = fakeApi<MenuItem>("MenuItem", {
       id: options.id ?? "",
-      // A label never changes after its menu was built.
+      // Read-only: in Electron, changing a label after the menu is built has no effect.
       get label() {
         return label;
       },
@@ -59,7 +59,7 @@ export function createMenus(playRole: (role: Role, window: BaseWindow | undefine
       submenu: Array.isArray(submenu) ? buildFromTemplate(submenu) : submenu,
       click: (event: Parameters<NonNullable<typeof click>>[2], window: BaseWindow | undefined) => {
         if (type === "checkbox") item.checked = !item.checked;
-        if (role) playRole(role, window);
+        if (role) runRole(role, window);
         else click?.(item, window, event);
       },
     });
@@ -68,13 +68,13 @@ export function createMenus(playRole: (role: Role, window: BaseWindow | undefine
 
   function buildFromTemplate(template: MenuItemConstructorOptions[]): MenuType {
     const items = template.map(createItem);
-    return playing<MenuType>("Menu", {
+    return fakeApi<MenuType>("Menu", {
       items,
       getMenuItemById: id => findItem(items, item => item.id === id) ?? null,
     });
   }
 
-  const Menu = playing<typeof MenuType>("Menu", {
+  const Menu = fakeApi<typeof MenuType>("Menu", {
     buildFromTemplate,
     setApplicationMenu: menu => {
       applicationMenu = menu;
@@ -85,7 +85,7 @@ export function createMenus(playRole: (role: Role, window: BaseWindow | undefine
   return {
     Menu,
     entries: () => (applicationMenu?.items ?? []).map(describe),
-    /** Chooses an item as a user does: by its id or label, and only where it can be chosen. */
+    /** Clicks an item by id or label. Throws if it is hidden or disabled. */
     press: (idOrLabel: string, window: BaseWindow | undefined) => {
       const item = findItem(
         applicationMenu?.items ?? [],

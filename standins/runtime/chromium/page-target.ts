@@ -1,5 +1,5 @@
 import type {Browser, DevtoolsSession} from "./devtools.ts";
-import {CONNECTION, type ShellMessage, type WindowLook} from "./page-script.ts";
+import {BINDING_NAME, type ShellMessage, type WindowPresence} from "./page-script.ts";
 
 export interface Size {
   readonly width: number;
@@ -17,25 +17,31 @@ export interface PageTargetOptions {
   readonly script: string;
   readonly size: Size;
   readonly onSession: (session: DevtoolsSession) => void;
-  readonly onGone: () => void;
+  readonly onDestroyed: () => void;
 }
 
-/** The source that hands a message to a page's hidden end of the connection, where there is one. */
+/** Returns a script that passes `message` to the page's receiver, if one is installed. */
 const delivery = (message: ShellMessage) =>
-  `globalThis.${CONNECTION}?.(${JSON.stringify(JSON.stringify(message))})`;
+  `globalThis.${BINDING_NAME}?.(${JSON.stringify(JSON.stringify(message))})`;
 
-/** A page in the browser that shows nothing yet. What it is told before it exists reaches it in order. */
-export function createPageTarget({browser, script, size: firstSize, onSession, onGone}: PageTargetOptions) {
+/** A Chromium page target. Commands issued before the target exists are queued in order. */
+export function createPageTarget({
+  browser,
+  script,
+  size: firstSize,
+  onSession,
+  onDestroyed,
+}: PageTargetOptions) {
   let size = firstSize;
-  let look: WindowLook = {focused: false, visible: false};
-  let lookScript: string | undefined;
+  let presence: WindowPresence = {focused: false, visible: false};
+  let presenceScript: string | undefined;
   let isOnline = true;
   let currentId = "";
   let current = begin();
 
   function begin(): Promise<Target> {
     const opening = open();
-    // The page may be closed before it is there. Whoever waits for it hears of that.
+    // The page may close before it opens; callers that await it still get the rejection.
     opening.catch(() => {});
     return opening;
   }
@@ -49,13 +55,13 @@ export function createPageTarget({browser, script, size: firstSize, onSession, o
       session.send("Page.enable"),
       session.send("Page.setLifecycleEventsEnabled", {enabled: true}),
       session.send("Runtime.enable"),
-      session.send("Runtime.addBinding", {name: CONNECTION}),
+      session.send("Runtime.addBinding", {name: BINDING_NAME}),
       session.send("Page.addScriptToEvaluateOnNewDocument", {source: script}),
     ]);
-    showLook(session);
-    showSize(session);
-    showNetwork(session);
-    // A document that loads before the page took all of this in would be without it.
+    applyPresence(session);
+    applySize(session);
+    applyNetwork(session);
+    // A document loaded before these commands complete would miss the binding and the preload script.
     await prepared;
     return {id: targetId, session};
   }
@@ -67,25 +73,31 @@ export function createPageTarget({browser, script, size: firstSize, onSession, o
     );
   }
 
-  /** Tells the document that is there, and every later one before its scripts run. */
-  function showLook(session: DevtoolsSession): void {
-    const source = delivery({type: "look", look});
+  /** Applies to the current document, and to later ones before their scripts run. */
+  function applyPresence(session: DevtoolsSession): void {
+    const source = delivery({type: "presence", presence});
     session.send("Page.addScriptToEvaluateOnNewDocument", {source, runImmediately: true}).then(
       ({identifier}) => {
-        if (lookScript) session.tell("Page.removeScriptToEvaluateOnNewDocument", {identifier: lookScript});
-        lookScript = identifier;
+        if (presenceScript)
+          session.notify("Page.removeScriptToEvaluateOnNewDocument", {identifier: presenceScript});
+        presenceScript = identifier;
       },
       () => {},
     );
   }
 
-  function showSize(session: DevtoolsSession): void {
+  function applySize(session: DevtoolsSession): void {
     const {width, height} = size;
-    session.tell("Emulation.setDeviceMetricsOverride", {width, height, deviceScaleFactor: 0, mobile: false});
+    session.notify("Emulation.setDeviceMetricsOverride", {
+      width,
+      height,
+      deviceScaleFactor: 0,
+      mobile: false,
+    });
   }
 
-  const showNetwork = (session: DevtoolsSession) =>
-    session.tell("Network.emulateNetworkConditions", {
+  const applyNetwork = (session: DevtoolsSession) =>
+    session.notify("Network.emulateNetworkConditions", {
       offline: !isOnline,
       latency: 0,
       downloadThroughput: -1,
@@ -94,37 +106,37 @@ export function createPageTarget({browser, script, size: firstSize, onSession, o
 
   const discard = (target: Promise<Target>) =>
     target.then(
-      ({id}) => browser.tell("Target.closeTarget", {targetId: id}),
+      ({id}) => browser.notify("Target.closeTarget", {targetId: id}),
       () => {},
     );
 
   browser.on("Target.targetDestroyed", ({targetId}) => {
-    if (targetId === currentId) onGone();
+    if (targetId === currentId) onDestroyed();
   });
 
   return {
     run,
     id: () => current.then(({id}) => id),
     isMainFrame: (frameId: string) => frameId === currentId,
-    /** Without a document's own context, whichever document is there hears it. */
+    /** Without `uniqueContextId`, the message goes to the current document. */
     deliver: (message: ShellMessage, uniqueContextId?: string) =>
-      run(session => session.tell("Runtime.evaluate", {expression: delivery(message), uniqueContextId})),
-    setLook: (next: WindowLook) => {
-      look = next;
-      run(showLook);
+      run(session => session.notify("Runtime.evaluate", {expression: delivery(message), uniqueContextId})),
+    setPresence: (next: WindowPresence) => {
+      presence = next;
+      run(applyPresence);
     },
     setSize: (next: Size) => {
       size = next;
-      run(showSize);
+      run(applySize);
     },
     setOnline: (next: boolean) => {
       isOnline = next;
-      run(showNetwork);
+      run(applyNetwork);
     },
-    /** Once its process ended, a page never comes back to the browser's other clients; a fresh one can follow. */
+    /** Other CDP clients never see a crashed target recover, so it is replaced with a new one. */
     replace: () => {
       const ended = current;
-      lookScript = undefined;
+      presenceScript = undefined;
       current = begin();
       current.then(
         () => discard(ended),

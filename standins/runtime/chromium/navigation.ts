@@ -1,8 +1,8 @@
 import type {EventEmitter} from "node:events";
-import {toPage, toShell} from "./addresses.ts";
+import {createEvent} from "../fake-api.ts";
 import type {DevtoolsSession} from "./devtools.ts";
 import type {PageTarget} from "./page-target.ts";
-import {preventable} from "./playing.ts";
+import {toAppUrl, toChromiumUrl} from "./urls.ts";
 
 const ERROR_CODES: Readonly<Record<string, number>> = {
   ERR_ABORTED: -3,
@@ -12,7 +12,7 @@ const ERROR_CODES: Readonly<Record<string, number>> = {
   ERR_INTERNET_DISCONNECTED: -106,
 };
 
-/** Every page begins with an empty document, which nobody loaded. */
+/** The initial document of every page; it emits no navigation events. */
 const EMPTY = "about:blank";
 
 interface Load {
@@ -24,16 +24,16 @@ interface Load {
 const withoutFragment = (address: string) => address.replace(/#.*$/s, "");
 
 /**
- * The documents that a page shows. For each, in order:
+ * Emits a page's navigation events:
  *
- * | who starts it | what the shell hears |
+ * | started by | events, in order |
  * |---|---|
- * | the shell | `did-start-navigation`, `did-navigate`, then `did-finish-load` or `did-fail-load` |
- * | the page | the same, with `will-navigate` second, which can end it there |
+ * | the main process | `did-start-navigation`, `did-navigate`, then `did-finish-load` or `did-fail-load` |
+ * | the page | the same, with a cancellable `will-navigate` second |
  */
 export function createNavigation(target: PageTarget, emitter: EventEmitter) {
   let load: Load | undefined;
-  /** The address that the shell itself is loading: the page did not ask for it. */
+  /** The URL that the main process is loading, for which `will-navigate` is not emitted. */
   let expected: string | undefined;
   let documentId = "";
 
@@ -47,19 +47,19 @@ export function createNavigation(target: PageTarget, emitter: EventEmitter) {
   function fail(description: string): void {
     const failed = settle();
     if (!failed) return;
-    const url = toShell(failed.address);
+    const url = toAppUrl(failed.address);
     const code = ERROR_CODES[description] ?? -2;
-    emitter.emit("did-fail-load", preventable(), code, description, url, true, 0, 0);
+    emitter.emit("did-fail-load", createEvent(), code, description, url, true, 0, 0);
     const error = new Error(`${description} (${code}) loading '${url}'`);
     failed.reject(Object.assign(error, {errno: code, code: description, url}));
   }
 
   function started(url: string, isSameDocument: boolean): void {
-    const details = preventable({url, isSameDocument, isMainFrame: true});
+    const details = createEvent({url, isSameDocument, isMainFrame: true});
     emitter.emit("did-start-navigation", details, url, isSameDocument, true, 0, 0);
   }
 
-  /** Starts a load of the shell's own. A page that is still loading gives way to it. */
+  /** Starts a load for the main process, aborting any load in progress. */
   function start(
     address: string,
     begin: (session: DevtoolsSession) => Promise<{errorText?: string}>,
@@ -81,44 +81,44 @@ export function createNavigation(target: PageTarget, emitter: EventEmitter) {
 
   return {
     load: (address: string) => {
-      const url = toPage(address);
+      const url = toChromiumUrl(address);
       return start(url, session => session.send("Page.navigate", {url}));
     },
     reload: (address: string) =>
-      start(toPage(address), async session => {
+      start(toChromiumUrl(address), async session => {
         await session.send("Page.reload");
         return {};
       }),
     abort: () => fail("ERR_ABORTED"),
 
-    /** Whether the page may leave for this document. */
-    admits: (address: string) => {
+    /** Emits `will-navigate` for page-initiated navigations and returns whether to proceed. */
+    allowsNavigation: (address: string) => {
       if (expected === withoutFragment(address)) return true;
-      const url = toShell(address);
-      const leave = preventable({url, isSameDocument: false, isMainFrame: true});
-      emitter.emit("will-navigate", leave, url, false, true, 0, 0);
-      return !leave.defaultPrevented;
+      const url = toAppUrl(address);
+      const event = createEvent({url, isSameDocument: false, isMainFrame: true});
+      emitter.emit("will-navigate", event, url, false, true, 0, 0);
+      return !event.defaultPrevented;
     },
 
     listen: (session: DevtoolsSession) => {
       session.on("Page.frameStartedNavigating", ({frameId, url, navigationType}) => {
         if (target.isMainFrame(frameId) && !/samedocument/i.test(navigationType))
-          started(toShell(url), false);
+          started(toAppUrl(url), false);
       });
       session.on("Page.frameNavigated", ({frame}) => {
         if (!target.isMainFrame(frame.id)) return;
         documentId = frame.unreachableUrl || frame.url === EMPTY ? "" : frame.loaderId;
-        if (documentId) emitter.emit("did-navigate", preventable(), toShell(frame.url), 200, "OK");
+        if (documentId) emitter.emit("did-navigate", createEvent(), toAppUrl(frame.url), 200, "OK");
       });
       session.on("Page.navigatedWithinDocument", ({frameId, url}) => {
         if (!target.isMainFrame(frameId)) return;
-        started(toShell(url), true);
-        emitter.emit("did-navigate-in-page", preventable(), toShell(url), true);
+        started(toAppUrl(url), true);
+        emitter.emit("did-navigate-in-page", createEvent(), toAppUrl(url), true);
       });
       session.on("Page.lifecycleEvent", ({frameId, loaderId, name}) => {
         if (name !== "load" || !target.isMainFrame(frameId) || loaderId !== documentId) return;
         const finished = settle();
-        emitter.emit("did-finish-load", preventable());
+        emitter.emit("did-finish-load", createEvent());
         finished?.resolve();
       });
     },

@@ -4,9 +4,9 @@ import type {
   WebContents,
   BrowserWindow as WindowType,
 } from "electron";
-import type {Browser} from "./devtools.ts";
+import type {Browser} from "../chromium/devtools.ts";
+import {createEvent, fakeApi, strictEmitter} from "../fake-api.ts";
 import type {Invoke} from "./ipc.ts";
-import {emitterOf, playing, preventable} from "./playing.ts";
 import {createPage, type Page} from "./web-contents.ts";
 import {createWindowState} from "./window-state.ts";
 
@@ -37,56 +37,56 @@ export interface WindowsOptions {
   readonly workArea: () => Rectangle;
   readonly isWayland: boolean;
   readonly onCreate: (page: Page) => void;
-  /** A close was given up, and with it a quit that asked for it. */
-  readonly onStay: () => void;
+  /** A close was prevented, which also cancels a quit in progress. */
+  readonly onClosePrevented: () => void;
   readonly onAllClosed: () => void;
 }
 
-/** A window with the sides that only the system and a test see. */
+/** A `BrowserWindow`, plus the internals that the stand-in and tests need. */
 export interface DesktopWindow {
   readonly id: number;
   readonly window: WindowType;
   readonly page: Page;
   readonly emitter: NodeJS.EventEmitter;
-  isSeen(): boolean;
+  isOnScreen(): boolean;
   move(bounds: Partial<Rectangle>): void;
   progress(): number;
 }
 
-/** The windows of this process. Like a desktop's window manager, it lets at most one of them have the focus. */
+/** `BrowserWindow` and a minimal window manager: at most one window has focus. */
 export function createWindows({
   browser,
   invoke,
   workArea,
   isWayland,
   onCreate,
-  onStay,
+  onClosePrevented,
   onAllClosed,
 }: WindowsOptions) {
   const windows: DesktopWindow[] = [];
-  /** The order in which windows had the focus, the latest last. */
+  /** Most recently focused last. */
   let focusOrder: DesktopWindow[] = [];
   let focused: DesktopWindow | undefined;
   const popups = new Set<string>();
   let lastId = 0;
 
-  const showLook = (entry: DesktopWindow) =>
-    entry.page.setLook({focused: entry === focused, visible: entry.isSeen()});
+  const applyPresence = (entry: DesktopWindow) =>
+    entry.page.setPresence({focused: entry === focused, visible: entry.isOnScreen()});
 
-  /** The focus moves after the current turn, as the system's answer to what the program asked for. */
+  /** Focus changes asynchronously, as it does with a real window manager. */
   function moveFocus(wanted?: DesktopWindow): void {
     if (wanted) focusOrder = [...focusOrder.filter(entry => entry !== wanted), wanted];
     setImmediate(() => {
-      const next = focusOrder.findLast(entry => entry.isSeen());
+      const next = focusOrder.findLast(entry => entry.isOnScreen());
       if (next === focused) return;
       const previous = focused;
       focused = next;
       if (previous && windows.includes(previous)) {
-        showLook(previous);
+        applyPresence(previous);
         previous.emitter.emit("blur");
       }
       if (next) {
-        showLook(next);
+        applyPresence(next);
         next.emitter.emit("focus");
       }
     });
@@ -95,7 +95,7 @@ export function createWindows({
   function create(options: BrowserWindowConstructorOptions = {}): WindowType {
     lastId += 1;
     const id = lastId;
-    const emitter = emitterOf("BrowserWindow", EVENTS);
+    const emitter = strictEmitter("BrowserWindow", EVENTS);
     let title = options.title ?? "";
     let progress = -1;
     let closing = false;
@@ -106,7 +106,7 @@ export function createWindows({
       workArea,
       onChange: (...events) => {
         page.setSize(members.getBounds());
-        showLook(entry);
+        applyPresence(entry);
         for (const event of events) emitter.emit(event);
         moveFocus();
       },
@@ -118,7 +118,7 @@ export function createWindows({
       preferences: options.webPreferences ?? {},
       size: members.getBounds(),
       invoke,
-      onGone: () => {
+      onDestroyed: () => {
         destroyed = true;
         windows.splice(windows.indexOf(entry), 1);
         focusOrder = focusOrder.filter(other => other !== entry);
@@ -128,7 +128,7 @@ export function createWindows({
       },
     });
 
-    const window = playing<WindowType>(
+    const window = fakeApi<WindowType>(
       "BrowserWindow",
       {
         ...members,
@@ -154,14 +154,14 @@ export function createWindows({
           moveFocus(entry);
         },
         close: () => {
-          const stay = preventable();
-          emitter.emit("close", stay);
-          if (stay.defaultPrevented) onStay();
-          if (stay.defaultPrevented || closing) return;
+          const event = createEvent();
+          emitter.emit("close", event);
+          if (event.defaultPrevented) onClosePrevented();
+          if (event.defaultPrevented || closing) return;
           closing = true;
           page.close().then(gone => {
             closing = false;
-            if (!gone) onStay();
+            if (!gone) onClosePrevented();
           });
         },
         destroy: page.discard,
@@ -174,7 +174,7 @@ export function createWindows({
       window,
       page,
       emitter,
-      isSeen: state.isSeen,
+      isOnScreen: state.isOnScreen,
       move: state.move,
       progress: () => progress,
     };
@@ -182,9 +182,9 @@ export function createWindows({
     onCreate(page);
 
     page.contents.on("page-title-updated", (_event, next) => {
-      const keep = preventable();
-      emitter.emit("page-title-updated", keep, next, true);
-      if (!keep.defaultPrevented) title = next;
+      const event = createEvent();
+      emitter.emit("page-title-updated", event, next, true);
+      if (!event.defaultPrevented) title = next;
     });
     const ready = () => {
       page.contents.off("did-finish-load", ready);
@@ -197,12 +197,12 @@ export function createWindows({
     return window;
   }
 
-  /** Called with `new`, and answers the window itself. */
+  /** Called with `new`; the returned object replaces `this`. */
   function construct(options?: BrowserWindowConstructorOptions): WindowType {
     return create(options);
   }
 
-  const BrowserWindow = playing<typeof WindowType>(
+  const BrowserWindow = fakeApi<typeof WindowType>(
     "BrowserWindow",
     Object.assign(construct, {
       getAllWindows: () => windows.map(({window}) => window),
@@ -216,24 +216,24 @@ export function createWindows({
   return {
     BrowserWindow,
     all: (): readonly DesktopWindow[] => windows,
-    /** Asks every window to close, and answers how many there were. */
+    /** Calls `close()` on every window and returns how many there were. */
     closeAll: () => {
       const open = [...windows];
       for (const {window} of open) window.close();
       return open.length;
     },
-    /** Whether a frame may show a document: embedded frames may, and a window's page as the shell decides. */
-    admit: (frameId: string, address: string) =>
+    /** Iframes may always navigate, popups never, and main frames unless `will-navigate` is prevented. */
+    allowNavigation: (frameId: string, address: string) =>
       !popups.has(frameId) &&
-      (windows.find(({page}) => page.isMainFrame(frameId))?.page.admits(address) ?? true),
-    /** A page that opens a window by itself was already heard; the window goes before it shows anything. */
-    refusePopups: (opening: Browser) => {
+      (windows.find(({page}) => page.isMainFrame(frameId))?.page.allowsNavigation(address) ?? true),
+    /** Closes popups before they load; the window-open handler has already seen their URL. */
+    blockPopups: (opening: Browser) => {
       opening.on("Target.targetCreated", ({targetInfo: {openerId, targetId}}) => {
         if (!openerId) return;
         popups.add(targetId);
-        opening.tell("Target.closeTarget", {targetId});
+        opening.notify("Target.closeTarget", {targetId});
       });
-      opening.tell("Target.setDiscoverTargets", {discover: true, filter: [{type: "page"}]});
+      opening.notify("Target.setDiscoverTargets", {discover: true, filter: [{type: "page"}]});
     },
   };
 }

@@ -1,33 +1,30 @@
 import {EventEmitter} from "node:events";
 import type {Event} from "electron";
 
-/** Asked of any object by the language or by Node itself, which take "nothing" for an answer. */
-const ASKED_OF_ANYTHING = new Set(["then", "toJSON", "constructor"]);
+/** Probed on arbitrary objects by `await`, `JSON.stringify` and Node, so they must read as undefined, not throw. */
+const PROBED_KEYS = new Set(["then", "toJSON", "constructor"]);
 
-export interface PartOptions {
-  /** Gives the part its listeners. */
+export interface FakeApiOptions {
+  /** Supplies the EventEmitter methods. */
   readonly emitter?: EventEmitter;
-  /** From then on only `isDestroyed` and the listeners answer, as in the real runtime. */
+  /** Once true, everything but `isDestroyed` and the emitter methods throws, as in Electron. */
   readonly isDestroyed?: () => boolean;
 }
 
-/**
- * Lets an object play a part of the desktop runtime. A member that it lacks fails by name instead of reading as
- * nothing.
- */
-export function playing<T extends object>(
-  part: string,
+/** Presents `members` as the Electron API `T`. Accessing a member that is missing throws an error naming it. */
+export function fakeApi<T extends object>(
+  apiName: string,
   members: Partial<T>,
-  {emitter, isDestroyed = () => false}: PartOptions = {},
+  {emitter, isDestroyed = () => false}: FakeApiOptions = {},
 ): T {
   const check = (name: string | symbol) => {
     if (isDestroyed() && name !== "isDestroyed") throw new TypeError("Object has been destroyed");
     if (!(name in members))
-      throw new Error(`The stand-in runtime has no ${part}.${String(name)}. Add it in standins/runtime.`);
+      throw new Error(`The stand-in runtime has no ${apiName}.${String(name)}. Add it in standins/runtime.`);
   };
   return new Proxy(members, {
     get: (target, name) => {
-      if (typeof name === "symbol" || ASKED_OF_ANYTHING.has(name)) return Reflect.get(target, name);
+      if (typeof name === "symbol" || PROBED_KEYS.has(name)) return Reflect.get(target, name);
       if (emitter && name in emitter) {
         const member = Reflect.get(emitter, name);
         return typeof member === "function" ? member.bind(emitter) : member;
@@ -42,22 +39,22 @@ export function playing<T extends object>(
   }) as T;
 }
 
-/** An emitter that refuses listeners for events it will never send. */
-export function emitterOf(part: string, events: readonly string[]): EventEmitter {
+/** An emitter that throws when a listener is added for an event that the stand-in never emits. */
+export function strictEmitter(apiName: string, events: readonly string[]): EventEmitter {
   const emitter = new EventEmitter();
   emitter.setMaxListeners(50);
   const known = new Set(["newListener", "removeListener", "error", ...events]);
   emitter.on("newListener", name => {
     if (!known.has(name))
       throw new Error(
-        `The stand-in runtime never sends ${part}'s event "${name}". Add it in standins/runtime.`,
+        `The stand-in runtime never emits ${apiName}'s event "${name}". Add it in standins/runtime.`,
       );
   });
   return emitter;
 }
 
-/** An event whose default effect a listener can prevent, with what it tells besides. */
-export function preventable<Details extends object>(details?: Details): Event<Details> {
+/** Creates an Electron event with `preventDefault` and the given extra fields. */
+export function createEvent<Details extends object>(details?: Details): Event<Details> {
   let defaultPrevented = false;
   return Object.defineProperty(
     Object.assign(
