@@ -1,7 +1,9 @@
-import {useCallback, useEffect, useState} from "react";
+import {useState} from "react";
 import {type RoomSummary, roomListSchema} from "#shared/service/records.ts";
 import {api} from "../lib/api.ts";
 import {RECENT_PROJECTS_PREFERENCE, readRecentProjects} from "../lib/app/projects/recent-projects.ts";
+import {useResource} from "../lib/state/use-resource.ts";
+import {onFocus, onOnline, onVisible} from "../lib/state/wake-sources.ts";
 import {persist} from "../lib/storage/preferences.ts";
 
 const REFRESH_MS = 30_000;
@@ -12,50 +14,32 @@ const NOT_LOADED = "We couldn’t load your projects. Check your connection and 
 export interface ProjectList {
   readonly projects: readonly RoomSummary[];
   readonly isLoading: boolean;
-  /** The service has answered at least once. */
+  /** At least one load has succeeded. */
   readonly isLoaded: boolean;
   readonly error: string;
   readonly refresh: () => void;
 }
 
-/** The account's projects: those known on this device at once, then the service's word, kept fresh. */
+/** The account's projects: the cached list first, then the service's, polled. */
 export function useProjectList(token: string): ProjectList {
-  const [state, setState] = useState(() => ({
-    projects: readRecentProjects(),
-    isLoading: true,
-    isLoaded: false,
-    error: "",
-  }));
-
-  const refresh = useCallback(async () => {
-    setState(known => ({...known, isLoading: true, error: ""}));
-    try {
-      const {rooms: projects} = await api("/rooms", {token, timeoutMs: TIMEOUT_MS, schema: roomListSchema});
-      persist(RECENT_PROJECTS_PREFERENCE, projects);
-      setState({projects, isLoading: false, isLoaded: true, error: ""});
-    } catch {
-      setState(known => ({
-        ...known,
-        isLoading: false,
-        error: known.projects.length ? NOT_REFRESHED : NOT_LOADED,
-      }));
-    }
-  }, [token]);
-
-  useEffect(() => {
-    const look = () => void refresh();
-    const lookWhenVisible = () => document.visibilityState === "visible" && look();
-    look();
-    const timer = setInterval(look, REFRESH_MS);
-    const stop = new AbortController();
-    window.addEventListener("focus", look, {signal: stop.signal});
-    window.addEventListener("online", look, {signal: stop.signal});
-    document.addEventListener("visibilitychange", lookWhenVisible, {signal: stop.signal});
-    return () => {
-      clearInterval(timer);
-      stop.abort();
-    };
-  }, [refresh]);
-
-  return {...state, refresh};
+  const [cached] = useState(readRecentProjects);
+  const {data, error, refreshing, refresh} = useResource(
+    [token],
+    async signal => {
+      const {rooms} = await api("/rooms", {token, signal, schema: roomListSchema});
+      signal.throwIfAborted();
+      persist(RECENT_PROJECTS_PREFERENCE, rooms);
+      return rooms;
+    },
+    {interval: REFRESH_MS, timeoutMs: TIMEOUT_MS, wakeOn: [onFocus, onOnline, onVisible]},
+  );
+  const projects = data ?? cached;
+  const failureText = projects.length ? NOT_REFRESHED : NOT_LOADED;
+  return {
+    projects,
+    isLoading: refreshing,
+    isLoaded: data !== undefined,
+    error: error && !refreshing ? failureText : "",
+    refresh,
+  };
 }

@@ -1,60 +1,33 @@
-import {useEffect, useState} from "react";
-import {textOf} from "#shared/service/fields.ts";
+import * as z from "zod/mini";
 import {api, apiPath} from "../lib/api.ts";
+import {useResource} from "../lib/state/use-resource.ts";
 
 const DELIVERY_POLL_MS = 30_000;
 
-/** A text field of an answer that the screen can do without. */
-async function ask(path: string, field: string, signal: AbortSignal): Promise<string | undefined> {
-  try {
-    return textOf(await api(path, {signal}), field);
-  } catch {
-    return undefined;
-  }
-}
+const accountConfigSchema = z.object({emailDelivery: z.string()});
+const accessConfigSchema = z.object({signupMode: z.string()});
+const invitationSchema = z.object({roomName: z.string()});
 
-/** How sign-in links are delivered: "local", "email", "unavailable" or another way. */
+// Signing in works without any of these values, so failures are not shown.
+
+/** How sign-in links are delivered, such as "local", "email" or "unavailable"; "" until known. */
 export function useEmailDelivery(): string {
-  const [delivery, setDelivery] = useState("");
-  useEffect(() => {
-    const stop = new AbortController();
-    const load = async () => {
-      const answer = await ask("/account/config", "emailDelivery", stop.signal);
-      if (answer !== undefined && !stop.signal.aborted) setDelivery(answer);
-    };
-    void load();
-    const timer = setInterval(load, DELIVERY_POLL_MS);
-    return () => {
-      clearInterval(timer);
-      stop.abort();
-    };
-  }, []);
-  return delivery;
+  const {data} = useResource([], signal => api("/account/config", {signal, schema: accountConfigSchema}), {
+    interval: DELIVERY_POLL_MS,
+  });
+  return data?.emailDelivery ?? "";
 }
 
-/** Who may join: "invite-only" until the service says otherwise. */
+/** Who may sign up; "invite-only" until known. */
 export function useSignupMode(): string {
-  const [mode, setMode] = useState("invite-only");
-  useEffect(() => {
-    const stop = new AbortController();
-    void ask("/access/config", "signupMode", stop.signal).then(answer => {
-      if (answer !== undefined && !stop.signal.aborted) setMode(answer);
-    });
-    return () => stop.abort();
-  }, []);
-  return mode;
+  const {data} = useResource([], signal => api("/access/config", {signal, schema: accessConfigSchema}));
+  return data?.signupMode ?? "invite-only";
 }
 
-/** The name of the project that an invitation leads to, once the service has told it. */
+/** The name of an invitation's project; "" until known. */
 export function useInvitedProject(code: string): string {
-  const [project, setProject] = useState({code: "", name: ""});
-  useEffect(() => {
-    if (!code) return;
-    const stop = new AbortController();
-    void ask(apiPath`/invitations/${code}`, "roomName", stop.signal).then(name => {
-      if (name !== undefined && !stop.signal.aborted) setProject({code, name});
-    });
-    return () => stop.abort();
-  }, [code]);
-  return project.code === code ? project.name : "";
+  const {data} = useResource(code ? [code] : null, signal =>
+    api(apiPath`/invitations/${code}`, {signal, schema: invitationSchema}),
+  );
+  return data?.roomName ?? "";
 }

@@ -1,3 +1,4 @@
+import type {ReadableStore} from "../state/store.ts";
 import {rootStorage, type StorageArea} from "../storage/web-storage.ts";
 
 export interface AccountDeviceStoreOptions<Value> {
@@ -11,9 +12,9 @@ export interface AccountDeviceStoreOptions<Value> {
   readonly normalize: (stored: unknown) => Value;
   readonly isSame: (one: Value, other: Value) => boolean;
   /** Longer stored text is ignored. */
-  readonly longestText?: number;
+  readonly maxLength?: number;
   /** Reads an older version's data when nothing is stored. */
-  readonly readFormer?: (area: StorageArea, accountId: string) => unknown;
+  readonly readLegacy?: (area: StorageArea, accountId: string) => unknown;
   readonly storage?: () => StorageArea | undefined;
   readonly page?: () => EventTarget;
 }
@@ -33,6 +34,8 @@ export interface AccountDeviceStore<Value> {
   /** False while the account's latest value exists only in memory. */
   isPersistent(accountId: MaybeAccount): boolean;
   subscribe(accountId: MaybeAccount, onChange: () => void): () => void;
+  /** A stable view of one account for `useStore`. */
+  forAccount(accountId: MaybeAccount): ReadableStore<Value>;
 }
 
 /** A per-account setting in local storage, synced between windows, with an in-memory fallback. */
@@ -42,13 +45,14 @@ export function createAccountDeviceStore<Value>({
   initial,
   normalize,
   isSame,
-  longestText = Number.POSITIVE_INFINITY,
-  readFormer,
+  maxLength = Number.POSITIVE_INFINITY,
+  readLegacy,
   storage = rootStorage,
   page = () => window,
 }: AccountDeviceStoreOptions<Value>): AccountDeviceStore<Value> {
-  const known = new Map<string, Value>();
-  const unwritten = new Set<string>();
+  const cache = new Map<string, Value>();
+  const unpersisted = new Set<string>();
+  const views = new Map<MaybeAccount, ReadableStore<Value>>();
   const keyFor = (accountId: string) => `orbelle:user:${accountId}:${name}:v1`;
 
   const load = (accountId: string): Value | undefined => {
@@ -56,8 +60,8 @@ export function createAccountDeviceStore<Value>({
       const area = storage();
       if (!area) return undefined;
       const text = area.getItem(keyFor(accountId));
-      if (text === null) return normalize(readFormer?.(area, accountId));
-      return normalize(text.length > longestText ? undefined : parsed(text));
+      if (text === null) return normalize(readLegacy?.(area, accountId));
+      return normalize(text.length > maxLength ? undefined : tryParseJson(text));
     } catch {
       return undefined;
     }
@@ -65,36 +69,36 @@ export function createAccountDeviceStore<Value>({
 
   const store: AccountDeviceStore<Value> = {
     read(accountId) {
-      const last = known.get(accountId);
+      const last = cache.get(accountId);
       const value = load(accountId);
       if (value === undefined) return last ?? initial;
       if (last !== undefined && isSame(last, value)) return last;
-      known.set(accountId, value);
+      cache.set(accountId, value);
       return value;
     },
 
-    current: accountId => (accountId ? (known.get(accountId) ?? store.read(accountId)) : initial),
+    current: accountId => (accountId ? (cache.get(accountId) ?? store.read(accountId)) : initial),
 
-    latest: accountId => (unwritten.has(accountId) ? store.current(accountId) : store.read(accountId)),
+    latest: accountId => (unpersisted.has(accountId) ? store.current(accountId) : store.read(accountId)),
 
     save(accountId, value) {
-      known.set(accountId, value);
+      cache.set(accountId, value);
       try {
         const area = storage();
         if (!area) throw new Error("There is no storage.");
         area.setItem(keyFor(accountId), JSON.stringify(value));
-        unwritten.delete(accountId);
+        unpersisted.delete(accountId);
       } catch {
-        unwritten.add(accountId);
+        unpersisted.add(accountId);
       }
       page().dispatchEvent(new CustomEvent(event, {detail: accountId}));
-      return !unwritten.has(accountId);
+      return !unpersisted.has(accountId);
     },
 
-    isPersistent: accountId => !accountId || !unwritten.has(accountId),
+    isPersistent: accountId => !accountId || !unpersisted.has(accountId),
 
     subscribe(accountId, onChange) {
-      if (accountId && !unwritten.has(accountId)) store.read(accountId);
+      if (accountId && !unpersisted.has(accountId)) store.read(accountId);
       const changedHere = (change: Event) => {
         if (change instanceof CustomEvent && change.detail === accountId) onChange();
       };
@@ -102,8 +106,8 @@ export function createAccountDeviceStore<Value>({
         const {key, storageArea} = change as StorageEvent;
         // `key` is null when the whole storage was cleared.
         if (!accountId || (key !== null && key !== keyFor(accountId)) || storageArea !== storage()) return;
-        unwritten.delete(accountId);
-        known.delete(accountId);
+        unpersisted.delete(accountId);
+        cache.delete(accountId);
         onChange();
       };
       const target = page();
@@ -114,12 +118,21 @@ export function createAccountDeviceStore<Value>({
         target.removeEventListener("storage", changedElsewhere);
       };
     },
+
+    forAccount(accountId) {
+      const view = views.get(accountId) ?? {
+        get: () => store.current(accountId),
+        subscribe: (listener: () => void) => store.subscribe(accountId, listener),
+      };
+      views.set(accountId, view);
+      return view;
+    },
   };
   return store;
 }
 
 /** Returns undefined for invalid JSON. */
-export function parsed(text: string): unknown {
+export function tryParseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {

@@ -1,4 +1,4 @@
-import {useCallback, useSyncExternalStore} from "react";
+import {shallowEqual, useStore} from "../state/use-store.ts";
 import {createAccountDeviceStore, type MaybeAccount} from "./account-device-store.ts";
 import {isAvatarNumber} from "./avatar-numbers.ts";
 
@@ -30,9 +30,8 @@ export function createFavoriteAvatars(options: StoreOptions = {}) {
     event: FAVORITE_AVATARS_EVENT,
     initial: NONE,
     normalize: normalizeFavoriteAvatars,
-    isSame: (one, other) =>
-      one.length === other.length && one.every((number, index) => number === other[index]),
-    longestText: 4096,
+    isSame: shallowEqual,
+    maxLength: 4096,
     ...options,
   });
 
@@ -40,6 +39,7 @@ export function createFavoriteAvatars(options: StoreOptions = {}) {
     readFavoriteAvatars: store.read,
     currentFavoriteAvatars: store.current,
     subscribeFavoriteAvatars: store.subscribe,
+    favoriteAvatarsStore: store.forAccount,
 
     setFavoriteAvatar(accountId: MaybeAccount, number: number, favorite: boolean): FavoriteChange {
       const unchanged = (outcome: FavoriteOutcome) => ({outcome, persistent: store.isPersistent(accountId)});
@@ -55,12 +55,14 @@ export function createFavoriteAvatars(options: StoreOptions = {}) {
   };
 }
 
-export const {readFavoriteAvatars, currentFavoriteAvatars, subscribeFavoriteAvatars, setFavoriteAvatar} =
-  createFavoriteAvatars();
+export const {
+  readFavoriteAvatars,
+  currentFavoriteAvatars,
+  subscribeFavoriteAvatars,
+  favoriteAvatarsStore,
+  setFavoriteAvatar,
+} = createFavoriteAvatars();
 
 export function useFavoriteAvatars(accountId: MaybeAccount): readonly number[] {
-  return useSyncExternalStore(
-    useCallback(onChange => subscribeFavoriteAvatars(accountId, onChange), [accountId]),
-    () => currentFavoriteAvatars(accountId),
-  );
+  return useStore(favoriteAvatarsStore(accountId));
 }

@@ -1,15 +1,15 @@
-let inFlight = 0;
-const waiters = new Set<() => void>();
+import {createStore} from "#src/lib/state/store.ts";
+
+const inFlight = createStore(0);
 
 /** Counts a message send or an upload as in flight until the returned function is called. */
 export function beginInFlightWork(): () => void {
   let hasEnded = false;
-  inFlight++;
+  inFlight.update(count => count + 1);
   return () => {
     if (hasEnded) return;
     hasEnded = true;
-    inFlight--;
-    if (!inFlight) for (const waiter of [...waiters]) waiter();
+    inFlight.update(count => count - 1);
   };
 }
 
@@ -24,15 +24,16 @@ export async function trackInFlightWork<T>(work: Promise<T>): Promise<T> {
 
 /** Resolves to true once nothing is in flight, or to false on timeout. */
 export function waitForInFlightWork(ms: number): Promise<boolean> {
-  if (!inFlight) return Promise.resolve(true);
+  if (!inFlight.get()) return Promise.resolve(true);
   const {promise, resolve} = Promise.withResolvers<boolean>();
   const settle = (isDone: boolean) => {
     clearTimeout(timer);
-    waiters.delete(onIdle);
+    unsubscribe();
     resolve(isDone);
   };
-  const onIdle = () => settle(true);
   const timer = setTimeout(() => settle(false), ms);
-  waiters.add(onIdle);
+  const unsubscribe = inFlight.subscribe(() => {
+    if (!inFlight.get()) settle(true);
+  });
   return promise;
 }

@@ -25,9 +25,9 @@ export function createLeaveGuards() {
     if (isRunning) return;
     isRunning = true;
     try {
-      const asked = [...guards];
-      for (const guard of asked) if (!guards.has(guard) || !(await guard())) return;
-      if (guards.size !== asked.length || !asked.every(guard => guards.has(guard))) return;
+      const snapshot = [...guards];
+      for (const guard of snapshot) if (!guards.has(guard) || !(await guard())) return;
+      if (guards.size !== snapshot.length || !snapshot.every(guard => guards.has(guard))) return;
       await action();
     } finally {
       isRunning = false;

@@ -44,7 +44,7 @@ export interface PrepareHandlerOptions {
 export function createPrepareHandler(options: PrepareHandlerOptions) {
   const {reply, setGuardHold, setWindDown} = options;
   /** The request whose guards are running. The shell may cancel it while a prompt is open. */
-  let askedGuard: string | null = null;
+  let pendingGuard: string | null = null;
   let heldGuard: string | null = null;
   let isWindingDown = false;
 
@@ -53,9 +53,9 @@ export function createPrepareHandler(options: PrepareHandlerOptions) {
     setGuardHold(id !== null);
   };
 
-  const send = async (id: string, answer: PrepareReplyPhase) => {
+  const send = async (id: string, phase: PrepareReplyPhase) => {
     try {
-      await reply(id, answer);
+      await reply(id, phase);
     } catch {
       // The shell times out on a missing reply.
     }
@@ -72,19 +72,19 @@ export function createPrepareHandler(options: PrepareHandlerOptions) {
 
   const guard = async (id: string) => {
     if (heldGuard !== null) hold(null);
-    askedGuard = id;
+    pendingGuard = id;
     let hasAttention = false;
-    const askForAttention = () => {
+    const requestAttention = () => {
       if (hasAttention) return;
       hasAttention = true;
       void send(id, "attention");
     };
-    const stopListening = options.onPrompt(askForAttention);
+    const stopListening = options.onPrompt(requestAttention);
     const isAllowed = (await attempt(options.guard)) === true;
     stopListening();
     const isFlushed = isAllowed && (await attempt(options.flushEdits)) !== false;
-    if (isAllowed && !isFlushed) askForAttention();
-    const mayHold = isFlushed && askedGuard === id;
+    if (isAllowed && !isFlushed) requestAttention();
+    const mayHold = isFlushed && pendingGuard === id;
     if (mayHold) hold(id);
     await send(id, mayHold ? "guarded" : "cancelled");
   };
@@ -108,7 +108,7 @@ export function createPrepareHandler(options: PrepareHandlerOptions) {
     async handle(request: PrepareRequest): Promise<void> {
       if (request.phase === "guard") return guard(request.id);
       if (request.phase !== "cancelled") return finish(request);
-      if (askedGuard === request.id) askedGuard = null;
+      if (pendingGuard === request.id) pendingGuard = null;
       if (heldGuard === request.id) hold(null);
     },
     windingDown: (): boolean => isWindingDown,

@@ -44,14 +44,14 @@ export async function waitForSharedEditsFlush(
   if (lastWarning !== undefined && now() - lastWarning < SHARED_EDITS_WARNING_WINDOW_MS) return true;
 
   const {promise, resolve} = Promise.withResolvers<boolean>();
-  const look = () => {
+  const checkSynced = () => {
     if (isFlushed(connection)) resolve(true);
   };
   const timer = setTimeout(() => resolve(false), ms);
-  connection.on("unsyncedChanges", look);
+  connection.on("unsyncedChanges", checkSynced);
   const hasFlushed = await promise;
   clearTimeout(timer);
-  connection.off("unsyncedChanges", look);
+  connection.off("unsyncedChanges", checkSynced);
 
   if (hasFlushed) return true;
   warnedAt.set(connection, now());

@@ -3,7 +3,7 @@ import {roomListSchema, type SessionBundle, sessionBundleSchema} from "#shared/s
 import {API_ACCEPT_HEADER, ApiError, api, apiPath, parseResponse} from "#src/lib/api.ts";
 import {serverUrl} from "#src/lib/service/addresses.ts";
 
-const LINKED_OPEN_LIMIT_MS = 20_000;
+const LINKED_OPEN_TIMEOUT_MS = 20_000;
 const NOT_OPENED = "The linked project could not be opened.";
 
 const openPath = (projectId: string) => apiPath`/rooms/${projectId}/open`;
@@ -40,10 +40,10 @@ export async function openLinkedProject(
     },
     credentials: "omit",
     body: "{}",
-    signal: AbortSignal.timeout(LINKED_OPEN_LIMIT_MS),
+    signal: AbortSignal.timeout(LINKED_OPEN_TIMEOUT_MS),
   });
   if (!stillValid() || [401, 403, 404].includes(response.status)) return undefined;
-  const answer: unknown = await response.json();
-  if (!response.ok) throw new ApiError(textOf(answer, "error") ?? NOT_OPENED, response.status);
-  return stillValid() ? parseResponse(sessionBundleSchema, answer) : undefined;
+  const body: unknown = await response.json();
+  if (!response.ok) throw new ApiError(textOf(body, "error") ?? NOT_OPENED, response.status);
+  return stillValid() ? parseResponse(sessionBundleSchema, body) : undefined;
 }

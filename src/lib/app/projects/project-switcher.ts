@@ -46,8 +46,8 @@ export function createProjectSwitcher(options: ProjectSwitcherOptions) {
 
   return {
     async switchTo(projectId: string): Promise<SwitchResult> {
-      const turn = supersede();
-      const isCurrent = () => turn === generation;
+      const started = supersede();
+      const isCurrent = () => started === generation;
       if (options.shownElsewhere?.(projectId)) {
         loading(null);
         options.show?.(projectId);
@@ -80,7 +80,7 @@ export function createProjectSwitcher(options: ProjectSwitcherOptions) {
       const isValid = () => isCurrent() && stillValid();
       let claimed: boolean | undefined;
       let isCommitted = false;
-      const moveIn = async () => {
+      const claimAndCommit = async () => {
         if (!isValid()) return;
         if (claim) {
           claimed = await claim(projectId);
@@ -91,7 +91,7 @@ export function createProjectSwitcher(options: ProjectSwitcherOptions) {
       };
       let failure: {readonly error: unknown} | undefined;
       try {
-        await options.navigate(moveIn, isValid);
+        await options.navigate(claimAndCommit, isValid);
       } catch (error) {
         failure = {error};
       }

@@ -40,7 +40,7 @@ export function recordRecentProject({room, member}: SessionBundle): void {
 export interface RoomsState {
   readonly rooms: readonly RoomSummary[];
   readonly roomsLoading: boolean;
-  /** The service has answered at least once. */
+  /** At least one load has succeeded. */
   readonly roomsLoaded: boolean;
   /** Why the last load failed, or "". */
   readonly roomsError: string;

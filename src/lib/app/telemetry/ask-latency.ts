@@ -5,7 +5,7 @@ const ASK_LATENCY_MAX_PROBES = 16;
 const ASK_LATENCY_PROBE_TTL_MS = 1_800_000;
 const REPLY_WITHIN_MS = 2_000;
 const PRESS_WITHIN_MS = 10_000;
-const LONGEST_REPORTED_MS = 900_000;
+const MAX_REPORTED_MS = 900_000;
 const PRESS_EVENTS = new Set(["submit", "keydown", "click", "pointerup"]);
 
 /** Perceived latency of a reply, in whole milliseconds. */
@@ -42,8 +42,7 @@ interface AskLatencyOptions {
   readonly nextFrame?: (callback: () => void) => void;
 }
 
-const measured = (from: number, to: number) =>
-  Math.min(LONGEST_REPORTED_MS, Math.max(0, Math.round(to - from)));
+const measured = (from: number, to: number) => Math.min(MAX_REPORTED_MS, Math.max(0, Math.round(to - from)));
 
 /** Measures reply latency. It must never delay or fail a request or a render. */
 export function createAskLatency({
@@ -68,9 +67,9 @@ export function createAskLatency({
     const bound = askLatencyProbes.find(probe => probe.replyId === message.id);
     if (bound || message.role !== "assistant" || message.origin) return bound;
     const createdAt = Date.parse(message.createdAt);
-    const probe = askLatencyProbes.find(({replyId, userCreatedAt, ...asked}) => {
+    const probe = askLatencyProbes.find(({replyId, userCreatedAt, ...request}) => {
       if (replyId || userCreatedAt === undefined) return false;
-      if (asked.roomId !== roomId || asked.threadId !== message.threadId) return false;
+      if (request.roomId !== roomId || request.threadId !== message.threadId) return false;
       return createdAt >= userCreatedAt && createdAt - userCreatedAt < REPLY_WITHIN_MS;
     });
     if (probe) probe.replyId = message.id;
@@ -94,7 +93,7 @@ export function createAskLatency({
     });
   };
 
-  const quietly = <T>(measure: () => T): T | undefined => {
+  const ignoreErrors = <T>(measure: () => T): T | undefined => {
     try {
       return measure();
     } catch {
@@ -105,7 +104,7 @@ export function createAskLatency({
   return {
     /** Call before sending any request; returns a callback for the response. */
     startAskLatencyProbe: (path: string, method: string | undefined, body: unknown) =>
-      quietly(() => {
+      ignoreErrors(() => {
         const room = /^\/rooms\/([^/]+)\/messages$/.exec(path)?.[1];
         const threadId = fieldOf(body, "threadId");
         if (method !== "POST" || !room || fieldOf(body, "askAgent") !== true) return undefined;
@@ -123,16 +122,17 @@ export function createAskLatency({
         const recent = askLatencyProbes.filter(other => at - other.at <= ASK_LATENCY_PROBE_TTL_MS);
         askLatencyProbes = [...recent, probe].slice(-ASK_LATENCY_MAX_PROBES);
 
-        return (answer: unknown) => {
+        return (response: unknown) => {
           probe.response = now();
-          const createdAt = Date.parse(String(fieldOf(answer, "createdAt")));
-          if (fieldOf(answer, "role") === "user" && !Number.isNaN(createdAt)) probe.userCreatedAt = createdAt;
+          const createdAt = Date.parse(String(fieldOf(response, "createdAt")));
+          if (fieldOf(response, "role") === "user" && !Number.isNaN(createdAt))
+            probe.userCreatedAt = createdAt;
         };
       }),
 
     /** Called on every render of a reply; calls `send` once, when the reply has ended. */
     reportAskLatency(roomId: string, message: Message, send: (report: AskLatencyReport) => void): void {
-      quietly(() => {
+      ignoreErrors(() => {
         const probe = matchLatencyProbe(roomId, message);
         if (!probe || probe.reported) return;
         if (message.content && probe.firstContent === undefined) {
@@ -144,7 +144,7 @@ export function createAskLatency({
         const isSettled = message.status !== "streaming" && message.status !== "queued";
         if (isSettled && probe.final === undefined) {
           probe.final = "pending";
-          nextFrame(() => quietly(() => finish(probe, send)));
+          nextFrame(() => ignoreErrors(() => finish(probe, send)));
         }
       });
     },

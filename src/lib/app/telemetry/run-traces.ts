@@ -1,8 +1,8 @@
 import {fieldOf} from "#shared/service/fields.ts";
 
-const GATHER_MS = 30;
+const BATCH_WINDOW_MS = 30;
 const IDS_PER_REQUEST = 50;
-const RETRY_WAITS_MS = [1_500, 4_000];
+const RETRY_DELAYS_MS = [1_500, 4_000];
 
 /** Calls the service with the given account's token. */
 export type TraceRequest = (path: string, token: string) => Promise<unknown>;
@@ -29,8 +29,8 @@ export function createRunTraces({
   let runTraceBatch: Batch | undefined;
 
   const lookUp = async (ids: readonly string[], token: string, get: TraceRequest) => {
-    const answer = await get(`/operator/run-traces?ids=${ids.map(encodeURIComponent).join(",")}`, token);
-    const listed = fieldOf(answer, "traces");
+    const response = await get(`/operator/run-traces?ids=${ids.map(encodeURIComponent).join(",")}`, token);
+    const listed = fieldOf(response, "traces");
     const traces: readonly unknown[] = Array.isArray(listed) ? listed : [];
     for (const id of ids) {
       const summary = fieldOf(
@@ -44,7 +44,7 @@ export function createRunTraces({
   const openBatch = (token: string, get: TraceRequest): Batch => {
     const ids = new Set<string>();
     const run = async () => {
-      await wait(GATHER_MS);
+      await wait(BATCH_WINDOW_MS);
       if (runTraceBatch === batch) runTraceBatch = undefined;
       const all = [...ids];
       for (let start = 0; start < all.length; start += IDS_PER_REQUEST)
@@ -63,14 +63,14 @@ export function createRunTraces({
   return {
     /** Whether the account may see run traces; cached per token. */
     operatorAccess(token: string, get: TraceRequest): Promise<boolean> {
-      const held = access.get(token);
-      if (held) return held;
-      const asked = get("/account/operator", token).then(
-        answer => fieldOf(answer, "traces") === true,
+      const cached = access.get(token);
+      if (cached) return cached;
+      const request = get("/account/operator", token).then(
+        response => fieldOf(response, "traces") === true,
         () => false,
       );
-      access.set(token, asked);
-      return asked;
+      access.set(token, request);
+      return request;
     },
 
     loadRunTraceSummaries,
@@ -83,7 +83,7 @@ export function createRunTraces({
       retry = false,
     ): Promise<RunTraceSummary | undefined> {
       if (!retry && runTraceSummaryCache.has(runId)) return runTraceSummaryCache.get(runId);
-      for (const ms of retry ? RETRY_WAITS_MS : [0]) {
+      for (const ms of retry ? RETRY_DELAYS_MS : [0]) {
         if (ms) await wait(ms);
         runTraceSummaryCache.delete(runId);
         await loadRunTraceSummaries([runId], token, get);

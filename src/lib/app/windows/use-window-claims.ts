@@ -1,10 +1,12 @@
-import {useSyncExternalStore} from "react";
+import {useStore} from "#src/lib/state/use-store.ts";
 import {type WindowsState, windowClaims} from "./window-claims.ts";
 
+const loaded = {get: windowClaims.loaded, subscribe: windowClaims.subscribe};
+
 export function useWindowClaims(): WindowsState {
-  return useSyncExternalStore(windowClaims.subscribe, windowClaims.get);
+  return useStore(windowClaims);
 }
 
 export function useWindowClaimsLoaded(): boolean {
-  return useSyncExternalStore(windowClaims.subscribe, windowClaims.loaded);
+  return useStore(loaded);
 }

@@ -1,6 +1,7 @@
 import {PROJECT_ID, type WindowClaim, type WindowsState} from "#shared/bridge/windows.ts";
 import {fieldOf, listOf, textOf} from "#shared/service/fields.ts";
 import {bridge, type ShellBridge} from "#src/lib/bridge.ts";
+import {createStore} from "#src/lib/state/store.ts";
 
 export type {WindowClaim, WindowsState};
 
@@ -38,30 +39,20 @@ function isSameState(a: WindowsState, b: WindowsState): boolean {
  * In a browser there are no other windows.
  */
 export function createWindowClaimsStore(shell: () => ShellBridge | undefined) {
-  const listeners = new Set<() => void>();
-  let state = NO_OTHER_WINDOWS;
-  let isLoaded = false;
+  const store = createStore({windows: NO_OTHER_WINDOWS, isLoaded: false});
+  const get = (): WindowsState => store.get().windows;
   let isStarted = false;
-
-  const notify = () => {
-    for (const listener of [...listeners]) listener();
-  };
 
   const apply = (value: unknown) => {
     const next = normalizeWindowsState(value);
-    if (isLoaded && isSameState(state, next)) return;
-    isLoaded = true;
-    state = next;
-    notify();
+    store.patch({windows: isSameState(get(), next) ? get() : next, isLoaded: true});
   };
 
   /** Calls the bridge; returns undefined when the method is missing or rejects. */
-  const ask = async <T>(
-    request: (offered: ShellBridge) => Promise<T> | undefined,
-  ): Promise<T | undefined> => {
-    const offered = shell();
+  const invoke = async <T>(request: (ipc: ShellBridge) => Promise<T> | undefined): Promise<T | undefined> => {
+    const ipc = shell();
     try {
-      return offered && (await request(offered));
+      return ipc && (await request(ipc));
     } catch {
       return undefined;
     }
@@ -70,73 +61,69 @@ export function createWindowClaimsStore(shell: () => ShellBridge | undefined) {
   const start = () => {
     if (isStarted) return;
     isStarted = true;
-    const offered = shell();
-    if (!offered?.windows) {
-      isLoaded = true;
+    const ipc = shell();
+    if (!ipc?.windows) {
+      store.patch({isLoaded: true});
       return;
     }
     let isPushed = false;
-    offered.onWindowsChanged?.(pushed => {
+    ipc.onWindowsChanged?.(pushed => {
       isPushed = true;
       apply(pushed);
     });
-    offered.windows().then(
-      answer => {
-        if (!isPushed) apply(answer);
+    ipc.windows().then(
+      response => {
+        if (!isPushed) apply(response);
       },
-      () => {
-        isLoaded = true;
-        notify();
-      },
+      () => store.patch({isLoaded: true}),
     );
   };
 
   const heldElsewhere = (projectId: string | null | undefined): WindowClaim | undefined =>
-    projectId ? state.claims.find(claim => claim.projectId === projectId) : undefined;
+    projectId ? get().claims.find(claim => claim.projectId === projectId) : undefined;
 
   return {
     start,
 
     /** The shell can open and claim projects by window. */
     supported(): boolean {
-      const offered = shell();
-      return Boolean(offered?.openProjectWindow && offered.claimWindowProject);
+      const ipc = shell();
+      return Boolean(ipc?.openProjectWindow && ipc.claimWindowProject);
     },
 
-    get: (): WindowsState => state,
+    get,
 
-    loaded: (): boolean => isLoaded || !shell()?.windows,
+    loaded: (): boolean => store.get().isLoaded || !shell()?.windows,
 
     subscribe(listener: () => void): () => void {
       start();
-      listeners.add(listener);
-      return () => listeners.delete(listener);
+      return store.subscribe(listener);
     },
 
     heldElsewhere,
 
     /** Another window exists. */
-    active: (): boolean => state.count > 0,
+    active: (): boolean => get().count > 0,
 
     /** Focuses the window that holds the project; false when no other window does. */
     showIfHeld(projectId: string): boolean {
       if (!heldElsewhere(projectId) || !shell()?.openProjectWindow) return false;
-      void ask(offered => offered.openProjectWindow?.(projectId));
+      void invoke(ipc => ipc.openProjectWindow?.(projectId));
       return true;
     },
 
     /** Opens the project in its own window. */
     async open(projectId: string): Promise<"shown" | "opened" | undefined> {
-      return isProjectId(projectId) ? ask(offered => offered.openProjectWindow?.(projectId)) : undefined;
+      return isProjectId(projectId) ? invoke(ipc => ipc.openProjectWindow?.(projectId)) : undefined;
     },
 
     /** Claims a project for this window, or releases the current one with null. False when another window holds it. */
     async claim(projectId: string | null): Promise<boolean> {
-      return (await ask(offered => offered.claimWindowProject?.(projectId)))?.ok !== false;
+      return (await invoke(ipc => ipc.claimWindowProject?.(projectId)))?.ok !== false;
     },
 
     async focusRecent(): Promise<boolean> {
-      return (await ask(offered => offered.focusRecentWindow?.())) ?? false;
+      return (await invoke(ipc => ipc.focusRecentWindow?.())) ?? false;
     },
   };
 }

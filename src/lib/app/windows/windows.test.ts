@@ -47,7 +47,7 @@ function openShell(offers: ShellBridge = {}) {
   return {
     store,
     listener,
-    answer: first.resolve,
+    respond: first.resolve,
     fail: first.reject,
     push: (state: WindowsState) => push(state),
   };
@@ -58,10 +58,10 @@ const held = (projectId: string, visible = true): WindowsState => ({
 });
 
 test("a pushed state wins over the initial response, and only changes notify", async () => {
-  const {store, listener, answer, push} = openShell();
+  const {store, listener, respond, push} = openShell();
   expect(store.loaded()).toBe(false);
   push(held("a"));
-  answer(held("old"));
+  respond(held("old"));
   await Promise.resolve();
   push(held("a"));
   expect(store.heldElsewhere("a")).toEqual({projectId: "a", visible: true});
@@ -77,8 +77,8 @@ test("a pushed state wins over the initial response, and only changes notify", a
 });
 
 test.each<[string, (shell: ReturnType<typeof openShell>) => void]>([
-  ["that cannot tell", ({fail}) => fail(new Error("Untrusted window"))],
-  ["with a single window", ({answer}) => answer({count: 0, claims: []})],
+  ["that rejects the request", ({fail}) => fail(new Error("Untrusted window"))],
+  ["with a single window", ({respond}) => respond({count: 0, claims: []})],
 ])("finishes loading with a shell %s", async (_, settle) => {
   const shell = openShell();
   const {store, listener} = shell;
@@ -129,18 +129,18 @@ test("stretches poll intervals while another window has focus", () => {
 });
 
 test("a signal reaches the project's current subscribers", () => {
-  const told: string[] = [];
-  const late = () => told.push("late");
+  const notified: string[] = [];
+  const late = () => notified.push("late");
   const stops = [
     subscribeRoomSignal("a", kind => {
-      told.push(`first ${kind}`);
+      notified.push(`first ${kind}`);
       stops.push(subscribeRoomSignal("a", late));
     }),
-    subscribeRoomSignal("b", () => told.push("b")),
+    subscribeRoomSignal("b", () => notified.push("b")),
   ];
   signalRoom("a", "focus");
-  expect(told).toEqual(["first focus"]);
+  expect(notified).toEqual(["first focus"]);
   for (const stop of stops) stop();
   signalRoom("a", "activity");
-  expect(told).toHaveLength(1);
+  expect(notified).toHaveLength(1);
 });

@@ -106,17 +106,17 @@ function drawScene(seed: string, picks: EmblemPicks): EmblemScene {
   };
 }
 
-function isNamed(asked: string | undefined) {
-  return ({id, name}: {id: string; name: string}) => id === asked || name === asked;
+function isNamed(requested: string | undefined) {
+  return ({id, name}: {id: string; name: string}) => id === requested || name === requested;
 }
 
 function chooseSwimmers(random: EmblemRandom, picks: EmblemPicks): EmblemSwimmer[] {
-  const asked = (picks.swimmers ?? []).flatMap(name => EMBLEM_SWIMMERS.filter(isNamed(name)));
+  const requested = (picks.swimmers ?? []).flatMap(name => EMBLEM_SWIMMERS.filter(isNamed(name)));
   const count =
     picks.swimmerCount !== undefined
       ? Math.min(SWIMMERS_MAX, Math.max(0, picks.swimmerCount))
-      : asked.length || random.int(2, SWIMMERS_MAX);
-  const chosen = asked.slice(0, count);
+      : requested.length || random.int(2, SWIMMERS_MAX);
+  const chosen = requested.slice(0, count);
   while (chosen.length < count) {
     const swimmer = random.pick(EMBLEM_SWIMMERS);
     if (!chosen.includes(swimmer)) chosen.push(swimmer);

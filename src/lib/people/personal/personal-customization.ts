@@ -1,5 +1,5 @@
-import {useCallback, useSyncExternalStore} from "react";
-import {createAccountDeviceStore, type MaybeAccount, parsed} from "../account-device-store.ts";
+import {shallowEqual, useStore} from "#src/lib/state/use-store.ts";
+import {createAccountDeviceStore, type MaybeAccount, tryParseJson} from "../account-device-store.ts";
 
 /** An account's private view settings on this device. */
 export type PersonalCustomization = {
@@ -58,8 +58,6 @@ function isEditorFontSize(value: unknown): value is number {
   );
 }
 
-const FIELDS = Object.keys(DEFAULT_PERSONAL_CUSTOMIZATION) as (keyof PersonalCustomization)[];
-
 type StoreOptions = Pick<Parameters<typeof createAccountDeviceStore>[0], "storage" | "page">;
 
 export function createPersonalCustomizations(options: StoreOptions = {}) {
@@ -68,10 +66,11 @@ export function createPersonalCustomizations(options: StoreOptions = {}) {
     event: PERSONAL_CUSTOMIZATION_EVENT,
     initial: DEFAULT_PERSONAL_CUSTOMIZATION,
     normalize: normalizePersonalCustomization,
-    isSame: (one, other) => FIELDS.every(field => one[field] === other[field]),
+    isSame: shallowEqual,
     // Older versions stored only whether remote pointers are hidden.
-    readFormer: (area, accountId) => ({
-      showRemotePointers: parsed(area.getItem(`orbelle:user:${accountId}:hide-cursors`) ?? "false") !== true,
+    readLegacy: (area, accountId) => ({
+      showRemotePointers:
+        tryParseJson(area.getItem(`orbelle:user:${accountId}:hide-cursors`) ?? "false") !== true,
     }),
     ...options,
   });
@@ -79,6 +78,7 @@ export function createPersonalCustomizations(options: StoreOptions = {}) {
     readPersonalCustomization: store.read,
     currentPersonalCustomization: store.current,
     subscribePersonalCustomization: store.subscribe,
+    personalCustomizationStore: store.forAccount,
     /** Applies immediately; `persistent` is false when it could not be stored. */
     savePersonalCustomization: (accountId: string, value: unknown): {persistent: boolean} => ({
       persistent: store.save(accountId, normalizePersonalCustomization(value)),
@@ -90,12 +90,10 @@ export const {
   readPersonalCustomization,
   currentPersonalCustomization,
   subscribePersonalCustomization,
+  personalCustomizationStore,
   savePersonalCustomization,
 } = createPersonalCustomizations();
 
 export function usePersonalCustomization(accountId: MaybeAccount): PersonalCustomization {
-  return useSyncExternalStore(
-    useCallback(onChange => subscribePersonalCustomization(accountId, onChange), [accountId]),
-    () => currentPersonalCustomization(accountId),
-  );
+  return useStore(personalCustomizationStore(accountId));
 }

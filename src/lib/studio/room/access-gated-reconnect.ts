@@ -1,10 +1,10 @@
 import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
 import type {AccessVerdict, CheckAccess} from "./room-access.ts";
 
-const FIRST_WAIT_MS = 1_000;
-const LONGEST_WAIT_MS = 30_000;
-const DOUBLINGS = 5;
-const CHECK_LIMIT_MS = 10_000;
+const INITIAL_BACKOFF_MS = 1_000;
+const MAX_BACKOFF_MS = 30_000;
+const MAX_DOUBLINGS = 5;
+const CHECK_TIMEOUT_MS = 10_000;
 
 export interface GatedSocket {
   /** The socket is connecting or reconnecting on its own. */
@@ -34,16 +34,16 @@ export function createAccessGatedReconnect({
   random = Math.random,
 }: AccessGatedReconnectOptions) {
   /** Disposed or permanently refused. */
-  let isOver = false;
+  let isStopped = false;
   let attempts = 0;
   /** Incremented on connect and dispose, to discard stale checks. */
   let generation = 0;
   let cancelWait: (() => void) | undefined;
   let check: AbortController | undefined;
 
-  const mayReconnect = () => !isOver && !socket.active && !socket.connected;
+  const mayReconnect = () => !isStopped && !socket.active && !socket.connected;
 
-  const endWaits = () => {
+  const cancelPending = () => {
     generation++;
     cancelWait?.();
     cancelWait = undefined;
@@ -51,42 +51,42 @@ export function createAccessGatedReconnect({
     check = undefined;
   };
 
-  const verdictWithin = async (running: AbortController): Promise<AccessVerdict> => {
+  const checkWithTimeout = async (running: AbortController): Promise<AccessVerdict> => {
     const {promise: aborted, resolve} = Promise.withResolvers<AccessVerdict>();
     running.signal.addEventListener("abort", () => resolve("unavailable"), {once: true});
-    const stopLimit = schedule(() => running.abort(), CHECK_LIMIT_MS);
+    const cancelTimeout = schedule(() => running.abort(), CHECK_TIMEOUT_MS);
     try {
       return await Promise.race([checkAccess(running.signal), aborted]);
     } catch {
       return "unavailable";
     } finally {
-      stopLimit();
+      cancelTimeout();
     }
   };
 
   const request = () => {
     if (!mayReconnect() || cancelWait || check) return;
-    const longest = Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** Math.min(attempts, DOUBLINGS));
+    const backoff = Math.min(MAX_BACKOFF_MS, INITIAL_BACKOFF_MS * 2 ** Math.min(attempts, MAX_DOUBLINGS));
     cancelWait = schedule(
       () => {
         cancelWait = undefined;
         void checkAndConnect();
       },
-      Math.round(longest * (0.8 + 0.2 * random())),
+      Math.round(backoff * (0.8 + 0.2 * random())),
     );
   };
 
   const checkAndConnect = async () => {
     if (!mayReconnect()) return;
-    const begun = generation;
+    const started = generation;
     const running = new AbortController();
     check = running;
-    const verdict = await verdictWithin(running);
+    const verdict = await checkWithTimeout(running);
     if (check === running) check = undefined;
-    if (isOver || generation !== begun) return;
+    if (isStopped || generation !== started) return;
     if (verdict === "invalid" || verdict === "denied") {
-      isOver = true;
-      endWaits();
+      isStopped = true;
+      cancelPending();
       socket.disconnect();
       if (verdict === "denied") onDenied();
       return;
@@ -102,11 +102,11 @@ export function createAccessGatedReconnect({
     request,
     connected(): void {
       attempts = 0;
-      endWaits();
+      cancelPending();
     },
     dispose(): void {
-      isOver = true;
-      endWaits();
+      isStopped = true;
+      cancelPending();
     },
   };
 }

@@ -43,19 +43,19 @@ export function createCollaborationGate({
   /** The gate closed the transport, so authenticating needs a new one. */
   let mustReopen = false;
   /** Disposed or permanently refused. */
-  let isOver = false;
+  let isStopped = false;
   /** Incremented on every state transition, to discard stale async work. */
   let generation = 0;
   let stopHandshake = () => {};
 
-  const turn = () => {
+  const nextGeneration = () => {
     generation++;
     stopHandshake();
   };
 
   const wait = () => {
-    if (isOver) return;
-    turn();
+    if (isStopped) return;
+    nextGeneration();
     isPending = true;
     onPending();
     reconnect.request();
@@ -64,7 +64,7 @@ export function createCollaborationGate({
   const armHandshake = () => {
     stopHandshake();
     stopHandshake = schedule(() => {
-      if (isOver) return;
+      if (isStopped) return;
       mustReopen = true;
       provider.disconnect();
       wait();
@@ -73,8 +73,8 @@ export function createCollaborationGate({
 
   /** Runs a connection step and ignores its failure if it has become stale. */
   const attempt = async (step: () => Promise<unknown>) => {
-    const begun = generation;
-    const isCurrent = () => !isOver && generation === begun;
+    const started = generation;
+    const isCurrent = () => !isStopped && generation === started;
     try {
       await step();
     } catch {
@@ -99,8 +99,8 @@ export function createCollaborationGate({
         else if (await attempt(() => provider.sendToken())) provider.startSync();
       },
       disconnect() {
-        isOver = true;
-        turn();
+        isStopped = true;
+        nextGeneration();
         provider.disconnect();
       },
     },
@@ -114,8 +114,8 @@ export function createCollaborationGate({
     request: reconnect.request,
 
     opened(): void {
-      if (isOver) return;
-      turn();
+      if (isStopped) return;
+      nextGeneration();
       isPending = false;
       mustReopen = false;
       armHandshake();
@@ -123,8 +123,8 @@ export function createCollaborationGate({
 
     /** Returns false for a late event from a transport that the gate has already closed. */
     authenticated(): boolean {
-      if (isOver || mustReopen) return false;
-      turn();
+      if (isStopped || mustReopen) return false;
+      nextGeneration();
       isPending = false;
       reconnect.connected();
       return true;
@@ -134,8 +134,8 @@ export function createCollaborationGate({
     closed: wait,
 
     dispose(): void {
-      isOver = true;
-      turn();
+      isStopped = true;
+      nextGeneration();
       reconnect.dispose();
     },
   };

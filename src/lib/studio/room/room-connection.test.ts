@@ -10,9 +10,9 @@ import {collaboration} from "#standins/service/workspace/collaboration.ts";
 import {createRoomConnection} from "./room-connection.ts";
 
 /** Shortens the reconnect backoff; frame batching keeps its delay. */
-const hurried: Schedule = (callback, ms) => scheduleOnce(callback, Math.min(ms, 20));
+const fastSchedule: Schedule = (callback, ms) => scheduleOnce(callback, Math.min(ms, 20));
 
-async function openProject(schedule: Schedule = hurried) {
+async function openProject(schedule: Schedule = fastSchedule) {
   const {service, request} = await startTestService();
   const ada = service.signIn("ada@lumora.test", "Ada");
   const {body: created} = await request("POST", "/rooms", ada.token, {name: "Studio", template: "blank"});
@@ -111,7 +111,7 @@ test("follows a reply to completion over the run stream and the socket", async (
 });
 
 test("reports lost access and stops retrying", async () => {
-  const schedule = vi.fn(hurried);
+  const schedule = vi.fn(fastSchedule);
   const {service, request, created, join, wake} = await openProject(schedule);
   const bo = service.signIn("bo@lumora.test", "Bo");
   const {body: joined} = await request("POST", "/join", bo.token, {inviteCode: created.inviteCode});

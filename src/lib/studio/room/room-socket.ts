@@ -12,7 +12,7 @@ interface RoomSocketOptions {
   readonly onDenied: () => void;
   readonly onConnected: () => void;
   /** The connection dropped. `isReconnecting` is true when Socket.IO retries on its own. */
-  readonly onDropped: (isReturning: boolean) => void;
+  readonly onDropped: (isReconnecting: boolean) => void;
   readonly onError: (text: string) => void;
   /** Handlers by event name. */
   readonly events: Readonly<Record<string, (payload: unknown) => void>>;
@@ -34,8 +34,8 @@ export function openRoomSocket({events, onConnected, onDropped, onError, ...opti
     onConnected();
   });
   socket.on("disconnect", reason => {
-    const isReturning = socket.active;
-    onDropped(isReturning);
+    const isReconnecting = socket.active;
+    onDropped(isReconnecting);
     if (reason !== "io client disconnect") reconnect.request();
   });
   socket.on("connect_error", error => {

@@ -157,11 +157,11 @@ export function mergeSnapshotKeepingStreams(
   orders: ReadonlyMap<string, RunProgress>,
 ): Room {
   const isNewer = snapshot.revision > room.revision;
-  const standing = new Map<string, Message>();
+  const preserved = new Map<string, Message>();
   for (const message of room.messages)
-    if (!isLive(message) || (!isNewer && orders.has(message.id))) standing.set(message.id, message);
+    if (!isLive(message) || (!isNewer && orders.has(message.id))) preserved.set(message.id, message);
   const merged = withMessages(mergeRoomSnapshot(room, snapshot), message =>
-    isLive(message) ? (standing.get(message.id) ?? message) : message,
+    isLive(message) ? (preserved.get(message.id) ?? message) : message,
   );
   return overlayRunStreams(merged, frames, orders);
 }

@@ -9,29 +9,29 @@ function openLabels() {
   const listener = vi.fn();
   labels.subscribe(listener);
   /** The number of notifications since the last call. */
-  const told = () => {
+  const notifications = () => {
     const {length} = listener.mock.calls;
     listener.mockClear();
     return length;
   };
-  return {...labels, told};
+  return {...labels, notifications};
 }
 const TEN_MINUTES = 600_000;
 
 test("the later stage wins, and the last one stays readable after it is cleared", () => {
-  const {applyStageEvent, runStage, lastRunStage, told} = openLabels();
+  const {applyStageEvent, runStage, lastRunStage, notifications} = openLabels();
   const say = (stage: unknown, at: number, etaMs?: number) =>
     applyStageEvent({messageId: "m", stage, at, etaMs});
   say("workspace-preparing", 7, 2_000);
   say("thinking", 5);
   for (const word of ["Thinking", "", `a${"-".repeat(40)}`, 1, undefined]) say(word, 9);
-  expect(told()).toBe(1);
+  expect(notifications()).toBe(1);
   const stage = {stage: "workspace-preparing", at: 7, etaMs: 2_000};
   expect(runStage("m")).toEqual(stage);
 
   vi.advanceTimersByTime(TEN_MINUTES / 2);
   say("workspace-preparing", 8, 2_000);
-  expect([runStage("m"), told()]).toEqual([stage, 0]);
+  expect([runStage("m"), notifications()]).toEqual([stage, 0]);
   vi.advanceTimersByTime(TEN_MINUTES / 2);
   expect([runStage("m"), lastRunStage("m")]).toEqual([undefined, undefined]);
 
@@ -45,21 +45,21 @@ test("the later stage wins, and the last one stays readable after it is cleared"
 });
 
 test("trims, limits and orders activity labels", () => {
-  const {applyActivityEvent, activityLabel, told} = openLabels();
+  const {applyActivityEvent, activityLabel, notifications} = openLabels();
   const say = (label: unknown, at: number) => applyActivityEvent({messageId: "m", label, at});
   say(null, 1);
   say("a".repeat(61), 1);
   say(" \n ", 1);
-  expect(told()).toBe(0);
+  expect(notifications()).toBe(0);
   say("  Reading \n the  plan ", 5);
   say("Reading the plan", 5);
   say("Older", 4);
   say(null, 4);
-  expect([activityLabel("m"), told()]).toEqual(["Reading the plan", 1]);
+  expect([activityLabel("m"), notifications()]).toEqual(["Reading the plan", 1]);
   say("Testing", 5);
   expect(activityLabel("m")).toBe("Testing");
   say(null, 5);
-  expect([activityLabel("m"), told()]).toEqual([undefined, 2]);
+  expect([activityLabel("m"), notifications()]).toEqual([undefined, 2]);
 });
 
 test("keeps 256 replies and evicts the least recently changed", () => {
@@ -76,19 +76,20 @@ test("keeps 256 replies and evicts the least recently changed", () => {
 });
 
 test("a snapshot clears its room's finished runs and leaves other rooms alone", () => {
-  const {syncActivityLabels, syncRunStages, activityLabel, runStage, lastRunStage, told} = openLabels();
+  const {syncActivityLabels, syncRunStages, activityLabel, runStage, lastRunStage, notifications} =
+    openLabels();
   const run = (messageId: string, words: object = {}) => ({messageId, threadId: "t", ...words});
   const working = {activity: {label: "Working", at: 1}, stage: {stage: "thinking", at: 1}};
   const all = ["ended", "waiting", "elsewhere"].map(id => run(id, working));
   syncActivityLabels(all);
   syncRunStages(all);
-  expect(told()).toBe(2);
+  expect(notifications()).toBe(2);
 
   const messages = [{id: "ended"}, {id: "waiting"}];
   const entries = [run("waiting"), run("staged", working)];
   syncActivityLabels(entries, messages);
   syncRunStages(entries, messages);
-  expect(told()).toBe(2);
+  expect(notifications()).toBe(2);
   const seen = ["ended", "waiting", "elsewhere", "staged"].map(id => [
     activityLabel(id),
     runStage(id)?.stage,
@@ -102,5 +103,5 @@ test("a snapshot clears its room's finished runs and leaves other rooms alone", 
   ]);
   syncActivityLabels(entries, messages);
   syncRunStages(entries, messages);
-  expect(told()).toBe(0);
+  expect(notifications()).toBe(0);
 });

@@ -1,7 +1,8 @@
-import {useSyncExternalStore} from "react";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import type {RunActivityReport, RunStageReport} from "#shared/service/records.ts";
 import {isObjectValue} from "#src/lib/bridge.ts";
+import {createStore} from "#src/lib/state/store.ts";
+import {useStore} from "#src/lib/state/use-store.ts";
 
 const RUN_LABEL_TTL_MS = 600_000;
 const RUN_LABEL_MAX_ENTRIES = 256;
@@ -51,10 +52,9 @@ const idsOf = (entries: readonly object[], name: string): Set<unknown> =>
  * so the later service timestamp wins.
  */
 export function createRunLabels() {
-  const listeners = new Set<() => void>();
-  const notify = () => {
-    for (const listener of [...listeners]) listener();
-  };
+  // The tables are mutable; this counter is what subscribers observe.
+  const revision = createStore(0);
+  const notify = () => revision.update(count => count + 1);
   const labels = createReportTable<RunActivityReport>(notify);
   const stages = createReportTable<RunStageEntry>(notify);
   const lastStages = createReportTable<RunStageEntry>(notify);
@@ -64,13 +64,13 @@ export function createRunLabels() {
     const stage = fieldOf(event, "stage");
     if (!report) return false;
     const {messageId, at} = report;
-    const held = stages.get(messageId);
-    if (held && held.at > at) return false;
+    const current = stages.get(messageId);
+    if (current && current.at > at) return false;
     if (stage === null) return stages.remove(messageId);
     if (typeof stage !== "string" || !STAGE_WORD.test(stage)) return false;
     const eta = fieldOf(event, "etaMs");
     const etaMs = typeof eta === "number" && Number.isFinite(eta) && eta > 0 ? eta : undefined;
-    if (held?.stage === stage && held.etaMs === etaMs) return false;
+    if (current?.stage === stage && current.etaMs === etaMs) return false;
     const entry = {stage, at, ...(etaMs !== undefined && {etaMs})};
     stages.put(messageId, entry);
     lastStages.put(messageId, entry);
@@ -81,12 +81,12 @@ export function createRunLabels() {
     const report = readReport(event);
     if (!report) return false;
     const {messageId, at} = report;
-    const held = labels.get(messageId);
-    if (held && held.at > at) return false;
+    const current = labels.get(messageId);
+    if (current && current.at > at) return false;
     if (fieldOf(event, "label") === null) return labels.remove(messageId);
     const label = textOf(event, "label")?.replace(/\s+/g, " ").trim();
     if (!label || label.length > ACTIVITY_LABEL_MAX_CHARS) return false;
-    if (held?.at === at && held.label === label) return false;
+    if (current?.at === at && current.label === label) return false;
     labels.put(messageId, {label, at});
     return true;
   };
@@ -94,12 +94,12 @@ export function createRunLabels() {
   /** Removes the reports of this room's messages whose runs have ended. */
   const prune = (
     table: {ids(): readonly string[]; remove(id: string): boolean},
-    stays: ReadonlySet<unknown>,
+    active: ReadonlySet<unknown>,
     known: ReadonlySet<unknown> | undefined,
   ): boolean =>
     table
       .ids()
-      .filter(id => !stays.has(id) && (known?.has(id) ?? true))
+      .filter(id => !active.has(id) && (known?.has(id) ?? true))
       .map(table.remove)
       .some(Boolean);
 
@@ -143,10 +143,8 @@ export function createRunLabels() {
       notifyWhen([...removed, ...changes]);
     },
 
-    subscribe(listener: () => void): () => void {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    get: revision.get,
+    subscribe: revision.subscribe,
     activityLabel: (messageId: string): string | undefined => labels.get(messageId)?.label,
     runStage: stages.get,
     /** The last stage, also after the service has cleared it. */
@@ -159,13 +157,13 @@ const runLabels = createRunLabels();
 export const {applyStageEvent, applyActivityEvent, syncActivityLabels, syncRunStages} = runLabels;
 
 export function useActivityLabel(messageId: string): string | undefined {
-  return useSyncExternalStore(runLabels.subscribe, () => runLabels.activityLabel(messageId));
+  return useStore(runLabels, () => runLabels.activityLabel(messageId));
 }
 
 export function useRunStage(messageId: string): RunStageEntry | undefined {
-  return useSyncExternalStore(runLabels.subscribe, () => runLabels.runStage(messageId));
+  return useStore(runLabels, () => runLabels.runStage(messageId));
 }
 
 export function useLastRunStage(messageId: string): RunStageEntry | undefined {
-  return useSyncExternalStore(runLabels.subscribe, () => runLabels.lastRunStage(messageId));
+  return useStore(runLabels, () => runLabels.lastRunStage(messageId));
 }

@@ -103,7 +103,7 @@ function openService(firstList: () => Response, options: RunStreamOptions = {}) 
         });
         return new Response(readable);
       },
-      timeLimit: () => new AbortController().signal,
+      timeoutSignal: () => new AbortController().signal,
       ...options,
     },
   );

@@ -7,9 +7,9 @@ import type {RunStreamFrame} from "./room-merge.ts";
 import {RUN_STREAM_POLL_MS, RUN_STREAM_RENEW_BEFORE_MS, RUN_STREAM_RETRY_DELAYS_MS} from "./run-order.ts";
 import {readRunStreamFrames} from "./run-stream-frames.ts";
 
-const LIST_LIMIT_MS = 10_000;
-const SHORTEST_PERIOD_MS = 500;
-const SHORTEST_RENEWAL_MS = 1_000;
+const LIST_TIMEOUT_MS = 10_000;
+const MIN_INTERVAL_MS = 500;
+const MIN_RENEWAL_MS = 1_000;
 const RENEWAL_MARGIN_MS = 50;
 
 export interface RunStreamOptions {
@@ -18,14 +18,14 @@ export interface RunStreamOptions {
   /** Subscribes to wake-ups, which poll immediately. */
   readonly subscribe?: (wake: () => void) => () => void;
   readonly fetch?: typeof globalThis.fetch;
-  readonly timeLimit?: (ms: number) => AbortSignal;
+  readonly timeoutSignal?: (ms: number) => AbortSignal;
 }
 
 const grantSchema = z.object({runId: nonEmptyString, capability: z.string(), expiresAt: lenientNumber});
 const grantListSchema = z.object({enabled: lenient(z.boolean()), streams: lenientList(grantSchema)});
 type Grant = z.infer<typeof grantSchema>;
 
-interface Reading {
+interface OpenStream {
   readonly abort: AbortController;
   readonly expiresAt: number | undefined;
   readonly stopRenewal: () => void;
@@ -44,17 +44,17 @@ export function subscribeRunStreams(
     interval = () => RUN_STREAM_POLL_MS,
     subscribe = () => () => undefined,
     fetch = (...request) => globalThis.fetch(...request),
-    timeLimit = ms => AbortSignal.timeout(ms),
+    timeoutSignal = ms => AbortSignal.timeout(ms),
   }: RunStreamOptions = {},
 ): () => void {
   const stopped = new AbortController();
-  const readings = new Map<string, Reading>();
+  const openStreams = new Map<string, OpenStream>();
   const delivered = new Set<string>();
   const failures = new Map<string, number>();
   let isEnabled = true;
   let isListing = false;
   let isListWanted = false;
-  let stopPeriod = () => {};
+  let cancelPoll = () => {};
   let stopRetry = () => {};
 
   const get = (path: string, signal: AbortSignal, headers: Readonly<Record<string, string>> = {}) =>
@@ -66,13 +66,13 @@ export function subscribeRunStreams(
     });
 
   const drop = (runId: string) => {
-    readings.get(runId)?.abort.abort();
-    readings.get(runId)?.stopRenewal();
-    readings.delete(runId);
+    openStreams.get(runId)?.abort.abort();
+    openStreams.get(runId)?.stopRenewal();
+    openStreams.delete(runId);
   };
 
   const withdrawExcept = (granted: ReadonlySet<string>) => {
-    for (const runId of new Set([...readings.keys(), ...delivered])) {
+    for (const runId of new Set([...openStreams.keys(), ...delivered])) {
       if (granted.has(runId)) continue;
       drop(runId);
       delivered.delete(runId);
@@ -81,8 +81,8 @@ export function subscribeRunStreams(
     }
   };
 
-  const follow = async ({runId, capability}: Grant, reading: Reading) => {
-    const {signal} = reading.abort;
+  const follow = async ({runId, capability}: Grant, stream: OpenStream) => {
+    const {signal} = stream.abort;
     try {
       const path = apiPath`/runs/${runId}/stream`;
       const response = await get(path, signal, {[CAPABILITY_HEADER]: capability});
@@ -97,7 +97,7 @@ export function subscribeRunStreams(
       // The next poll reopens the stream.
     }
     // A renewed or withdrawn stream needs no retry.
-    if (signal.aborted || readings.get(runId) !== reading) return;
+    if (signal.aborted || openStreams.get(runId) !== stream) return;
     drop(runId);
     const endings = failures.get(runId) ?? 0;
     failures.set(runId, endings + 1);
@@ -108,26 +108,27 @@ export function subscribeRunStreams(
 
   const open = (grant: Grant) => {
     const {runId, expiresAt} = grant;
-    const held = readings.get(runId);
-    if (held?.expiresAt !== undefined && held.expiresAt - Date.now() > RUN_STREAM_RENEW_BEFORE_MS) return;
+    const current = openStreams.get(runId);
+    if (current?.expiresAt !== undefined && current.expiresAt - Date.now() > RUN_STREAM_RENEW_BEFORE_MS)
+      return;
     drop(runId);
     const renewIn = (expiresAt ?? 0) - Date.now() - RUN_STREAM_RENEW_BEFORE_MS + RENEWAL_MARGIN_MS;
-    const reading: Reading = {
+    const stream: OpenStream = {
       abort: new AbortController(),
       expiresAt,
       stopRenewal:
         expiresAt === undefined
           ? () => {}
-          : scheduleOnce(() => void list(), Math.max(SHORTEST_RENEWAL_MS, renewIn)),
+          : scheduleOnce(() => void list(), Math.max(MIN_RENEWAL_MS, renewIn)),
     };
-    readings.set(runId, reading);
-    void follow(grant, reading);
+    openStreams.set(runId, stream);
+    void follow(grant, stream);
   };
 
   const listOnce = async () => {
     const response = await get(
       apiPath`/rooms/${roomId}/run-streams`,
-      AbortSignal.any([stopped.signal, timeLimit(LIST_LIMIT_MS)]),
+      AbortSignal.any([stopped.signal, timeoutSignal(LIST_TIMEOUT_MS)]),
     );
     if (stopped.signal.aborted) return;
     if (response.status === 404) isEnabled = false;
@@ -156,24 +157,24 @@ export function subscribeRunStreams(
     isListing = false;
   };
 
-  const listByPeriod = async () => {
-    stopPeriod();
+  const poll = async () => {
+    cancelPoll();
     await list();
     if (!isEnabled || stopped.signal.aborted) return;
     const wanted = interval();
-    const period = Number.isFinite(wanted) && wanted >= SHORTEST_PERIOD_MS ? wanted : RUN_STREAM_POLL_MS;
-    stopPeriod();
-    stopPeriod = scheduleOnce(() => void listByPeriod(), period);
+    const period = Number.isFinite(wanted) && wanted >= MIN_INTERVAL_MS ? wanted : RUN_STREAM_POLL_MS;
+    cancelPoll();
+    cancelPoll = scheduleOnce(() => void poll(), period);
   };
 
-  const unsubscribe = subscribe(() => void listByPeriod());
-  void listByPeriod();
+  const unsubscribe = subscribe(() => void poll());
+  void poll();
 
   return () => {
     stopped.abort();
     unsubscribe();
-    stopPeriod();
+    cancelPoll();
     stopRetry();
-    for (const runId of [...readings.keys()]) drop(runId);
+    for (const runId of [...openStreams.keys()]) drop(runId);
   };
 }
