@@ -58,3 +58,27 @@ test("a collaboration server that never answers is tried again until it does", a
   await page.clock.fastForward(60_000);
   await live.waitFor();
 });
+
+test("returns to the Lobby while offline after a reload inside a project", async () => {
+  const {page, live} = await openProject();
+  await live.waitFor();
+  await page.reload({waitUntil: "networkidle"});
+  await live.waitFor();
+  await page.context().setOffline(true);
+  await page.getByRole("button", {name: "Back to your projects"}).click();
+  await page.getByRole("heading", {name: "Your projects", exact: true}).waitFor();
+});
+
+test("recovers from a screen that failed to load once the network is back", async () => {
+  const {page, live} = await openProject();
+  await live.waitFor();
+  await page.route("**/lobby-*", route => route.abort("internetdisconnected"));
+  await page.reload();
+  await live.waitFor();
+  await page.context().setOffline(true);
+  await page.getByRole("button", {name: "Back to your projects"}).click();
+  await page.getByRole("heading", {name: "This screen didn’t open."}).waitFor();
+  await page.unrouteAll();
+  await page.context().setOffline(false);
+  await page.getByRole("heading", {name: "Your projects", exact: true}).waitFor();
+});

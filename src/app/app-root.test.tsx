@@ -3,6 +3,7 @@ import {render} from "vitest-browser-react";
 import "../styles/base.css";
 import {setMemoryAccountToken} from "../lib/account/account-token.ts";
 import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
+import {protectSharedEdits} from "../lib/app/leaving/shared-edits.ts";
 import type {StudioProps} from "../studio/studio.tsx";
 import {fakeService} from "../testing/fake-service.ts";
 import {ADA, openedProject} from "../testing/records.ts";
@@ -172,4 +173,20 @@ test("a screen that fails leaves a way on", async () => {
   rememberAda("pond");
   const screen = await render(<AppRoot />);
   await expect.element(screen.getByRole("button", {name: "Reload"})).toBeVisible();
+  await screen.getByRole("button", {name: "Back to your projects"}).click();
+  await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
+});
+
+test("confirms before the tab closes only while shared edits are unsynced", async () => {
+  service();
+  await render(<AppRoot />);
+  const isConfirmed = () => !window.dispatchEvent(new Event("beforeunload", {cancelable: true}));
+  const connection = {hasUnsyncedChanges: false, on: vi.fn(), off: vi.fn()};
+  const stop = protectSharedEdits(connection, vi.fn());
+  onTestFinished(stop);
+  expect(isConfirmed()).toBe(false);
+  connection.hasUnsyncedChanges = true;
+  expect(isConfirmed()).toBe(true);
+  stop();
+  expect(isConfirmed()).toBe(false);
 });

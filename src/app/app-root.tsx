@@ -1,9 +1,10 @@
-import {lazy, type ReactNode, Suspense, useEffect, useLayoutEffect, useState} from "react";
+import {type ReactNode, useEffect, useLayoutEffect, useState} from "react";
 import type {PrepareReason} from "#shared/bridge/windows.ts";
 import type {SessionBundle} from "#shared/service/records.ts";
 import {AccountDialog} from "../account/account-dialog.tsx";
 import {Button} from "../kit/controls.tsx";
 import {Modal} from "../kit/dialogs/modal.tsx";
+import {ErrorBoundary} from "../kit/error-boundary.tsx";
 import {useVisualViewportVariables} from "../kit/hooks/use-visual-viewport-variables.ts";
 import {readRecentProjects} from "../lib/app/projects/recent-projects.ts";
 import {useWindowClaims, useWindowClaimsLoaded} from "../lib/app/windows/use-window-claims.ts";
@@ -12,8 +13,10 @@ import {usePersonalCustomizationDocument} from "../people/use-personal-customiza
 import {ProfileSetup} from "../sign-in/profile-setup.tsx";
 import {SignInGate} from "../sign-in/sign-in-gate.tsx";
 import {NO_AREAS, type RootAreas} from "./areas.ts";
+import {ErrorScreen} from "./error-screen.tsx";
+import {Lobby, preloadScreens} from "./lazy-screens.tsx";
 import {invitationKind} from "./pending-invitation.ts";
-import {loadStudio, ProjectScreen} from "./project-screen.tsx";
+import {ProjectScreen} from "./project-screen.tsx";
 import {useProjectShortcuts} from "./project-shortcuts.ts";
 import {useAttentionAnnouncement, useRailTracking, useRoomSignals} from "./rail-inputs.ts";
 import {createRoot} from "./root.ts";
@@ -24,15 +27,13 @@ import {
   usePrepareAnswers,
   useProjectList,
   useStart,
+  useUnloadWarning,
   useWindowTitle,
 } from "./root-effects.ts";
-import {ScreenGuard} from "./screen-guard.tsx";
 import {LoadingScreen, ReconnectScreen} from "./start-screens.tsx";
 import {TitleBar} from "./title-bar.tsx";
 import {Toasts} from "./toasts.tsx";
 import "./app-root.css";
-
-const Lobby = lazy(() => import("../lobby/lobby.tsx"));
 
 const WIND_DOWN_NOTES: Partial<Record<PrepareReason, string>> = {
   reload: "Updating…",
@@ -56,6 +57,7 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
 
   useStart(root);
   usePrepareAnswers(root);
+  useUnloadWarning();
   useInertPage(isHeld);
   useAccountCheck(account?.token);
   useWindowTitle(state);
@@ -64,7 +66,7 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
   usePersonalCustomizationDocument(accountId);
 
   useEffect(() => {
-    if (isNamed) loadStudio().catch(() => undefined);
+    if (isNamed) preloadScreens();
   }, [isNamed]);
 
   const windows = useWindowClaims();
@@ -141,14 +143,25 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
     );
   };
 
+  const errorScreen = (error: unknown, reset: () => void) => (
+    <ErrorScreen
+      error={error}
+      onRestart={() => {
+        void flow.restore();
+        reset();
+      }}
+      onLeaveProject={session ? () => void navigation.leaveProject() : undefined}
+    />
+  );
+
   const hasPanels = account && isNamed && !loading && !reconnectError;
   const windDownNote = windDown?.ready && WIND_DOWN_NOTES[windDown.reason];
   return (
     <>
       <TitleBar />
-      <ScreenGuard>
-        <Suspense fallback={<LoadingScreen />}>{screen()}</Suspense>
-      </ScreenGuard>
+      <ErrorBoundary resetKey={JSON.stringify([loading, accountId, currentId])} fallback={errorScreen}>
+        {screen()}
+      </ErrorBoundary>
       {hasPanels && (
         <areas.HumanChatPanel
           key={`chat:${accountId}`}

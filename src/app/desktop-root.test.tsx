@@ -66,16 +66,21 @@ const shell = vi.hoisted(() => {
   return {told, listeners, vault};
 });
 
+const studio = vi.hoisted(() => ({isBroken: false}));
+
 vi.mock("../studio/studio.tsx", () => ({
-  default: ({session, rail, onLeave}: StudioProps) => (
-    <main>
-      <h1>{session.room.name}</h1>
-      <button type="button" onClick={onLeave}>
-        Leave
-      </button>
-      {rail}
-    </main>
-  ),
+  default: ({session, rail, onLeave}: StudioProps) => {
+    if (studio.isBroken) throw new Error("Render failed.");
+    return (
+      <main>
+        <h1>{session.room.name}</h1>
+        <button type="button" onClick={onLeave}>
+          Leave
+        </button>
+        {rail}
+      </main>
+    );
+  },
 }));
 
 const {told, listeners, vault} = shell;
@@ -85,6 +90,7 @@ beforeEach(() => {
   sessionStorage.clear();
   setMemoryAccountToken(null);
   history.replaceState(null, "", location.pathname);
+  studio.isBroken = false;
   told.heldElsewhere.clear();
   for (const list of [told.claims, told.replies, told.shown]) list.length = 0;
   fakeService({
@@ -242,4 +248,17 @@ test("projects are switched by hand, by digit and by a held Ctrl+Tab", async () 
   await expect.element(screen.getByText("You no longer have access to Gone.")).toBeVisible();
   expect(rail.remove).toHaveBeenCalledWith("gone");
   await expect.element(heading("Reef")).toBeVisible();
+});
+
+test("the error screen's Reload recovers without navigating", async () => {
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  onTestFinished(() => log.mockRestore());
+  history.replaceState(null, "", "?project=pond");
+  studio.isBroken = true;
+  const screen = await render(<AppRoot />);
+  const reload = screen.getByRole("button", {name: "Reload"});
+  await expect.element(reload).toBeVisible();
+  studio.isBroken = false;
+  await reload.click();
+  await expect.element(screen.getByRole("heading", {name: "Pond"})).toBeVisible();
 });

@@ -1,16 +1,13 @@
-import {lazy, useEffect} from "react";
+import {useEffect} from "react";
 import type {AccountSession, SessionBundle} from "#shared/service/records.ts";
 import {openSwitcher} from "../lib/app/projects/switcher-menu.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {native} from "../lib/bridge.ts";
 import type {ConversationCopy, RootAreas} from "./areas.ts";
+import {Studio} from "./lazy-screens.tsx";
 import {type RailView, railEntries, switcherProjects} from "./rail-inputs.ts";
 import type {Root} from "./root.ts";
 import type {RootState} from "./root-state.ts";
-
-/** Fetches the screen of a project, so that the first one opens at once. */
-export const loadStudio = () => import("../studio/studio.tsx");
-const Studio = lazy(loadStudio);
 
 const SWITCHER_SHORTCUT = "⌘⇧O";
 

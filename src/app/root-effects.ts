@@ -5,7 +5,7 @@ import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
 import {waitForInFlightWork} from "../lib/app/leaving/in-flight-work.ts";
 import {onLeaveGuardPrompt, runLeaveGuards, runLeaveTasks} from "../lib/app/leaving/leave-guards.ts";
 import {createPrepareHandler} from "../lib/app/leaving/prepare-handler.ts";
-import {flushSharedEdits} from "../lib/app/leaving/shared-edits.ts";
+import {flushSharedEdits, hasUnsyncedSharedEdits} from "../lib/app/leaving/shared-edits.ts";
 import {
   mergeProjects,
   RECENT_PROJECTS_PREFERENCE,
@@ -66,6 +66,18 @@ export function usePrepareAnswers({store, navigation, rail}: Root): void {
     void prepareReply("", "subscribed").catch(() => undefined);
     return stop;
   }, [store, navigation, rail]);
+}
+
+/** Confirms before a browser tab closes with unsynced edits. On desktop the prepare protocol does this. */
+export function useUnloadWarning(): void {
+  useEffect(() => {
+    if (native) return;
+    const warn = (event: BeforeUnloadEvent) => {
+      if (hasUnsyncedSharedEdits()) event.preventDefault();
+    };
+    window.addEventListener("beforeunload", warn);
+    return () => window.removeEventListener("beforeunload", warn);
+  }, []);
 }
 
 /** Takes all input from the page: dialogs and pickers stand beside the root element, not in it. */

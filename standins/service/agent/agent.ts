@@ -1,5 +1,5 @@
 import type {ToolCall} from "../conversation/messages.ts";
-import type {Agent, Run, RunStep} from "../conversation/runs.ts";
+import type {Agent, Run, RunStep} from "../conversation/run-types.ts";
 import {sessionMessages} from "../conversation/session-messages.ts";
 import type {Core} from "../core.ts";
 import {rooms} from "../projects/rooms.ts";

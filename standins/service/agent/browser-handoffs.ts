@@ -1,6 +1,6 @@
 import {setTimeout as sleep} from "node:timers/promises";
 import {z} from "zod";
-import type {Run} from "../conversation/runs.ts";
+import type {Run} from "../conversation/run-types.ts";
 import {threads} from "../conversation/threads.ts";
 import {defineModule} from "../core.ts";
 import {HttpError, type RequestContext} from "../http/router.ts";

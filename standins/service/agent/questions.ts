@@ -1,7 +1,8 @@
 import {isDeepStrictEqual} from "node:util";
 import {z} from "zod";
 import {messages} from "../conversation/messages.ts";
-import {type Run, runs} from "../conversation/runs.ts";
+import type {Run} from "../conversation/run-types.ts";
+import {runs} from "../conversation/runs.ts";
 import {threads} from "../conversation/threads.ts";
 import {defineModule} from "../core.ts";
 import {requestEncryption} from "../http/request-encryption.ts";

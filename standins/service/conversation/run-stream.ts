@@ -1,5 +1,5 @@
 import type {ServerResponse} from "node:http";
-import type {Run, RunUpdate} from "./runs.ts";
+import type {Run, RunUpdate} from "./run-types.ts";
 
 /** Streams a reply as server-sent events: the full message first, then one delta per step. */
 export function streamRun(run: Run, response: ServerResponse): void {

@@ -1,51 +1,17 @@
 import {setImmediate, setTimeout as sleep} from "node:timers/promises";
 import {z} from "zod";
-import type {ActiveRun, RunProgress} from "#shared/service/records.ts";
 import {defineModule} from "../core.ts";
 import {requestEncryption} from "../http/request-encryption.ts";
 import {HttpError, type RequestContext} from "../http/router.ts";
 import {type Room, rooms} from "../projects/rooms.ts";
-import type {StoredMessage, Subagent, ToolCall} from "./messages.ts";
+import type {StoredMessage} from "./messages.ts";
 import {streamRun} from "./run-stream.ts";
+import type {Agent, Run, RunStep, RunUpdate} from "./run-types.ts";
 
 export const CAPABILITY_HEADER = "x-tobble-generation-capability";
 
 const GRANT_TTL_MS = 60_000;
 const RUN_BOUND_PATH = /^\/api\/rooms\/([^/]+)\/(?:cancel|steer|threads\/([^/]+)\/questions\/[^/]+\/answer)$/;
-
-/** One step of a run. Tool calls and sub-agents are re-sent in full whenever they change. */
-export type RunStep =
-  | {readonly text: string}
-  | {readonly tool: ToolCall}
-  | {readonly agent: Subagent}
-  | {readonly stage: string | null; readonly etaMs?: number}
-  | {readonly activity: string | null};
-
-/** A delta on a run's stream. */
-export interface RunUpdate {
-  readonly order: RunProgress;
-  readonly text: string;
-  readonly toolsChanged: boolean;
-}
-
-export interface Run {
-  /** Equal to the id of its reply message. */
-  readonly id: string;
-  readonly room: Room;
-  readonly prompt: StoredMessage;
-  readonly reply: StoredMessage;
-  readonly capability: string;
-  readonly order: {-readonly [Field in keyof RunProgress]: RunProgress[Field]};
-  readonly steers: StoredMessage[];
-  readonly abortController: AbortController;
-  readonly listeners: Set<(update: RunUpdate | undefined) => void>;
-  state: "queued" | "live" | "finished";
-  /** Set after a tool call or sub-agent update, so that the next text gets a content break. */
-  startsNewSection: boolean;
-  active: {-readonly [Field in keyof ActiveRun]: ActiveRun[Field]};
-}
-
-export type Agent = (run: Run) => AsyncGenerator<RunStep, void>;
 
 /** Agent runs: one at a time per thread, with progress broadcast to the room. */
 export const runs = defineModule(core => {

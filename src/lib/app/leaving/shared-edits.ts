@@ -59,13 +59,13 @@ export async function waitForSharedEditsFlush(
   return false;
 }
 
-const protectedEdits = new Set<() => Promise<boolean>>();
+const protectedEdits = new Map<() => Promise<boolean>, SharedEdits>();
 
 /** Makes leaving the project or closing the window wait for its shared edits. */
 export function protectSharedEdits(connection: SharedEdits, warn: ShowWarning): () => void {
   const flush = () => waitForSharedEditsFlush(connection, warn);
   const removeTask = addLeaveTask(flush);
-  protectedEdits.add(flush);
+  protectedEdits.set(flush, connection);
   return () => {
     removeTask();
     protectedEdits.delete(flush);
@@ -74,6 +74,11 @@ export function protectSharedEdits(connection: SharedEdits, warn: ShowWarning): 
 
 /** Returns false when edits are still unsynced and the user has just been warned. */
 export async function flushSharedEdits(): Promise<boolean> {
-  const outcomes = await Promise.all([...protectedEdits].map(flush => flush()));
+  const outcomes = await Promise.all([...protectedEdits.keys()].map(flush => flush()));
   return outcomes.every(Boolean);
+}
+
+/** The synchronous check for `beforeunload`, which cannot wait for a flush. */
+export function hasUnsyncedSharedEdits(): boolean {
+  return ![...protectedEdits.values()].every(isFlushed);
 }
