@@ -5,10 +5,11 @@ import {startUpdatePolling} from "./lib/app/updates/update-polling.ts";
 import {bridge} from "./lib/bridge.ts";
 
 /**
- * React listens on its containers to every event there is. For this one, which nobody here handles, the browser wakes
- * the page at each turn of each endless animation: a resting screen with a few fish kept a quarter of a processor busy.
+ * React listens for every event type on its root containers. A listener for `animationiteration`, which we
+ * never handle, wakes the main thread on every loop of every infinite animation and cost an idle screen a
+ * quarter of a core.
  */
-function ignoreAnimationTurns(container: EventTarget): void {
+function ignoreAnimationIterations(container: EventTarget): void {
   const listen = container.addEventListener;
   container.addEventListener = (type, ...listener) => {
     if (type !== "animationiteration") listen.call(container, type, ...listener);
@@ -17,10 +18,10 @@ function ignoreAnimationTurns(container: EventTarget): void {
 
 const element = document.getElementById("root");
 if (!element) throw new Error("The page has no root element.");
-for (const container of [element, document.body]) ignoreAnimationTurns(container);
+for (const container of [element, document.body]) ignoreAnimationIterations(container);
 createRoot(element).render(<AppRoot />);
 startUpdatePolling();
-// The first drawing confirms a newly applied interface to the shell.
+// The first frame confirms to the shell that a newly applied interface update works.
 requestAnimationFrame(
   () =>
     void bridge()

@@ -26,9 +26,9 @@ import {
 import {invitationKind, type PendingInvitation} from "./pending-invitation.ts";
 import {ACTIVE_ROOM, type RootStore} from "./root-state.ts";
 
-/** Kept by former sign-in screens. */
+/** Legacy session storage keys, cleared at sign-out. */
 const VERIFICATION_KEYS = ["orbelle:verification-email", "orbelle:verification-name"];
-const SIGN_OUT_LIMIT_MS = 10_000;
+const SIGN_OUT_TIMEOUT_MS = 10_000;
 
 const RECONNECT =
   "We couldn’t reconnect to your account server. Your saved sign-in and invitation are still safe.";
@@ -38,47 +38,50 @@ const SIGNED_OUT_HERE =
   "You’re signed out on this device. The server could not be reached to end the remote session.";
 const SESSION_ENDED = "Your session ended. Sign in to pick up where you left off.";
 
-/** What asked for the project that a window opens by itself. */
+/** The project to open automatically, and where that choice came from. */
 interface ProjectChoice {
   readonly id: string;
-  readonly from: "window" | "knowledge link" | "screen" | "last time";
+  readonly from: "window" | "knowledge link" | "screen" | "stored";
 }
 
 export interface AccountFlowOptions {
   readonly root: RootStore;
   readonly invitation: PendingInvitation;
   readonly cancelSwitch: () => void;
-  /** Ends what lives for the account beside its project: the party connection and files not yet sent. */
+  /** Disposes of per-account resources: the party connection and attachment drafts. */
   readonly dropAccountWork: () => void;
 }
 
 const chosen = (from: ProjectChoice["from"], id: unknown): ProjectChoice | undefined =>
   typeof id === "string" && id ? {id, from} : undefined;
 
-/** The window's own wish: its address names a project, or a page of a project's knowledge. */
-const projectOfWindow = () =>
+/** The project named in the URL, directly or through a knowledge link. */
+const projectFromLocation = () =>
   chosen("window", projectFromUrl()) ?? chosen("knowledge link", knowledgeProjectFromUrl());
 
-/** How an account comes into the window and leaves it. Each path that waits looks again before it goes on. */
+/** Session restore, sign-in, sign-out and expiry. Every flow checks for staleness after each await. */
 export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWork}: AccountFlowOptions) {
-  let liveRestore = 0;
-  /** Where an account was when its session ended: its next sign-in here goes back to that project. */
+  let latestRestore = 0;
+  /** The project that was open when the session expired; the same account's next sign-in reopens it. */
   let interrupted: {readonly accountId: string; readonly projectId: string | null} | null = null;
 
   const openProjectId = () => root.get().session?.room.id ?? null;
 
-  /** Stores a token, or none. One that the shell refuses leaves the former in place. */
+  /** Saves or clears the token, rolling back the in-memory copy if the shell rejects it. */
   const saveToken = async (token: string | null) => {
-    const former = getAccountToken();
+    const previous = getAccountToken();
     try {
       await saveAccountToken(token);
     } catch (error) {
-      setMemoryAccountToken(former);
+      setMemoryAccountToken(previous);
       throw new Error(errorText(error), {cause: error});
     }
   };
 
-  /** An invitation waits in the Lobby, so no project may open over it. A friend's has a panel of its own. */
+  /**
+   * A pending invitation is shown in the Lobby, so no project may open over it. Party invitations have their
+   * own panel.
+   */
   const mayOpenProject = () => {
     const {invite} = root.get();
     return !invite || invitationKind(invite) === "party";
@@ -94,7 +97,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
     setPreferenceScope(null);
   };
 
-  /** Opens the chosen project and takes it for this window. Answers the project that the window may show. */
+  /** Opens the project and claims it for this window. Returns null if the window cannot show it. */
   const enterProject = async (
     {id, from}: ProjectChoice,
     token: string,
@@ -123,22 +126,22 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
     return isClaimed ? session : null;
   };
 
-  const leaveProjectOfWindow = () => {
+  const releaseWindowProject = () => {
     syncWindowUrl(null);
     void windowClaims.claim(null);
   };
 
-  /** The project is gone for this account: the window no longer asks for it. */
+  /** Stops reopening a project that the account can no longer access. */
   const forgetChoice = ({from}: ProjectChoice) => {
-    if (from === "window") leaveProjectOfWindow();
+    if (from === "window") releaseWindowProject();
     else persist(ACTIVE_ROOM, null);
   };
 
-  const restoreAccount = async (isLive: () => boolean) => {
+  const restoreAccount = async (isLatest: () => boolean) => {
     const token = await loadAccountToken();
-    if (!isLive() || !token) return;
+    if (!isLatest() || !token) return;
     setMemoryAccountToken(token);
-    const isValid = () => isLive() && getAccountToken() === token;
+    const isValid = () => isLatest() && getAccountToken() === token;
     const user = await loadVerifiedUser({token});
     if (!isValid()) return;
     if (!user) return expireAccountSession(token);
@@ -146,7 +149,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
     enterAccount({user, token});
 
     const choice =
-      projectOfWindow() ?? (lobbyRequested() ? undefined : chosen("last time", stored(ACTIVE_ROOM)));
+      projectFromLocation() ?? (lobbyRequested() ? undefined : chosen("stored", stored(ACTIVE_ROOM)));
     if (!choice || !user.name.trim() || !mayOpenProject()) return;
     try {
       await enterProject(choice, token, () => isValid() && mayOpenProject());
@@ -157,27 +160,27 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
   };
 
   return {
-    /** Brings back the account that this device remembers. A later call takes over from an earlier one. */
+    /** Restores the saved session. A later call supersedes an earlier one. */
     async restore(): Promise<void> {
-      const turn = ++liveRestore;
-      const isLive = () => turn === liveRestore;
+      const attempt = ++latestRestore;
+      const isLatest = () => attempt === latestRestore;
       root.set({loading: true, reconnectError: "", account: null, session: null});
       removeLegacySessions();
       try {
-        await restoreAccount(isLive);
+        await restoreAccount(isLatest);
       } catch (error) {
-        if (!isLive()) return;
+        if (!isLatest()) return;
         if (isTokenRefusal(error)) {
           await expireAccountSession(getAccountToken());
           leaveAccount("Please sign in to continue.");
         } else root.set({reconnectError: RECONNECT});
       }
-      if (isLive()) root.set({loading: false});
+      if (isLatest()) root.set({loading: false});
     },
 
-    /** The root screen goes away. */
+    /** Abandons a restore in progress on unmount. */
     stop(): void {
-      liveRestore++;
+      latestRestore++;
     },
 
     async signInInstead(): Promise<void> {
@@ -190,7 +193,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
       root.set({reconnectError: ""});
     },
 
-    /** Takes a confirmed sign-in, or the same account with its profile set up. */
+    /** Called after sign-in, and again after profile setup. */
     async completeSignIn(account: AccountSession): Promise<void> {
       const {user, token} = account;
       const isAccountChange = token !== getAccountToken() && user.id !== root.get().account?.user.id;
@@ -198,8 +201,8 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
         root.set({signInNotice: OTHER_WINDOW_EDITS});
         return;
       }
-      const moment = {...root.beginNavigation(), token};
-      const isValid = () => root.isCurrent(moment);
+      const started = {...root.beginNavigation(), token};
+      const isValid = () => root.isCurrent(started);
       try {
         await saveToken(token);
       } catch (error) {
@@ -211,9 +214,10 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
       root.set({signInNotice: ""});
       if (invitationKind(root.get().invite) === "access") invitation.dismiss();
 
-      const lastTime = interrupted?.accountId === user.id ? interrupted.projectId : null;
+      const interruptedProjectId = interrupted?.accountId === user.id ? interrupted.projectId : null;
       interrupted = null;
-      const choice = projectOfWindow() ?? chosen("screen", openProjectId()) ?? chosen("last time", lastTime);
+      const choice =
+        projectFromLocation() ?? chosen("screen", openProjectId()) ?? chosen("stored", interruptedProjectId);
       if (!choice || !mayOpenProject()) return;
       try {
         const session = await enterProject(choice, token, () => isValid() && mayOpenProject());
@@ -227,7 +231,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
       }
     },
 
-    /** Takes over a change that the user made to the profile, here and in the open project. */
+    /** Refetches the user and the open project after a profile change. */
     async refreshAccount({token}: AccountSession): Promise<void> {
       const isValid = () => token === getAccountToken();
       const user = isValid() ? await loadVerifiedUser({token, fresh: true}) : undefined;
@@ -249,25 +253,25 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
         let notice = SIGNED_OUT;
         try {
           dropAccountWork();
-          const signal = AbortSignal.timeout(SIGN_OUT_LIMIT_MS);
+          const signal = AbortSignal.timeout(SIGN_OUT_TIMEOUT_MS);
           await api("/auth/sign-out", {method: "POST", body: {}, signal}).catch(() => {
             notice = SIGNED_OUT_HERE;
           });
           await saveToken(null);
         } catch (error) {
           await cancelAccountChange();
-          // The dialog that asked for it is closed.
+          // The account dialog is already closed, so it cannot show the error.
           return showToast(accountErrorText(error));
         }
         interrupted = null;
         persist(ACTIVE_ROOM, null);
-        leaveProjectOfWindow();
+        releaseWindowProject();
         leaveAccount(notice);
         for (const key of VERIFICATION_KEYS) sessionArea()?.removeItem(key);
       });
     },
 
-    /** The service no longer takes the account's token. */
+    /** Handles the service rejecting the account's token. */
     expire(): void {
       const {account, windDown} = root.get();
       if (windDown?.ready) return;
@@ -276,7 +280,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
       dropAccountWork();
       root.beginNavigation();
       void expireAccountSession(getAccountToken());
-      leaveProjectOfWindow();
+      releaseWindowProject();
       leaveAccount(SESSION_ENDED);
     },
   };

@@ -9,10 +9,10 @@ import {fakeService} from "../testing/fake-service.ts";
 import {ADA, openedProject} from "../testing/records.ts";
 import {AppRoot} from "./app-root.tsx";
 
-// The open project connects by itself; here only the way into it and out of it counts.
+// The real Studio opens sockets; these tests only cover navigating to and from it.
 vi.mock("../studio/studio.tsx", () => ({
   default: ({session, onAccount}: StudioProps) => {
-    if (session.room.name === "Broken") throw new Error("This project cannot be drawn.");
+    if (session.room.name === "Broken") throw new Error("Render failed.");
     return (
       <main>
         <h1>{session.room.name}</h1>
@@ -35,7 +35,7 @@ beforeEach(() => {
   history.replaceState(null, "", location.pathname);
 });
 
-/** What the service knows: Ada, and her project about the pond. */
+/** A fake service with one user and one project. */
 const service = (more: Parameters<typeof fakeService>[0] = {}) =>
   fakeService({
     "GET /auth/get-session": {user: ADA},
@@ -50,7 +50,7 @@ const rememberAda = (activeRoom?: string) => {
   if (activeRoom) localStorage.setItem(ACTIVE_ROOM, JSON.stringify(activeRoom));
 };
 
-/** Another tab of the browser signs in or out. */
+/** Simulates another tab signing in or out. */
 const changeTokenElsewhere = (token: string | null) => {
   if (token) localStorage.setItem(TOKEN_KEY, token);
   else localStorage.removeItem(TOKEN_KEY);
@@ -58,7 +58,7 @@ const changeTokenElsewhere = (token: string | null) => {
   window.dispatchEvent(new StorageEvent("storage", event));
 };
 
-test("a start goes back to the project that was open, and forgets one that is gone", async () => {
+test("reopens the last project at startup, and forgets one that no longer exists", async () => {
   service();
   rememberAda("pond");
   const first = await render(<AppRoot />);
@@ -71,7 +71,7 @@ test("a start goes back to the project that was open, and forgets one that is go
   expect(localStorage.getItem(ACTIVE_ROOM)).toBe("null");
 });
 
-test("an invitation into a project is looked at before any project opens; a friend's is not", async () => {
+test("a project invitation prevents reopening the last project; a party invitation does not", async () => {
   const requests = service();
   rememberAda("pond");
   history.replaceState(null, "", "#invite=project-code");
@@ -85,7 +85,7 @@ test("an invitation into a project is looked at before any project opens; a frie
   await expect.element(second.getByRole("heading", {name: "Pond"})).toBeVisible();
 });
 
-test("a link to another project's knowledge opens nothing and says so", async () => {
+test("a knowledge link to an inaccessible project shows a notice and opens nothing", async () => {
   const requests = service();
   rememberAda();
   history.replaceState(null, "", "?knowledgeProject=reef&knowledgePage=1");
@@ -96,7 +96,7 @@ test("a link to another project's knowledge opens nothing and says so", async ()
   expect(requests).not.toContain("POST /rooms/reef/open");
 });
 
-test("a lost service keeps the account until it answers again", async () => {
+test("keeps the session while the service is unreachable, and retries", async () => {
   let isUp = false;
   service({"GET /auth/get-session": () => (isUp ? {user: ADA} : 503)});
   rememberAda();
@@ -107,7 +107,7 @@ test("a lost service keeps the account until it answers again", async () => {
   await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
 });
 
-test("an expired session is picked up where it ended; after a sign-out nothing reopens", async () => {
+test("reopens the project after session expiry, but not after sign-out", async () => {
   service({"POST /auth/sign-out": 503});
   rememberAda("pond");
   const screen = await render(<AppRoot />);
@@ -130,7 +130,7 @@ test("an expired session is picked up where it ended; after a sign-out nothing r
   await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
 });
 
-test("a session that expires over the project list comes back to the list", async () => {
+test("returns to the Lobby if the session expired there", async () => {
   const requests = service();
   rememberAda("pond");
   history.replaceState(null, "", "?lobby=1");
@@ -144,7 +144,7 @@ test("a session that expires over the project list comes back to the list", asyn
   expect(requests).not.toContain("POST /rooms/pond/open");
 });
 
-test("a new account sets its name and goes on to its projects", async () => {
+test("a new account completes profile setup and reaches the Lobby", async () => {
   const update = vi.fn(() => ({}));
   service({"GET /auth/get-session": {user: {...ADA, name: " "}}, "POST /auth/update-user": update});
   rememberAda();
@@ -155,7 +155,7 @@ test("a new account sets its name and goes on to its projects", async () => {
   expect(update).toHaveBeenCalledWith({name: "Ada"});
 });
 
-test("an invitation for a new member is not for somebody who has an account", async () => {
+test("a signed-in user can dismiss a signup invitation", async () => {
   service();
   rememberAda();
   history.replaceState(null, "", "#invite=access_code");
@@ -166,7 +166,7 @@ test("an invitation for a new member is not for somebody who has an account", as
   expect(sessionStorage.getItem("orbelle:pending-invite")).toBeNull();
 });
 
-test("a screen that fails leaves a way on", async () => {
+test("a project that fails to render shows the error screen and can be left", async () => {
   const log = vi.spyOn(console, "error").mockReturnValue();
   onTestFinished(() => log.mockRestore());
   service({"POST /rooms/pond/open": openedProject("pond", "Broken")});

@@ -24,9 +24,9 @@ import {
   useAccountCheck,
   useConversationCopyStart,
   useInertPage,
-  usePrepareAnswers,
+  usePrepareHandler,
   useProjectList,
-  useStart,
+  useStartup,
   useUnloadWarning,
   useWindowTitle,
 } from "./root-effects.ts";
@@ -40,7 +40,7 @@ const WIND_DOWN_NOTES: Partial<Record<PrepareReason, string>> = {
   account: "Switching account…",
 };
 
-/** One window: the account, the one screen that it shows, and what lies above every screen. */
+/** The root component of a window: the current screen plus the title bar, panels, dialogs and toasts. */
 export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
   const [root] = useState(() => createRoot(areas));
   const {store, invitation, navigation, account: flow} = root;
@@ -55,8 +55,8 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
   const inviteKind = invitationKind(state.invite);
   const projectInvite = inviteKind === "project" ? state.invite : "";
 
-  useStart(root);
-  usePrepareAnswers(root);
+  useStartup(root);
+  usePrepareHandler(root);
   useUnloadWarning();
   useInertPage(isHeld);
   useAccountCheck(account?.token);
@@ -207,7 +207,7 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
   );
 }
 
-/** An invitation for somebody else: this account is a member already. */
+/** Shown when a signed-in user opens a signup invitation. */
 function NewMemberInvitation({onDismiss}: {readonly onDismiss: () => void}) {
   return (
     <Modal title="You’re already in Lumora" onClose={onDismiss}>

@@ -15,9 +15,9 @@ export interface ProjectRailController {
   readonly items: readonly RailProject[];
   readonly marks: ReadonlyMap<string, RailMark | null>;
   readonly attention: readonly RailProject[];
-  /** The rail of this account has been read. */
+  /** The account's stored rail has loaded. */
   readonly ready: boolean;
-  /** The runs and questions of the account's own projects, while the service tells them. */
+  /** Run and question counts of the account's own projects, when the service reports them. */
   readonly ownProjects?: readonly {
     readonly id: string;
     readonly activeRuns: number;
@@ -26,7 +26,7 @@ export interface ProjectRailController {
   readonly add: (project: {readonly id: string; readonly name: string}) => void;
   readonly remove: (projectId: string) => void;
   readonly move: (projectId: string, index: number) => void;
-  /** Notes that the user sees the project now, or has just opened it. */
+  /** Marks the project as viewed now, and optionally as opened. */
   readonly view: (projectId: string, opened?: boolean) => void;
   readonly refreshNames: (projects: readonly RoomSummary[]) => void;
   readonly seed: (projects: readonly RoomSummary[]) => void;
@@ -34,7 +34,7 @@ export interface ProjectRailController {
 
 export interface ProjectRailInputs {
   readonly accountId?: string;
-  /** Given once the account has a name. */
+  /** Set once profile setup is complete. */
   readonly token?: string;
   readonly currentId: string | null;
   readonly recent: () => readonly RoomSummary[];
@@ -42,7 +42,7 @@ export interface ProjectRailInputs {
   readonly windowsLoaded: boolean;
 }
 
-/** One project as the rail draws it. */
+/** The view model of one rail item. */
 export interface ProjectRailEntry {
   readonly id: string;
   readonly name: string;
@@ -51,7 +51,7 @@ export interface ProjectRailEntry {
   readonly loading: boolean;
   readonly highlighted: boolean;
   readonly shortcut?: string;
-  /** Another window shows it. */
+  /** Open in another window. */
   readonly elsewhere: boolean;
 }
 
@@ -78,12 +78,12 @@ export interface PartyPanelProps extends SidePanelProps {
   readonly onInvitationHandled: () => void;
 }
 
-/** The copying of a checkout's local conversations into its project. */
+/** Uploads a checkout's local conversations to its project. */
 export interface ConversationCopy {
   readonly start: (copy: {readonly roomId: string; readonly checkoutPath: string}) => void;
   readonly isCopying: (projectId: string) => boolean;
   readonly isCopied: (projectId: string) => boolean;
-  /** The checkout whose conversations a former import has not finished copying. */
+  /** The checkout whose conversations an earlier import left partly copied. */
   readonly unfinishedCheckout: (projectId: string) => string | null;
 }
 
@@ -93,19 +93,19 @@ export interface ImportBannerProps {
   readonly onDismiss: () => void;
 }
 
-/** What other areas bring to the root screen, each at its own place there. */
+/** Slots that features fill in the root screen. */
 export interface RootAreas {
   readonly useProjectRail: (inputs: ProjectRailInputs) => ProjectRailController;
   readonly ProjectRail: ComponentType<ProjectRailProps>;
   readonly HumanChatPanel: ComponentType<SidePanelProps>;
   readonly PartyPanel: ComponentType<PartyPanelProps>;
   readonly ImportBanner: ComponentType<ImportBannerProps>;
-  /** `projectIds` are the account's projects, or null until the service has told them. */
+  /** `projectIds` is null until the account's projects have loaded. */
   readonly useConversationCopy: (
     account: AccountSession | null,
     projectIds: ReadonlySet<string> | null,
   ) => ConversationCopy;
-  /** Ends what lives for the account beside its project: the party connection and files not yet sent. */
+  /** Disposes of per-account resources: the party connection and attachment drafts. */
   readonly dropAccountWork: () => void;
 }
 
@@ -131,7 +131,7 @@ const NO_COPY: ConversationCopy = {
   unfinishedCheckout: () => null,
 };
 
-/** A root screen by itself: one project at a time, and nobody beside it. */
+/** No-op defaults for every slot. */
 export const NO_AREAS: RootAreas = {
   useProjectRail: () => EMPTY_RAIL,
   ProjectRail: () => null,

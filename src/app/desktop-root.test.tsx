@@ -13,9 +13,12 @@ import {ADA, openedProject} from "../testing/records.ts";
 import {AppRoot} from "./app-root.tsx";
 import {EMPTY_RAIL, NO_AREAS, type ProjectRailProps} from "./areas.ts";
 
-/** The shell as this window meets it: what it is told, and what it tells. The interface looks for it on loading. */
+/**
+ * A fake bridge that records calls and exposes listeners. Hoisted because the renderer reads it at import
+ * time.
+ */
 const shell = vi.hoisted(() => {
-  const told = {
+  const recorded = {
     claims: [] as (string | null)[],
     replies: [] as string[],
     heldElsewhere: new Set<string>(),
@@ -43,12 +46,12 @@ const shell = vi.hoisted(() => {
       return () => undefined;
     },
     openProjectWindow: async id => {
-      told.shown.push(id);
+      recorded.shown.push(id);
       return "shown";
     },
     claimWindowProject: async id => {
-      told.claims.push(id);
-      return {ok: id === null || !told.heldElsewhere.has(id)};
+      recorded.claims.push(id);
+      return {ok: id === null || !recorded.heldElsewhere.has(id)};
     },
     onInvite: listener => {
       listeners.invite = listener;
@@ -59,11 +62,11 @@ const shell = vi.hoisted(() => {
       return () => undefined;
     },
     prepareReply: async (id, reply) => {
-      told.replies.push(`${id}:${reply}`);
+      recorded.replies.push(`${id}:${reply}`);
     },
   };
   Object.assign(window, {orbelle: bridge});
-  return {told, listeners, vault};
+  return {recorded, listeners, vault};
 });
 
 const studio = vi.hoisted(() => ({isBroken: false}));
@@ -83,7 +86,7 @@ vi.mock("../studio/studio.tsx", () => ({
   },
 }));
 
-const {told, listeners, vault} = shell;
+const {recorded, listeners, vault} = shell;
 
 beforeEach(() => {
   localStorage.clear();
@@ -91,8 +94,8 @@ beforeEach(() => {
   setMemoryAccountToken(null);
   history.replaceState(null, "", location.pathname);
   studio.isBroken = false;
-  told.heldElsewhere.clear();
-  for (const list of [told.claims, told.replies, told.shown]) list.length = 0;
+  recorded.heldElsewhere.clear();
+  for (const list of [recorded.claims, recorded.replies, recorded.shown]) list.length = 0;
   fakeService({
     "GET /auth/get-session": {user: ADA},
     "GET /rooms": {
@@ -108,15 +111,15 @@ beforeEach(() => {
 
 const query = () => location.search;
 
-test("a window opens the project of its address, or the list that it was opened for", async () => {
+test("opens the project or the Lobby named in the URL", async () => {
   history.replaceState(null, "", "?project=pond");
   const pond = await render(<AppRoot />);
   await expect.element(pond.getByRole("heading", {name: "Pond"})).toBeVisible();
-  expect(told.claims).toEqual(["pond"]);
+  expect(recorded.claims).toEqual(["pond"]);
   expect(document.title).toBe("Pond");
   await pond.getByRole("button", {name: "Leave"}).click();
   await expect.element(pond.getByRole("heading", {name: "Your projects"})).toBeVisible();
-  expect([query(), told.claims.at(-1)]).toEqual(["?lobby=1", null]);
+  expect([query(), recorded.claims.at(-1)]).toEqual(["?lobby=1", null]);
   await pond.unmount();
 
   localStorage.setItem("orbelle:user:ada:active-room", '"pond"');
@@ -127,11 +130,11 @@ test("a window opens the project of its address, or the list that it was opened 
   history.replaceState(null, "", "?project=gone");
   const gone = await render(<AppRoot />);
   await expect.element(gone.getByRole("heading", {name: "Your projects"})).toBeVisible();
-  expect([query(), told.claims.at(-1)]).toEqual(["?lobby=1", null]);
+  expect([query(), recorded.claims.at(-1)]).toEqual(["?lobby=1", null]);
 });
 
-test("a project that another window holds stays there", async () => {
-  told.heldElsewhere.add("pond");
+test("does not open a project claimed by another window", async () => {
+  recorded.heldElsewhere.add("pond");
   history.replaceState(null, "", "?project=pond");
   const screen = await render(<AppRoot />);
   await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
@@ -139,27 +142,27 @@ test("a project that another window holds stays there", async () => {
 
   listeners.windows?.({count: 1, claims: [{projectId: "pond", visible: true}]});
   await screen.getByRole("button", {name: /Pond/}).click();
-  expect(told.shown).toEqual(["pond"]);
+  expect(recorded.shown).toEqual(["pond"]);
   listeners.windows?.({count: 0, claims: []});
 });
 
-test("the shell is answered in order, and a window that winds down no longer changes", async () => {
+test("replies to prepare requests in order and freezes while winding down", async () => {
   history.replaceState(null, "", "?project=pond");
   const screen = await render(<AppRoot />);
   await expect.element(screen.getByRole("heading", {name: "Pond"})).toBeVisible();
-  expect(told.replies).toEqual([":subscribed"]);
+  expect(recorded.replies).toEqual([":subscribed"]);
 
   let isSaved = false;
   const removeGuard = addLeaveGuard(async () => isSaved);
   listeners.prepare?.({id: "1", reason: "account", phase: "guard"});
-  await expect.poll(() => told.replies.at(-1)).toBe("1:cancelled");
+  await expect.poll(() => recorded.replies.at(-1)).toBe("1:cancelled");
   isSaved = true;
   listeners.prepare?.({id: "2", reason: "account", phase: "guard"});
-  await expect.poll(() => told.replies.at(-1)).toBe("2:guarded");
+  await expect.poll(() => recorded.replies.at(-1)).toBe("2:guarded");
   expect(document.body.inert).toBe(true);
 
   listeners.prepare?.({id: "2", reason: "account", phase: "finish"});
-  await expect.poll(() => told.replies.slice(-2)).toEqual(["2:released", "2:ready"]);
+  await expect.poll(() => recorded.replies.slice(-2)).toEqual(["2:released", "2:ready"]);
   await expect.element(screen.getByRole("heading", {name: "Pond"})).not.toBeInTheDocument();
   expect(screen.container.textContent).toContain("Switching account…");
   window.dispatchEvent(new Event(SESSION_EXPIRED_EVENT));
@@ -169,7 +172,7 @@ test("the shell is answered in order, and a window that winds down no longer cha
   expect(document.body.inert).toBe(false);
 });
 
-test("a sign-out that the shell refuses leaves the account as it was", async () => {
+test("stays signed in if the shell rejects the sign-out", async () => {
   vault.refusal = "The account could not be saved.";
   onTestFinished(() => {
     vault.refusal = "";
@@ -182,7 +185,7 @@ test("a sign-out that the shell refuses leaves the account as it was", async () 
   await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
 });
 
-test("an invitation that the shell was opened with leads to the project list", async () => {
+test("an invitation deep link navigates to the Lobby", async () => {
   history.replaceState(null, "", "?project=pond");
   const screen = await render(<AppRoot />);
   await expect.element(screen.getByRole("heading", {name: "Pond"})).toBeVisible();
@@ -191,7 +194,7 @@ test("an invitation that the shell was opened with leads to the project list", a
   await expect.element(code).toHaveValue("reef-code");
   expect(query()).toBe("?lobby=1");
 
-  // The list is on the screen when the next one arrives.
+  // The Lobby is already showing when the second invitation arrives.
   await code.fill("");
   await screen.getByRole("radio", {name: "Create project"}).click();
   listeners.invite?.("orbelle://join/pond-code");
@@ -210,7 +213,7 @@ function PlainRail({items, onSelect}: ProjectRailProps) {
   );
 }
 
-test("projects are switched by hand, by digit and by a held Ctrl+Tab", async () => {
+test("switches projects by click, digit shortcut and Ctrl+Tab", async () => {
   const rail = {
     ...EMPTY_RAIL,
     ready: true,

@@ -11,7 +11,7 @@ const TEST_SLOTS = [1, 2] as const;
 type TestSlot = (typeof TEST_SLOTS)[number];
 type WindowAction = "window" | "mode" | TestSlot;
 
-/** Further windows for other accounts, and test accounts in development mode. */
+/** The title bar menu for extra account windows and, in developer mode, test accounts. */
 export function DeveloperWindowControls() {
   const shell = bridge();
   const isOffered =
@@ -25,20 +25,20 @@ function useWindowOptions(onDone: () => void) {
   const [error, setError] = useState("");
   const [attempt, setAttempt] = useState(0);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt reads the state again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` triggers a refetch
   useEffect(() => {
     let isSettled = false;
-    const stopPushes = bridge()?.onAccountWindowState?.(pushed => {
+    const unsubscribe = bridge()?.onAccountWindowState?.(pushed => {
       if (!isAccountWindowState(pushed)) return;
       isSettled = true;
       setState(pushed);
     });
     const read = async () => {
       try {
-        const answer = await bridge()?.getAccountWindowState?.();
+        const result = await bridge()?.getAccountWindowState?.();
         if (isSettled) return;
-        if (!isAccountWindowState(answer)) throw new Error("Window controls are unavailable. Try again.");
-        setState(answer);
+        if (!isAccountWindowState(result)) throw new Error("Window controls are unavailable. Try again.");
+        setState(result);
         setError("");
       } catch (failure) {
         if (!isSettled) setError(bridgeErrorText(failure));
@@ -47,7 +47,7 @@ function useWindowOptions(onDone: () => void) {
     void read();
     return () => {
       isSettled = true;
-      stopPushes?.();
+      unsubscribe?.();
     };
   }, [attempt]);
 
@@ -58,9 +58,9 @@ function useWindowOptions(onDone: () => void) {
         throw new Error("The new window could not be opened.");
       onDone();
     } else if (next === "mode") {
-      const answer = await shell?.setWindowDevelopmentMode?.(!state?.developmentMode);
-      if (!isAccountWindowState(answer)) throw new Error("Developer mode could not be updated.");
-      setState(answer);
+      const result = await shell?.setWindowDevelopmentMode?.(!state?.developmentMode);
+      if (!isAccountWindowState(result)) throw new Error("Developer mode could not be updated.");
+      setState(result);
     } else {
       if (typeof fieldOf(await shell?.signInDevelopmentAccount?.(next), "openedWindow") !== "boolean")
         throw new Error("The test account could not be opened.");
@@ -109,12 +109,12 @@ function WindowOptions() {
     if (!isOpen) return;
     const first = ".developer-window-panel :is(button, input):enabled";
     container.current?.querySelector<HTMLElement>(first)?.focus();
-    const closeWhenLeft = ({target}: Event) => {
+    const closeIfOutside = ({target}: Event) => {
       if (target instanceof Node && !container.current?.contains(target)) setOpen(false);
     };
     const stop = new AbortController();
-    document.addEventListener("pointerdown", closeWhenLeft, {signal: stop.signal});
-    document.addEventListener("focusin", closeWhenLeft, {signal: stop.signal});
+    document.addEventListener("pointerdown", closeIfOutside, {signal: stop.signal});
+    document.addEventListener("focusin", closeIfOutside, {signal: stop.signal});
     document.addEventListener("keydown", event => closeOnEscape(event), {capture: true, signal: stop.signal});
     return () => stop.abort();
   }, [isOpen]);

@@ -6,7 +6,7 @@ import type {RootStore} from "./root-state.ts";
 const STORAGE_KEY = "orbelle:pending-invite";
 const JOIN_PATH = "/join";
 
-/** A friend's link, a seat for a new member, or a way into a project. */
+/** "party" adds a friend, "access" allows signing up, and "project" joins a project. */
 export type InvitationKind = "party" | "access" | "project";
 
 export function invitationKind(code: string): InvitationKind | null {
@@ -15,13 +15,13 @@ export function invitationKind(code: string): InvitationKind | null {
   return isAccessCode(code) ? "access" : "project";
 }
 
-function invitationInAddress(): string {
+function invitationFromUrl(): string {
   const {hash, search} = location;
   const code = new URLSearchParams(hash.slice(1)).get("invite") || new URLSearchParams(search).get("invite");
   return code ? parseInvite(code) : "";
 }
 
-/** Storage may be refused; the invitation then lasts as long as the page. */
+/** If storage is unavailable, the invitation only lasts until the page unloads. */
 function store(code: string): void {
   try {
     if (code) sessionArea()?.setItem(STORAGE_KEY, code);
@@ -31,21 +31,21 @@ function store(code: string): void {
   }
 }
 
-/** The invitation that the page was opened with, else the one that was pending before a reload. */
+/** The invitation in the URL, or else the one that was pending before a reload. */
 export function initialInvitation(): string {
-  const code = invitationInAddress();
+  const code = invitationFromUrl();
   if (!code) return sessionArea()?.getItem(STORAGE_KEY) ?? "";
   store(code);
   return code;
 }
 
-/** Replaces the address by its path; the path of an invitation is not kept either. */
-export function clearAddress(): void {
+/** Drops the query and the fragment, and the "/join" path if present. */
+export function resetUrl(): void {
   const {pathname} = location;
   history.replaceState(null, "", pathname.startsWith(JOIN_PATH) ? "/" : pathname);
 }
 
-function removeFromAddress(): void {
+function removeFromUrl(): void {
   const url = new URL(location.href);
   const fragment = new URLSearchParams(url.hash.slice(1));
   url.searchParams.delete("invite");
@@ -57,7 +57,7 @@ function removeFromAddress(): void {
   history.replaceState(null, "", url);
 }
 
-/** The invitation that brought the user here, kept until it is used or dismissed. */
+/** Persists the pending invitation until it is used or dismissed. */
 export function createPendingInvitation(root: RootStore) {
   const set = (invite: string) => {
     root.set({invite});
@@ -71,7 +71,7 @@ export function createPendingInvitation(root: RootStore) {
     set,
     dismiss(): void {
       set("");
-      removeFromAddress();
+      removeFromUrl();
     },
   };
 }

@@ -16,8 +16,8 @@ import {showToast} from "../lib/state/toasts.ts";
 import {persist} from "../lib/storage/preferences.ts";
 import {removeKnowledgeLink, syncWindowUrl} from "../lib/window-address.ts";
 import type {ProjectRailController} from "./areas.ts";
-import {clearAddress, invitationKind, type PendingInvitation} from "./pending-invitation.ts";
-import {ACTIVE_ROOM, type ImportNotice, type Moment, type RootStore} from "./root-state.ts";
+import {invitationKind, type PendingInvitation, resetUrl} from "./pending-invitation.ts";
+import {ACTIVE_ROOM, type ImportNotice, type NavigationEpoch, type RootStore} from "./root-state.ts";
 
 export interface ProjectNavigationOptions {
   readonly root: RootStore;
@@ -25,7 +25,7 @@ export interface ProjectNavigationOptions {
   readonly rail: () => ProjectRailController;
 }
 
-/** How the window comes into a project and out of it while an account is signed in. */
+/** Opening, switching and leaving projects while signed in. */
 export function createProjectNavigation({root, invitation, rail}: ProjectNavigationOptions) {
   const openProjectId = () => root.get().session?.room.id ?? null;
   /** The checkout that an import has just turned into a project. */
@@ -68,7 +68,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
     void windowClaims.claim(null);
   };
 
-  /** Shows a project that the service has just opened. A `deferred` one stays off the rail until it is used. */
+  /** Navigates to an opened project. A `deferred` one is not added to the rail until it is used. */
   const openSession = async (
     session: SessionBundle,
     importNotice: ImportNotice | null = null,
@@ -92,7 +92,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
       const isDeferred = mode === "deferred" && !rail().items.some(item => item.id === id);
       root.set({session, importNotice, deferredProject: isDeferred ? {id, name} : null});
       invitation.set("");
-      clearAddress();
+      resetUrl();
       syncWindowUrl(id);
     }, isValid);
   };
@@ -108,7 +108,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
       await switcher.switchTo(projectId);
     },
 
-    /** Back to the project list. */
+    /** Returns to the Lobby. */
     async leaveProject(): Promise<void> {
       switcher.cancel();
       await leaveWithGuards(() => {
@@ -118,7 +118,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
       });
     },
 
-    /** An invitation that the shell was opened with. One into a project is looked at in the project list. */
+    /** Handles an invitation deep link. Anything but a party invitation is shown in the Lobby. */
     async receiveInvitation(text: string): Promise<void> {
       const code = parseInvite(text);
       if (invitationKind(code) === "party") return invitation.set(code);
@@ -129,11 +129,11 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
       });
     },
 
-    /** Opens what a local import has made, unless the user has gone elsewhere since the import began. */
+    /** Opens an imported project, unless the user has navigated since the import began. */
     async joinImportedProject(
       session: SessionBundle,
       notice: ImportNotice | null,
-      guard: Moment,
+      guard: NavigationEpoch,
       {checkoutPath = null}: {readonly checkoutPath?: string | null} = {},
     ): Promise<boolean> {
       if (!root.isCurrent(guard)) return false;
@@ -142,7 +142,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
       return true;
     },
 
-    /** Answers once, for the project that an import has made. */
+    /** Returns the checkout of a just-imported project, at most once. */
     takeImportedCheckout(projectId: string): string | null {
       const taken = importedCheckout;
       importedCheckout = null;
@@ -153,7 +153,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
       if (projectId !== openProjectId()) await windowClaims.open(projectId);
     },
 
-    /** Takes the account's projects from the service; without an answer the known ones stay. */
+    /** Refetches the account's project list. */
     async refreshProjects(): Promise<void> {
       const token = getAccountToken();
       if (!token) return;
@@ -165,7 +165,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
         rail().seed(projects);
         rail().refreshNames(projects);
       } catch {
-        // The list that is shown stays as it was.
+        // Keep showing the cached list.
       }
     },
   };

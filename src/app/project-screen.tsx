@@ -23,7 +23,7 @@ export interface ProjectScreenProps {
   readonly onAccount: () => void;
 }
 
-/** The open project, with the ways to the account's others. */
+/** Connects the Studio to the root state, the rail and the switcher. */
 export function ProjectScreen(props: ProjectScreenProps) {
   const {areas, root, state, account, session, railView, highlightedId, copy, onAccount} = props;
   const {store, navigation} = root;
@@ -31,7 +31,7 @@ export function ProjectScreen(props: ProjectScreenProps) {
   const projectId = session.room.id;
   const {importNotice} = state;
 
-  // The rail takes the focus once, in the first drawing of the project that was chosen on it.
+  // The rail is focused only on the first render after a keyboard selection.
   useEffect(() => {
     if (store.get().railFocused) store.set({railFocused: false});
   }, [store]);

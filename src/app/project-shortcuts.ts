@@ -22,7 +22,7 @@ export interface ProjectShortcutsOptions {
   readonly onSwitch: (projectId: string) => void;
 }
 
-/** The keys that move between projects. Answers the project that a held Ctrl+Tab points at. */
+/** Keyboard shortcuts for switching projects. Returns the project highlighted while Ctrl+Tab is held. */
 export function useProjectShortcuts(options: ProjectShortcutsOptions): string | null {
   const {enabled, projects, recentOrder, currentId, onSwitch} = options;
   const [cycle] = useState(createRecentCycle);
@@ -33,7 +33,7 @@ export function useProjectShortcuts(options: ProjectShortcutsOptions): string | 
     setHighlighted(null);
   };
 
-  const goRound = (direction: 1 | -1) => {
+  const stepCycle = (direction: 1 | -1) => {
     const order = projectCycleOrder(projects, recentOrder.current, currentId, windowClaims.heldElsewhere);
     const hasChoice = order.some(id => id !== currentId);
     if (!cycle.active && !hasChoice && windowClaims.active()) return void windowClaims.focusRecent();
@@ -49,7 +49,7 @@ export function useProjectShortcuts(options: ProjectShortcutsOptions): string | 
     event.preventDefault();
     event.stopPropagation();
     if (!shortcut) cancel();
-    else if (shortcut.kind === "cycle") goRound(shortcut.direction);
+    else if (shortcut.kind === "cycle") stepCycle(shortcut.direction);
     else if (shortcut.kind === "switcher") openSwitcher();
     else {
       const chosen = railProjectForDigit(projects, shortcut.digit);

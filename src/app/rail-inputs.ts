@@ -27,7 +27,6 @@ export interface RailView {
   readonly currentId: string | null;
 }
 
-/** The rail's projects as it draws them. */
 export function railEntries(
   {rail, windows, currentId}: RailView,
   {openingProjectId}: RootState,
@@ -45,7 +44,7 @@ export function railEntries(
   }));
 }
 
-/** The rail's projects, then the account's others. */
+/** Rail projects first, then the rest of the account's. */
 export function switcherProjects(
   {rail, windows, currentId}: RailView,
   projects: readonly RoomSummary[],
@@ -61,7 +60,7 @@ export function switcherProjects(
   }));
 }
 
-/** Keeps the rail told of what the user opens and sees. Answers this window's projects, the latest first. */
+/** Reports opened and viewed projects to the rail. Returns a ref to this window's projects in MRU order. */
 export function useRailTracking(root: RootStore, state: RootState, rail: ProjectRailController) {
   const recentOrder = useRef<readonly string[]>([]);
   const {session, deferredProject} = state;
@@ -96,7 +95,7 @@ export function useRailTracking(root: RootStore, state: RootState, rail: Project
   return recentOrder;
 }
 
-/** What to read out when another project needs the user and no rail shows it. */
+/** The screen-reader announcement for when another project needs attention and the rail is hidden. */
 export function useAttentionAnnouncement({attention}: ProjectRailController): string {
   const [announcement, setAnnouncement] = useState("");
   const known = useRef(attention);
@@ -108,7 +107,7 @@ export function useAttentionAnnouncement({attention}: ProjectRailController): st
   return announcement;
 }
 
-/** Wakes the open project's pollers, which look seldom while another window of the program exists. */
+/** Wakes the open project's pollers, which slow down while other windows are open. */
 export function useRoomSignals({rail, windows, currentId}: RailView): void {
   const own = rail.ownProjects?.find(project => project.id === currentId);
   const activity = own && `${own.activeRuns}:${own.waitingQuestions}`;
@@ -119,9 +118,9 @@ export function useRoomSignals({rail, windows, currentId}: RailView): void {
   });
   const known = useRef({currentId, activity});
   useEffect(() => {
-    const former = known.current;
+    const previous = known.current;
     known.current = {currentId, activity};
-    if (former.currentId === currentId && former.activity !== activity) signal("activity");
+    if (previous.currentId === currentId && previous.activity !== activity) signal("activity");
   }, [currentId, activity]);
   useEffect(() => {
     const onFocus = () => signal("focus");

@@ -19,10 +19,10 @@ import {initialInvitation} from "./pending-invitation.ts";
 import type {Root} from "./root.ts";
 import type {RootState} from "./root-state.ts";
 
-const ACCOUNT_CHECK_MS = 60_000;
+const ACCOUNT_CHECK_INTERVAL_MS = 60_000;
 
-/** Restores the account, and listens for what ends or interrupts its stay. */
-export function useStart({store, account, navigation}: Root): void {
+/** Restores the session and subscribes to session expiry and invitation deep links. */
+export function useStartup({store, account, navigation}: Root): void {
   useEffect(() => {
     store.set({invite: initialInvitation()});
     const stop = new AbortController();
@@ -37,8 +37,8 @@ export function useStart({store, account, navigation}: Root): void {
   }, [store, account, navigation]);
 }
 
-/** Answers the shell when it wants to close, reload or re-bind this window. */
-export function usePrepareAnswers({store, navigation, rail}: Root): void {
+/** Responds to the shell's prepare requests before it closes, reloads or re-binds this window. */
+export function usePrepareHandler({store, navigation, rail}: Root): void {
   useEffect(() => {
     const {onPrepare, prepareReply} = bridge() ?? {};
     if (!onPrepare || !prepareReply) return;
@@ -58,7 +58,7 @@ export function usePrepareAnswers({store, navigation, rail}: Root): void {
       leaveHooks: runLeaveTasks,
       settle: waitForInFlightWork,
       railLeave: projectId => rail.current.view(projectId),
-      // The shell may hide the window as soon as it has the answer that follows.
+      // Render synchronously: the shell may hide the window as soon as it gets the next reply.
       setWindDown: windDown => flushSync(() => store.set({windDown})),
       setGuardHold: guardHeld => flushSync(() => store.set({guardHeld})),
     });
@@ -80,7 +80,9 @@ export function useUnloadWarning(): void {
   }, []);
 }
 
-/** Takes all input from the page: dialogs and pickers stand beside the root element, not in it. */
+/**
+ * Blocks all input. Includes the body, because dialogs and pickers are portalled outside the root element.
+ */
 export function useInertPage(isInert: boolean): void {
   useLayoutEffect(() => {
     if (!isInert) return;
@@ -92,12 +94,12 @@ export function useInertPage(isInert: boolean): void {
   }, [isInert]);
 }
 
-/** Looks every minute, and when the user comes back, whether the account's session still stands. */
+/** Revalidates the session every minute and on window focus. */
 export function useAccountCheck(token: string | undefined): void {
   useEffect(() => {
     if (!token) return;
     const check = () => void checkAccountToken(token);
-    const timer = setInterval(check, ACCOUNT_CHECK_MS);
+    const timer = setInterval(check, ACCOUNT_CHECK_INTERVAL_MS);
     window.addEventListener("focus", check);
     window.addEventListener("hashchange", clearSignInCallback);
     return () => {
@@ -116,7 +118,7 @@ export function useWindowTitle({session, account}: RootState): void {
   }, [title]);
 }
 
-/** Keeps the account's project list: from this device at once, then from the service and other windows. */
+/** Loads the cached project list, refreshes it from the service, and syncs it with other windows. */
 export function useProjectList(
   {store, navigation}: Root,
   accountId: string | undefined,
@@ -136,7 +138,7 @@ export function useProjectList(
   }, [store, navigation, accountId, isNamed]);
 }
 
-/** Brings a checkout's local conversations into the project that was made of it. */
+/** Starts or resumes copying local conversations when an imported project opens. */
 export function useConversationCopyStart(
   {navigation}: Root,
   {account, session}: RootState,
@@ -147,7 +149,7 @@ export function useConversationCopyStart(
     const checkoutPath = navigation.takeImportedCheckout(roomId) ?? copy.unfinishedCheckout(roomId);
     if (checkoutPath) copy.start({roomId, checkoutPath});
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another account or token starts anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: restart when the account or token changes
   useEffect(() => {
     if (projectId) start(projectId);
   }, [projectId, account?.user.id, account?.token]);

@@ -2,38 +2,37 @@ import type {AccountSession, RoomSummary, SessionBundle} from "#shared/service/r
 import type {WindDownState} from "../lib/app/leaving/prepare-handler.ts";
 import {createStore} from "../lib/state/store.ts";
 
-/** The preference that names the project which the account last had open on this device. */
+/** Preference key for the id of the project last open on this device. */
 export const ACTIVE_ROOM = "active-room";
 
-/** What a local import tells in the project that it has made. */
+/** The banner shown in a project after a local import. */
 export interface ImportNotice {
   readonly roomId: string;
 }
 
-/** All that the root screen draws from. */
 export interface RootState {
   readonly account: AccountSession | null;
   /** The open project. */
   readonly session: SessionBundle | null;
   readonly loading: boolean;
-  /** Why the account could not be restored; not empty while that is what the window shows. */
+  /** Non-empty while the reconnect screen is shown. */
   readonly reconnectError: string;
   readonly signInNotice: string;
   readonly importNotice: ImportNotice | null;
-  /** The account's projects: the service's list, then those opened on this device that it lacks. */
+  /** The service's project list, followed by recent local entries that it lacks. */
   readonly projects: readonly RoomSummary[];
   /** The pending invitation code, or "". */
   readonly invite: string;
   readonly accountDialogOpen: boolean;
   /** The project that a switch is opening. */
   readonly openingProjectId: string | null;
-  /** The project was chosen on the rail by keyboard, whose focus goes on there. */
+  /** The project was selected on the rail by keyboard, so focus stays on the rail. */
   readonly railFocused: boolean;
   /** A project opened from a chat stays off the rail until it is used. */
   readonly deferredProject: {readonly id: string; readonly name: string} | null;
-  /** How far the window has gone in closing, reloading or changing its account. */
+  /** Progress of closing, reloading or switching accounts. */
   readonly windDown: WindDownState | null;
-  /** Another window is being asked whether it may go: this one takes no input until all have answered. */
+  /** Input is blocked while the shell runs the leave guards of the other windows. */
   readonly guardHeld: boolean;
 }
 
@@ -54,8 +53,8 @@ const INITIAL: RootState = {
   guardHeld: false,
 };
 
-/** The account and the place at one moment. */
-export interface Moment {
+/** Captured at the start of an async flow to detect that it has become stale. */
+export interface NavigationEpoch {
   readonly token: string | null;
   readonly epoch: number;
 }
@@ -63,21 +62,22 @@ export interface Moment {
 export function createRootStore(currentToken: () => string | null) {
   const {get, subscribe, patch} = createStore(INITIAL);
   let epoch = 0;
-  const moment = (): Moment => ({token: currentToken(), epoch});
+  const currentEpoch = (): NavigationEpoch => ({token: currentToken(), epoch});
 
   return {
     get,
     subscribe,
     set: patch,
 
-    moment,
-    /** Every change of the account or the open project begins with this: what was under way before it stops. */
-    beginNavigation(): Moment {
+    currentEpoch,
+    /** Call before changing the account or the open project: it invalidates all flows in progress. */
+    beginNavigation(): NavigationEpoch {
       epoch++;
-      return moment();
+      return currentEpoch();
     },
-    /** A path that waited goes on only while this holds. */
-    isCurrent: (moment: Moment): boolean => moment.epoch === epoch && moment.token === currentToken(),
+    /** Check after every await. */
+    isCurrent: (started: NavigationEpoch): boolean =>
+      started.epoch === epoch && started.token === currentToken(),
   };
 }
 

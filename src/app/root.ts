@@ -5,11 +5,11 @@ import {createPendingInvitation} from "./pending-invitation.ts";
 import {createProjectNavigation} from "./project-navigation.ts";
 import {createRootStore} from "./root-state.ts";
 
-/** What one window's root screen holds besides its drawing. */
+/** Wires up the state and flows behind `AppRoot`. */
 export function createRoot({dropAccountWork}: Pick<RootAreas, "dropAccountWork">) {
   const store = createRootStore(getAccountToken);
   const invitation = createPendingInvitation(store);
-  /** The rail as last drawn. */
+  /** The rail controller from the latest render. */
   const rail = {current: EMPTY_RAIL};
   const navigation = createProjectNavigation({root: store, invitation, rail: () => rail.current});
   const {cancelSwitch} = navigation;

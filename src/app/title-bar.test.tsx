@@ -7,7 +7,7 @@ import type {ShellBridge} from "../lib/bridge.ts";
 import {DeveloperWindowControls} from "./developer-window-controls.tsx";
 import {VersionBadge} from "./version-badge.tsx";
 
-/** The shell's offer, which each test sets anew. The interface looks for it on loading. */
+/** A fake bridge that each test fills in. Hoisted because the renderer reads it at import time. */
 const shell = vi.hoisted(() => {
   const bridge: {-readonly [Member in keyof ShellBridge]: ShellBridge[Member]} = {};
   Object.assign(window, {orbelle: bridge});
@@ -27,7 +27,7 @@ const shown: InterfaceUpdateState = {
   message: "",
 };
 
-test("the version badge follows both updaters and starts what is ready", async () => {
+test("the version badge tracks both updaters and applies a ready update", async () => {
   let push: (state: NativeUpdateState) => void = () => undefined;
   let install = Promise.withResolvers<boolean>();
   Object.assign(shell, {
@@ -64,7 +64,7 @@ const primary: AccountWindowState = {
   canUseTestAccounts: false,
 };
 
-test("window options open a window once, and test accounts only where they can be used", async () => {
+test("window options open one window per click and enable test accounts only when available", async () => {
   let push: (state: AccountWindowState) => void = () => undefined;
   const read = Promise.withResolvers<AccountWindowState>();
   const created = Promise.withResolvers<{windowId: string}>();
@@ -94,7 +94,7 @@ test("window options open a window once, and test accounts only where they can b
   expect(shell.createAccountWindow).toHaveBeenCalledOnce();
 });
 
-test("window options that cannot be read say so and try again", async () => {
+test("window options show a load error and can retry", async () => {
   let attempts = 0;
   Object.assign(shell, {
     onAccountWindowState: () => () => undefined,

@@ -4,11 +4,11 @@ import {DeveloperWindowControls} from "./developer-window-controls.tsx";
 import {VersionBadge} from "./version-badge.tsx";
 import "./title-bar.css";
 
-/** The window's top edge. In the desktop program the window is dragged by it. */
+/** On desktop this is also the window's drag region. */
 export function TitleBar() {
   const classes = ["titlebar", native ? "native" : "browser", bridge()?.platform];
   return (
-    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: the page's own header is its banner, which has a name
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: a top-level header has the banner role, which can be labelled
     <header className={classes.filter(Boolean).join(" ")} aria-label="Lumora">
       <TobbleMark small />
       <strong>Lumora</strong>

@@ -14,32 +14,32 @@ import {bridge, isObjectValue, native} from "../lib/bridge.ts";
 interface UpdateStates {
   readonly shell: NativeUpdateState | null;
   readonly page: InterfaceUpdateState | null;
-  /** The shell could tell neither. */
+  /** Neither updater reported a state. */
   readonly unavailable: boolean;
 }
 
-/** Both updaters' states: as the shell pushes them, and as first read where no push came before the answer. */
+/** Subscribes to both updaters. A pushed state wins over the initial read if the two race. */
 function useUpdateStates(onPush: () => void): UpdateStates {
   const [states, setStates] = useState<UpdateStates>({shell: null, page: null, unavailable: false});
   const notePush = useEffectEvent(onPush);
   useEffect(() => {
-    const offered = bridge();
-    if (!offered) return;
+    const shellBridge = bridge();
+    if (!shellBridge) return;
     let isMounted = true;
     const pushed = {shell: false, page: false};
-    const take = (kind: "shell" | "page") => (state: unknown) => {
+    const applyPush = (kind: "shell" | "page") => (state: unknown) => {
       if (!isObjectValue(state)) return;
       pushed[kind] = true;
       setStates(known => ({...known, [kind]: state, unavailable: false}));
       notePush();
     };
-    const stopPage = offered.onRendererState?.(take("page"));
-    const stopShell = offered.onUpdateState?.(take("shell"));
-    const read = async <State extends object>(ask: (() => Promise<State>) | undefined) => {
-      const state = await ask?.().catch(() => null);
+    const stopPage = shellBridge.onRendererState?.(applyPush("page"));
+    const stopShell = shellBridge.onUpdateState?.(applyPush("shell"));
+    const read = async <State extends object>(getState: (() => Promise<State>) | undefined) => {
+      const state = await getState?.().catch(() => null);
       return isObjectValue(state) ? state : null;
     };
-    void Promise.all([read(offered.getRendererUpdateState), read(offered.getUpdateState)]).then(
+    void Promise.all([read(shellBridge.getRendererUpdateState), read(shellBridge.getUpdateState)]).then(
       ([page, shell]) => {
         if (!isMounted) return;
         setStates(known => ({
@@ -58,7 +58,7 @@ function useUpdateStates(onPush: () => void): UpdateStates {
   return states;
 }
 
-/** The running beta version, and the button that brings a newer one. */
+/** Shows the beta version, or an update button when one is ready. */
 export function VersionBadge() {
   const [pending, setPending] = useState<UpdateAction | null>(null);
   const [error, setError] = useState<string | null>(null);
@@ -72,8 +72,9 @@ export function VersionBadge() {
     setPending(action);
     setError(null);
     try {
-      const offered = bridge();
-      const start = action === "apply-interface" ? offered?.applyRendererUpdate : offered?.installUpdate;
+      const shellBridge = bridge();
+      const start =
+        action === "apply-interface" ? shellBridge?.applyRendererUpdate : shellBridge?.installUpdate;
       const hasStarted: unknown = await start?.();
       if (hasStarted === undefined) throw new Error(OLD_SHELL_UPDATE_TEXT);
       // Once started, the window reloads or the program restarts: the badge stays busy until then.
@@ -85,22 +86,22 @@ export function VersionBadge() {
   };
 
   const {kind, label, title, action} = model;
-  const face = {className: badgeClassName(kind), title, "aria-label": title};
+  const attributes = {className: badgeClassName(kind), title, "aria-label": title};
   return (
     <span className="version-badge" aria-live="polite">
       {kind === "version" && (
-        <span role="note" {...face}>
+        <span role="note" {...attributes}>
           {label}
         </span>
       )}
       {kind === "busy" && (
-        <button type="button" disabled aria-busy="true" {...face}>
+        <button type="button" disabled aria-busy="true" {...attributes}>
           <Spinner />
           {label}
         </button>
       )}
       {action && (
-        <button type="button" className={face.className} title={title} onClick={() => run(action)}>
+        <button type="button" className={attributes.className} title={title} onClick={() => run(action)}>
           {label}
         </button>
       )}
