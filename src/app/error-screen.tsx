@@ -1,5 +1,5 @@
-import {useEffect} from "react";
 import {Button, StatusLine} from "../kit/controls.tsx";
+import {useEventListener} from "../kit/hooks/use-event-listener.ts";
 import {ChunkLoadError} from "../kit/lazy-component.tsx";
 import {native} from "../lib/bridge.ts";
 import {QuietCube} from "../people/emblems/emblem-variants.tsx";
@@ -16,11 +16,7 @@ export interface ErrorScreenProps {
 /** Replaces a screen that threw while rendering or whose code could not be loaded. */
 export function ErrorScreen({error, onRestart, onLeaveProject}: ErrorScreenProps) {
   // Browsers can cache a failed import for the life of the document, so only a reload reliably retries it.
-  useEffect(() => {
-    if (native || !(error instanceof ChunkLoadError)) return;
-    window.addEventListener("online", reloadPage);
-    return () => window.removeEventListener("online", reloadPage);
-  }, [error]);
+  useEventListener(window, "online", reloadPage, {enabled: !native && error instanceof ChunkLoadError});
 
   return (
     <StartScreen>

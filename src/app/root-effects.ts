@@ -1,5 +1,6 @@
 import {useEffect, useEffectEvent, useLayoutEffect} from "react";
 import {flushSync} from "react-dom";
+import {useEventListener} from "../kit/hooks/use-event-listener.ts";
 import {checkAccountToken} from "../lib/account/session-check.ts";
 import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
 import {waitForInFlightWork} from "../lib/app/leaving/in-flight-work.ts";
@@ -70,14 +71,10 @@ export function usePrepareHandler({store, navigation, rail}: Root): void {
 
 /** Confirms before a browser tab closes with unsynced edits. On desktop the prepare protocol does this. */
 export function useUnloadWarning(): void {
-  useEffect(() => {
-    if (native) return;
-    const warn = (event: BeforeUnloadEvent) => {
-      if (hasUnsyncedSharedEdits()) event.preventDefault();
-    };
-    window.addEventListener("beforeunload", warn);
-    return () => window.removeEventListener("beforeunload", warn);
-  }, []);
+  const warn = (event: BeforeUnloadEvent) => {
+    if (hasUnsyncedSharedEdits()) event.preventDefault();
+  };
+  useEventListener(window, "beforeunload", warn, {enabled: !native});
 }
 
 /**
