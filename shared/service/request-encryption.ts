@@ -1,7 +1,7 @@
 /** Marks a request body as a compact JWE. */
 export const ENCRYPTED_BODY_TYPE = "application/tobble-request+jwe";
 
-/** The public key under which the service, or one of its runs, takes encrypted bodies. */
+/** The public key that the service, or one of its runs, publishes for encrypted request bodies. */
 export interface RequestEncryptionKey {
   readonly version: 1;
   /** The key's RFC 7638 thumbprint. */
@@ -14,7 +14,7 @@ export interface RequestEncryptionKey {
   };
 }
 
-/** The protected header: it ties the body to the one request that carries it. */
+/** The JWE protected header, which binds the body to one request. */
 export interface EncryptedRequestHeader {
   readonly alg: "RSA-OAEP-256";
   readonly enc: "A256GCM";

@@ -1,6 +1,6 @@
 import {onTestFinished, vi} from "vitest";
 
-/** What a window still shows, as a test sets it: no test browser zooms or brings up a software keyboard. */
+/** A controllable visual viewport, since the test browser cannot pinch-zoom or show a software keyboard. */
 export class FakeViewport extends EventTarget implements VisualViewport {
   offsetLeft = 0;
   offsetTop = 0;
@@ -19,7 +19,7 @@ export class FakeViewport extends EventTarget implements VisualViewport {
   }
 }
 
-/** Takes the place of the window's own until the test ends. */
+/** Replaces `window.visualViewport` until the test ends. */
 export function fakeViewport(): FakeViewport {
   const viewport = new FakeViewport();
   const spy = vi.spyOn(window, "visualViewport", "get").mockReturnValue(viewport);

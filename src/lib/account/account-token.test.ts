@@ -2,7 +2,7 @@ import {expect, test, vi} from "vitest";
 import {createTestStorage} from "../storage/testing/fake-storage.ts";
 import {ACCOUNT_TOKEN_KEY, createAccountToken, type StorageChange} from "./account-token.ts";
 
-/** Tabs of one browser: a write in one is told to the others, as storage events do. */
+/** Simulates browser tabs: a write in one fires a storage event in the others. */
 function openBrowser(entries: Readonly<Record<string, string>> = {}) {
   const local = createTestStorage(entries);
   const tabs: {announce: (change: StorageChange) => void}[] = [];
@@ -24,10 +24,10 @@ function openBrowser(entries: Readonly<Record<string, string>> = {}) {
     const changes: (string | null)[] = [];
     account.onAccountTokenChange(token => changes.push(token));
     const write = async (token: string | null) => {
-      const answer = await account.saveAccountToken(token);
+      const result = await account.saveAccountToken(token);
       const change = {key: ACCOUNT_TOKEN_KEY, newValue: token, storageArea: local.area};
       for (const tab of tabs) if (tab !== self) tab.announce(change);
-      return answer;
+      return result;
     };
     return {...account, write, onExpired, changes, session};
   }
@@ -37,7 +37,7 @@ function openBrowser(entries: Readonly<Record<string, string>> = {}) {
   return {local, openTab, announce};
 }
 
-test("tabs follow a sign-in and a sign-out, but never into another account", async () => {
+test("tabs mirror sign-in and sign-out, but never switch accounts", async () => {
   const {openTab, announce, local} = openBrowser();
   const [first, second] = [openTab(), openTab()];
 
@@ -57,7 +57,7 @@ test("tabs follow a sign-in and a sign-out, but never into another account", asy
   expect(first.changes).toEqual([null]);
 });
 
-test("a token that expired takes no newer sign-in with it", async () => {
+test("expiring an old token keeps a newer one", async () => {
   const {openTab, local} = openBrowser({[ACCOUNT_TOKEN_KEY]: "newer"});
   const tab = openTab();
   tab.setMemoryAccountToken("stale");
@@ -69,7 +69,7 @@ test("a token that expired takes no newer sign-in with it", async () => {
   expect(local.values.has(ACCOUNT_TOKEN_KEY)).toBe(false);
 });
 
-test("the token of a former version moves over once, and never over a newer one", async () => {
+test("migrates a legacy token once, without overwriting a newer one", async () => {
   const moving = openBrowser();
   const tab = moving.openTab({"orbelle:account-token": "earlier"});
   expect(await tab.loadAccountToken()).toBe("earlier");
@@ -82,7 +82,7 @@ test("the token of a former version moves over once, and never over a newer one"
   expect(await signedIn.openTab({"orbelle:account-token": "earlier"}).loadAccountToken()).toBe("current");
 });
 
-test("with a full storage the token lasts as long as the page", async () => {
+test("keeps the token in memory when storage is full", async () => {
   const {openTab, local} = openBrowser({[ACCOUNT_TOKEN_KEY]: "former"});
   const tab = openTab();
   local.setFull(true);
@@ -91,7 +91,7 @@ test("with a full storage the token lasts as long as the page", async () => {
   expect(local.values.has(ACCOUNT_TOKEN_KEY)).toBe(false);
 });
 
-test("in the desktop program the shell keeps the token", async () => {
+test("delegates token storage to the shell on the desktop", async () => {
   const setAccountToken = vi.fn(async () => ({persistent: true}));
   const expireAccountToken = vi.fn(async () => true);
   const shell = {getAccountToken: async () => "token", setAccountToken, expireAccountToken};

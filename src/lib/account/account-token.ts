@@ -4,12 +4,12 @@ import {createFallbackStorage, rootStorage, type StorageArea, sessionArea} from 
 import {announceSessionExpired} from "./session-expired.ts";
 
 export const ACCOUNT_TOKEN_KEY = "lumora:v2:account-token";
-/** Where a former version kept the token, for one tab alone. */
-const EARLIER_TOKEN_KEY = "orbelle:account-token";
+/** Older versions kept the token in session storage under this key. */
+const LEGACY_TOKEN_KEY = "orbelle:account-token";
 
 type TokenListener = (token: string | null) => void;
 
-/** What a storage event tells. */
+/** The fields of a `StorageEvent` that are used here. */
 export interface StorageChange {
   readonly key: string | null;
   readonly newValue: string | null;
@@ -20,14 +20,14 @@ interface AccountTokenOptions {
   readonly shell?: () => ShellBridge | undefined;
   readonly local?: () => StorageArea | undefined;
   readonly session?: () => StorageArea | undefined;
-  /** Tells of changes that other tabs make. */
+  /** Subscribes to storage changes made by other tabs. */
   readonly onStorageChange?: (listener: (change: StorageChange) => void) => void;
   readonly onExpired?: () => void;
 }
 
 /**
- * The account token of this window. In the desktop program the shell's vault keeps it and brings the windows into
- * line; in a browser it lives in web storage, and tabs follow each other's sign-ins and sign-outs.
+ * This window's account token. On the desktop the main process stores it in the vault and keeps windows in sync;
+ * in a browser it is in local storage, and tabs mirror each other's sign-ins and sign-outs.
  */
 export function createAccountToken({
   shell = bridge,
@@ -39,15 +39,15 @@ export function createAccountToken({
   const storage = createFallbackStorage(local);
   const listeners = new Set<TokenListener>();
   let current: string | null = null;
-  let movedEarlierToken = false;
-  let following = false;
+  let hasMigrated = false;
+  let isWatching = false;
 
-  const takeEarlierToken = (): string | null => {
-    movedEarlierToken = true;
+  const takeLegacyToken = (): string | null => {
+    hasMigrated = true;
     try {
       const area = session();
-      const token = area?.getItem(EARLIER_TOKEN_KEY) ?? null;
-      area?.removeItem(EARLIER_TOKEN_KEY);
+      const token = area?.getItem(LEGACY_TOKEN_KEY) ?? null;
+      area?.removeItem(LEGACY_TOKEN_KEY);
       return token;
     } catch {
       return null;
@@ -55,35 +55,35 @@ export function createAccountToken({
   };
 
   const readStored = (): string | null => {
-    const earlier = movedEarlierToken ? null : takeEarlierToken();
+    const legacy = hasMigrated ? null : takeLegacyToken();
     const token = storage.getItem(ACCOUNT_TOKEN_KEY) || null;
-    if (!token && earlier) storage.setItem(ACCOUNT_TOKEN_KEY, earlier);
-    return token ?? earlier;
+    if (!token && legacy) storage.setItem(ACCOUNT_TOKEN_KEY, legacy);
+    return token ?? legacy;
   };
 
-  const followChange = (change: StorageChange) => {
+  const handleStorageChange = (change: StorageChange) => {
     if (change.key !== null && change.key !== ACCOUNT_TOKEN_KEY) return;
     if (!change.storageArea || change.storageArea !== local()) return;
     const token = (change.key !== null && change.newValue) || null;
-    // A tab that is signed in does not follow another one into another account.
+    // A signed-in tab never switches accounts because another tab did.
     if (token === current || (token && current)) return;
     current = token;
     if (!token) onExpired();
     for (const listener of [...listeners]) listener(token);
   };
 
-  const followOtherTabs = () => {
-    if (following || shell()) return;
-    following = true;
-    onStorageChange(followChange);
+  const watchOtherTabs = () => {
+    if (isWatching || shell()) return;
+    isWatching = true;
+    onStorageChange(handleStorageChange);
   };
 
   const saveAccountToken = async (token: string | null): Promise<TokenPersistence> => {
     current = token;
     const desktop = shell();
     if (desktop) return (await desktop.setAccountToken?.(token)) ?? {persistent: false};
-    followOtherTabs();
-    takeEarlierToken();
+    watchOtherTabs();
+    takeLegacyToken();
     if (token) return {persistent: storage.setItem(ACCOUNT_TOKEN_KEY, token)};
     storage.removeItem(ACCOUNT_TOKEN_KEY);
     return {persistent: true};
@@ -92,7 +92,7 @@ export function createAccountToken({
   return {
     getAccountToken: (): string | null => current,
 
-    /** Makes a token the current one without storing it. */
+    /** Sets the current token without persisting it. */
     setMemoryAccountToken(token: string | null): void {
       current = token;
     },
@@ -100,21 +100,21 @@ export function createAccountToken({
     async loadAccountToken(): Promise<string | null> {
       const desktop = shell();
       if (desktop) return (await desktop.getAccountToken?.()) ?? null;
-      followOtherTabs();
+      watchOtherTabs();
       return readStored();
     },
 
-    /** Makes a token the current one and stores it; null signs out. A refusal of the shell fails the call. */
+    /** Sets and persists the current token; null signs out. Rejects if the IPC call fails. */
     saveAccountToken,
 
-    /** Tells of sign-ins and sign-outs in other tabs of the browser. */
+    /** Subscribes to sign-ins and sign-outs in other browser tabs. */
     onAccountTokenChange(listener: TokenListener): () => void {
-      followOtherTabs();
+      watchOtherTabs();
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
 
-    /** Forgets a token that the service refused, and nothing newer: another window may have signed in since. */
+    /** Clears the stored token only if it is still this one: another window may have signed in since. */
     async expireAccountSession(token: string | null): Promise<void> {
       current = null;
       if (!token) return;
@@ -129,7 +129,7 @@ export function createAccountToken({
           return;
         }
       } catch {
-        // Signing out below clears the same token by the older road.
+        // Falls back to a plain sign-out below.
       }
       await saveAccountToken(null);
     },

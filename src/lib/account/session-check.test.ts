@@ -5,13 +5,13 @@ import {SESSION_EXPIRED_EVENT} from "./session-expired.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
-/** A window in front of a service that answers every request for the session alike. */
-function openWindow(answer: () => Response | Promise<Response>, orbelle?: object) {
+/** Stubs `window` and a service that gives every request the same response. */
+function openWindow(respond: () => Response | Promise<Response>, orbelle?: object) {
   const onExpired = vi.fn();
   const page = Object.assign(new EventTarget(), {orbelle});
   page.addEventListener(SESSION_EXPIRED_EVENT, onExpired);
   vi.stubGlobal("window", page);
-  vi.stubGlobal("fetch", async () => answer());
+  vi.stubGlobal("fetch", async () => respond());
   return onExpired;
 }
 const user = {id: "ada", name: " ", email: "ada@lumora.test", emailVerified: true};
@@ -28,8 +28,8 @@ test.each([
   ["a refused token", () => Response.json({}, {status: 403}), "invalid", 1],
   ["a failing service", () => Response.json({}, {status: 500}), "unavailable", 0],
   ["no service", () => Promise.reject(new TypeError("lost")), "unavailable", 0],
-])("for %s a token is %3$s", async (_, answer, verdict, expiries) => {
-  const onExpired = openWindow(answer);
+])("for %s a token is %3$s", async (_, respond, verdict, expiries) => {
+  const onExpired = openWindow(respond);
   setMemoryAccountToken("current");
   expect(await checkAccountToken("current")).toBe(verdict);
   expect(onExpired).toHaveBeenCalledTimes(expiries);
@@ -37,7 +37,7 @@ test.each([
   expect(onExpired).toHaveBeenCalledTimes(expiries);
 });
 
-test("a sign-in counts once the service confirms it", async () => {
+test("confirms a session with the service", async () => {
   openWindow(() => Response.json({user}));
   expect(await confirmSession("token")).toEqual({
     status: "complete",
@@ -52,7 +52,7 @@ test("a sign-in counts once the service confirms it", async () => {
   });
 });
 
-test("only another window's unsaved edits stop an account change", async () => {
+test("only unsaved edits in another window block an account change", async () => {
   const ask = (prepareAccountChange?: () => Promise<unknown>) => {
     openWindow(() => Response.json({}), {prepareAccountChange});
     return requestAccountChange();

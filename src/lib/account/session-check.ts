@@ -27,17 +27,17 @@ export const confirmedSession = (token: string, user: AccountUser): ConfirmedSes
 interface SessionRequest {
   readonly token?: string;
   readonly signal?: AbortSignal;
-  /** Asks past the service's own short memory, after a change of the profile. */
+  /** Bypasses the service's session cache, for use after a profile change. */
   readonly fresh?: boolean;
 }
 
-/** The verified account behind a token, or none when the service knows no such session. */
+/** Returns the token's user, or undefined if there is no session or the email is unverified. */
 export async function loadVerifiedUser({
   fresh,
   ...options
 }: SessionRequest = {}): Promise<AccountUser | undefined> {
-  const answer = await api(`/auth/get-session${fresh ? "?disableCookieCache=true" : ""}`, options);
-  const user = accountUserSchema.safeParse(fieldOf(answer, "user")).data;
+  const response = await api(`/auth/get-session${fresh ? "?disableCookieCache=true" : ""}`, options);
+  const user = accountUserSchema.safeParse(fieldOf(response, "user")).data;
   return user?.emailVerified ? user : undefined;
 }
 
@@ -49,7 +49,7 @@ export async function confirmSession(token: string, signal?: AbortSignal): Promi
 
 export type TokenVerdict = "valid" | "invalid" | "unavailable";
 
-/** Asks whether a token still stands. A refused one that is the current account's ends its session. */
+/** Validates a token. If the current account's token is rejected, the session expires. */
 export async function checkAccountToken(token: string, signal?: AbortSignal): Promise<TokenVerdict> {
   try {
     if (await loadVerifiedUser({token, signal})) return "valid";
@@ -62,7 +62,7 @@ export async function checkAccountToken(token: string, signal?: AbortSignal): Pr
 
 export {checkAccountToken as checkAccountSession};
 
-/** Asks the other windows to let go of the account; false when one of them holds unsaved edits. */
+/** Prepares the other windows for an account change. Returns false if one has unsaved edits. */
 export async function requestAccountChange(): Promise<boolean> {
   try {
     return (await bridge()?.prepareAccountChange?.())?.ok !== false;
@@ -71,11 +71,11 @@ export async function requestAccountChange(): Promise<boolean> {
   }
 }
 
-/** Lets the other windows go on after a change that did not happen. */
+/** Releases the other windows after an abandoned account change. */
 export async function cancelAccountChange(): Promise<void> {
   try {
     await bridge()?.cancelAccountChange?.();
   } catch {
-    // The shell gives the windows free by itself after a minute.
+    // The main process releases them anyway after a minute.
   }
 }

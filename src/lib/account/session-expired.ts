@@ -1,4 +1,4 @@
-/** Raised on the window when the service no longer takes the current account's token. */
+/** Dispatched on `window` when the service rejects the current account's token. */
 export const SESSION_EXPIRED_EVENT = "orbelle:session-expired";
 
 export function announceSessionExpired(): void {

@@ -28,7 +28,7 @@ test.each([
   expect(resolveServiceUrls(page, offered, server, collaboration)).toEqual({serverUrl, collaborationUrl});
 });
 
-test("addresses compare by origin and carry the repository version", () => {
+test("compares origins and appends the repository version", () => {
   expect(withRepositoryVersion("wss://lumora.test/collaboration?a=1")).toBe(
     "wss://lumora.test/collaboration?a=1&repositoryVersion=2",
   );

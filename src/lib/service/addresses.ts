@@ -4,7 +4,7 @@ const DEVELOPMENT_SERVICE = "http://localhost:3001";
 const DEVELOPMENT_COLLABORATION = "ws://localhost:1234";
 
 export interface ServiceUrls {
-  /** The service's base address, without a slash at its end. */
+  /** The service's base URL, without a trailing slash. */
   readonly serverUrl: string;
   readonly collaborationUrl: string;
 }
@@ -17,7 +17,7 @@ function urlsOfPage(address: string): ServiceUrls {
   return {serverUrl: page.origin, collaborationUrl: `${socketProtocol}//${page.host}/collaboration`};
 }
 
-/** Where the service is: the shell's word counts first, then the build's, then the page's own origin. */
+/** Precedence: the shell's configuration, then the build's, then the page's origin. */
 export function resolveServiceUrls(
   pageAddress: string,
   shell: Partial<ServiceUrls> | undefined,
@@ -38,7 +38,7 @@ export const {serverUrl, collaborationUrl} = resolveServiceUrls(
   import.meta.env?.VITE_COLLABORATION_URL,
 );
 
-/** The repository version that this interface speaks on both sockets of a project. */
+/** The repository protocol version sent on both of a project's sockets. */
 export const REPOSITORY_VERSION = 2;
 
 export function withRepositoryVersion(address: string): string {
@@ -47,7 +47,7 @@ export function withRepositoryVersion(address: string): string {
   return url.href;
 }
 
-/** Both are absolute addresses of one origin. */
+/** False unless both are absolute URLs. */
 export function sameOrigin(a: string, b: string): boolean {
   const [first, second] = [URL.parse(a), URL.parse(b)];
   return first !== null && second !== null && first.origin === second.origin;

@@ -22,7 +22,7 @@ test.each([
   expect(isEncryptedRequest(method, path)).toBe(isEncrypted);
 });
 
-test("a body can be read with the service's key alone and belongs to one request", async () => {
+test("a body decrypts only with the service's key and is bound to its request", async () => {
   const {privateKey, record} = await makeTestKey();
   const body = new TextEncoder().encode('{"content":"Grüße"}');
   const binding = {method: "POST", path: "/api/rooms/r/messages?a=b", authorization: "Bearer token"};

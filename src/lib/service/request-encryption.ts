@@ -12,17 +12,17 @@ const ENCRYPTED_ROUTES = [
   /^\/api\/rooms\/[^/?#]+\/threads\/[^/?#]+\/questions\/[^/?#]+\/answer$/,
 ];
 
-/** Bodies that feed agent runs leave the window encrypted. `path` is the request URL's, with or without a query. */
+/** Bodies that feed agent runs are encrypted. `path` is the full URL path and may include a query. */
 export function isEncryptedRequest(method: string, path: string): boolean {
   const [route = ""] = path.split("?", 1);
   return method === "POST" && ENCRYPTED_ROUTES.some(pattern => pattern.test(route));
 }
 
-/** The request that an encrypted body belongs to; the body is worthless in any other. */
+/** The request that an encrypted body is bound to, so it cannot be replayed in another. */
 export interface RequestBinding {
   readonly method: string;
   readonly path: string;
-  /** The Authorization value, or "" for a request that carries none. */
+  /** The Authorization header, or "" if there is none. */
   readonly authorization: string;
 }
 
@@ -35,7 +35,7 @@ function isBindable({method, path, authorization}: RequestBinding): boolean {
   );
 }
 
-/** Encrypts a body under a key record, which is checked first, and answers the compact JWE. */
+/** Validates the key record, encrypts the body and returns the compact JWE. */
 export async function encryptRequestBody(
   plaintext: Uint8Array,
   binding: RequestBinding,

@@ -10,7 +10,7 @@ beforeAll(async () => {
   record = (await makeTestKey()).record;
 });
 
-test("only a full key that names itself by its thumbprint is taken, and taken once", async () => {
+test("imports only a full-length key whose kid is its thumbprint, and only once", async () => {
   const withJwk = async (change: object) => {
     const jwk = {...record.jwk, ...change};
     return {...record, jwk, kid: await calculateJwkThumbprint(jwk).catch(() => record.kid)};
@@ -25,7 +25,7 @@ test("only a full key that names itself by its thumbprint is taken, and taken on
     await withJwk({alg: "RSA-OAEP"}),
     await withJwk({kty: "EC"}),
     await withJwk({n: record.jwk.n.slice(4)}),
-    // The same length with a leading zero byte: a shorter key than it seems.
+    // Same byte length, but the leading zero makes the modulus shorter.
     await withJwk({n: `AA${record.jwk.n.slice(2)}`}),
     await withJwk({n: `=${record.jwk.n.slice(1)}`}),
   ];
@@ -38,9 +38,9 @@ test("only a full key that names itself by its thumbprint is taken, and taken on
   expect(await importRequestEncryptionKey({...imported})).not.toBe(imported);
 });
 
-function serveKeys(answer: () => BodyInit | null = () => JSON.stringify(record)) {
+function serveKeys(respond: () => BodyInit | null = () => JSON.stringify(record)) {
   let time = 0;
-  const fetch = vi.fn<typeof globalThis.fetch>(async () => new Response(answer()));
+  const fetch = vi.fn<typeof globalThis.fetch>(async () => new Response(respond()));
   const keys = createRequestKeys({fetch, now: () => time});
   return {
     ...keys,
@@ -51,7 +51,7 @@ function serveKeys(answer: () => BodyInit | null = () => JSON.stringify(record))
   };
 }
 
-test("messages of one minute share a key, also while it is on its way", async () => {
+test("caches the key for a minute and shares an in-flight fetch", async () => {
   const {fetchRequestEncryptionKey, fetch, pass} = serveKeys();
   const [first, second] = await Promise.all([
     fetchRequestEncryptionKey(SERVICE),
@@ -68,7 +68,7 @@ test("messages of one minute share a key, also while it is on its way", async ()
   expect(fetch).toHaveBeenCalledTimes(2);
 });
 
-test("an abort ends one wait and leaves the others theirs", async () => {
+test("an abort rejects only its own caller", async () => {
   const {fetchRequestEncryptionKey, fetch} = serveKeys();
   const leaving = new AbortController();
   const left = fetchRequestEncryptionKey(SERVICE, {signal: leaving.signal});
@@ -80,10 +80,10 @@ test("an abort ends one wait and leaves the others theirs", async () => {
   expect(fetch).toHaveBeenCalledOnce();
 });
 
-test("a failed answer is not kept, and an answer may be neither long nor broken", async () => {
+test("rejects oversized or malformed responses and does not cache failures", async () => {
   const padded = (bytes: number) => JSON.stringify(record).padEnd(bytes);
-  const answers = ["", "{", new Uint8Array([0x22, 0xff, 0x22]), null, padded(8_193), padded(8_192)];
-  const {fetchRequestEncryptionKey, fetch} = serveKeys(() => answers.shift() ?? null);
+  const bodies = ["", "{", new Uint8Array([0x22, 0xff, 0x22]), null, padded(8_193), padded(8_192)];
+  const {fetchRequestEncryptionKey, fetch} = serveKeys(() => bodies.shift() ?? null);
   for (let refused = 0; refused < 5; refused++)
     await expect(fetchRequestEncryptionKey(SERVICE)).rejects.toThrow();
   expect(await fetchRequestEncryptionKey(SERVICE)).toEqual(record);
@@ -93,19 +93,19 @@ test("a failed answer is not kept, and an answer may be neither long nor broken"
   await expect(fetchRequestEncryptionKey("https://another.test")).rejects.toThrow();
 
   const limit = new AbortController();
-  const timeLimit = vi.fn(() => limit.signal);
+  const timeoutSignal = vi.fn(() => limit.signal);
   const silent = createRequestKeys({
-    timeLimit,
+    timeoutSignal,
     fetch: (_, {signal} = {}) =>
       new Promise((_resolve, reject) => signal?.addEventListener("abort", () => reject(signal.reason))),
   });
   const waiting = silent.fetchRequestEncryptionKey(SERVICE);
   limit.abort();
   await expect(waiting).rejects.toThrow();
-  expect(timeLimit).toHaveBeenCalledExactlyOnceWith(5_000);
+  expect(timeoutSignal).toHaveBeenCalledExactlyOnceWith(5_000);
 });
 
-test("keys come over https alone, from a bare address", async () => {
+test("fetches keys only from a bare HTTPS origin", async () => {
   const {fetchRequestEncryptionKey, fetch} = serveKeys();
   for (const address of [
     "http://lumora.test",
@@ -123,7 +123,7 @@ test("keys come over https alone, from a bare address", async () => {
   expect(await fetchRequestEncryptionKey("http://[::1]:3001", {allowLoopbackHttp})).toEqual(record);
 });
 
-test("the cache holds 32 services and never drops a fetch that others wait for", async () => {
+test("caches 32 origins and never evicts an in-flight fetch", async () => {
   const gates = new Map<string, () => void>();
   const fetch = vi.fn<typeof globalThis.fetch>(async address => {
     const {promise, resolve} = Promise.withResolvers<void>();

@@ -1,49 +1,53 @@
 import {base64url, calculateJwkThumbprint, importJWK} from "jose";
+import * as z from "zod/mini";
 import type {RequestEncryptionKey} from "#shared/service/request-encryption.ts";
 
-const KEY_LIFE_MS = 60_000;
-const FETCH_LIMIT_MS = 5_000;
-const ANSWER_MAX_BYTES = 8_192;
+const KEY_TTL_MS = 60_000;
+const FETCH_TIMEOUT_MS = 5_000;
+const RESPONSE_MAX_BYTES = 8_192;
 const CACHE_MAX_ORIGINS = 32;
 const MODULUS_BYTES = 384;
 const LOOPBACK_HOSTS = new Set(["localhost", "127.0.0.1", "[::1]"]);
 
 /**
- * Every refusal about keys and encryption. It carries no reason: whatever was wrong, the message was not sent and
- * the caller says so in one sentence.
+ * Any key or encryption failure. It has no details on purpose: the caller shows the same message for all
+ * of them.
  */
 export class RequestEncryptionError extends Error {}
 
-const refuse = (): never => {
+const fail = (): never => {
   throw new RequestEncryptionError();
 };
 
-/** The imported keys of checked records. A record counts as checked by being in here, never by its content. */
+/** Imported keys by record identity, so a look-alike object cannot skip validation. */
 const publicKeys = new WeakMap<object, CryptoKey>();
 
+const keyRecordSchema = z.object({
+  version: z.literal(1),
+  kid: z.string().check(z.regex(/^[\w-]+$/)),
+  jwk: z.object({
+    kty: z.literal("RSA"),
+    n: z.string().check(z.regex(/^[\w-]{512}$/)),
+    e: z.literal("AQAB"),
+    alg: z.literal("RSA-OAEP-256"),
+  }),
+});
+
 function readKeyRecord(record: unknown): RequestEncryptionKey {
-  if (typeof record !== "object" || record === null) return refuse();
-  if (!("version" in record && "kid" in record && "jwk" in record) || record.version !== 1) return refuse();
-  const {kid, jwk} = record;
-  if (typeof kid !== "string" || !/^[\w-]+$/.test(kid)) return refuse();
-  if (typeof jwk !== "object" || jwk === null) return refuse();
-  if (!("kty" in jwk && "n" in jwk && "e" in jwk && "alg" in jwk)) return refuse();
-  const {kty, n, e, alg} = jwk;
-  if (kty !== "RSA" || alg !== "RSA-OAEP-256" || e !== "AQAB") return refuse();
-  if (typeof n !== "string" || !/^[\w-]{512}$/.test(n)) return refuse();
-  return Object.freeze({version: 1, kid, jwk: Object.freeze({kty, n, e, alg})});
+  const key = keyRecordSchema.safeParse(record).data ?? fail();
+  return Object.freeze({...key, jwk: Object.freeze(key.jwk)});
 }
 
-/** Checks a key record and answers the frozen copy that encryption accepts. */
+/** Validates a key record and returns the frozen copy that `publicKeyOf` accepts. */
 export async function importRequestEncryptionKey(record: unknown): Promise<RequestEncryptionKey> {
   if (isImported(record)) return record;
   const key = readKeyRecord(record);
   const modulus = base64url.decode(key.jwk.n);
   // A shorter modulus with leading zeros would pass for a key of full length.
-  if (modulus.length !== MODULUS_BYTES || (modulus[0] ?? 0) < 0x80) return refuse();
-  if ((await calculateJwkThumbprint(key.jwk, "sha256")) !== key.kid) return refuse();
+  if (modulus.length !== MODULUS_BYTES || (modulus[0] ?? 0) < 0x80) return fail();
+  if ((await calculateJwkThumbprint(key.jwk, "sha256")) !== key.kid) return fail();
   const publicKey = await importJWK(key.jwk, key.jwk.alg);
-  if (publicKey instanceof Uint8Array) return refuse();
+  if (publicKey instanceof Uint8Array) return fail();
   publicKeys.set(key, publicKey);
   return key;
 }
@@ -52,17 +56,17 @@ function isImported(record: unknown): record is RequestEncryptionKey {
   return typeof record === "object" && record !== null && publicKeys.has(record);
 }
 
-export const publicKeyOf = (key: RequestEncryptionKey): CryptoKey => publicKeys.get(key) ?? refuse();
+export const publicKeyOf = (key: RequestEncryptionKey): CryptoKey => publicKeys.get(key) ?? fail();
 
 async function readBounded(response: Response): Promise<string> {
-  const reader = (response.body ?? refuse()).getReader();
+  const reader = (response.body ?? fail()).getReader();
   const decoder = new TextDecoder("utf-8", {fatal: true});
   let text = "";
   let received = 0;
   try {
     for (let chunk = await reader.read(); !chunk.done; chunk = await reader.read()) {
       received += chunk.value.length;
-      if (received > ANSWER_MAX_BYTES) return refuse();
+      if (received > RESPONSE_MAX_BYTES) return fail();
       text += decoder.decode(chunk.value, {stream: true});
     }
     return text + decoder.decode();
@@ -73,20 +77,20 @@ async function readBounded(response: Response): Promise<string> {
 }
 
 function originOf(serviceAddress: string, allowLoopbackHttp: boolean): string {
-  const url = URL.parse(serviceAddress) ?? refuse();
+  const url = URL.parse(serviceAddress) ?? fail();
   const isSafe =
     url.protocol === "https:" ||
     (url.protocol === "http:" && allowLoopbackHttp && LOOPBACK_HOSTS.has(url.hostname));
   if (!isSafe || url.username || url.password || url.pathname !== "/" || url.search || url.hash)
-    return refuse();
+    return fail();
   return url.origin;
 }
 
 const abortReason = (signal: AbortSignal): unknown =>
   signal.reason ?? new DOMException("The request was aborted.", "AbortError");
 
-/** Waits for work that others share: an abort ends this wait alone. */
-async function waitUnder<T>(work: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
+/** Awaits a shared promise. An abort rejects this caller without cancelling the work. */
+async function raceAbort<T>(work: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
   if (!signal) return work;
   const {promise: aborted, reject} = Promise.withResolvers<never>();
   const onAbort = () => reject(abortReason(signal));
@@ -102,14 +106,14 @@ async function waitUnder<T>(work: Promise<T>, signal: AbortSignal | undefined): 
 
 interface CachedKey {
   readonly key: Promise<RequestEncryptionKey>;
-  /** Missing while the fetch runs. */
+  /** Unset while the fetch is in flight. */
   expiresAt?: number;
 }
 
 interface RequestKeysOptions {
   readonly fetch?: typeof globalThis.fetch;
   readonly now?: () => number;
-  readonly timeLimit?: (ms: number) => AbortSignal;
+  readonly timeoutSignal?: (ms: number) => AbortSignal;
 }
 
 export interface KeyFetchOptions {
@@ -117,11 +121,11 @@ export interface KeyFetchOptions {
   readonly allowLoopbackHttp?: boolean;
 }
 
-/** The service's own keys: one fetch per origin and minute, shared by all who wait for it. */
+/** Caches service keys per origin for a minute. Concurrent callers share one fetch. */
 export function createRequestKeys({
   fetch = (...request) => globalThis.fetch(...request),
   now = Date.now,
-  timeLimit = ms => AbortSignal.timeout(ms),
+  timeoutSignal = ms => AbortSignal.timeout(ms),
 }: RequestKeysOptions = {}) {
   const cache = new Map<string, CachedKey>();
 
@@ -129,28 +133,28 @@ export function createRequestKeys({
     const response = await fetch(`${origin}/api/request-encryption`, {
       credentials: "omit",
       redirect: "error",
-      signal: timeLimit(FETCH_LIMIT_MS),
+      signal: timeoutSignal(FETCH_TIMEOUT_MS),
     });
-    if (!response.ok) return refuse();
+    if (!response.ok) return fail();
     return importRequestEncryptionKey(JSON.parse(await readBounded(response)));
   };
 
-  const makeRoom = () => {
+  const evictIfFull = () => {
     if (cache.size < CACHE_MAX_ORIGINS) return;
     const finished = [...cache].find(([, entry]) => entry.expiresAt !== undefined);
-    cache.delete((finished ?? refuse())[0]);
+    cache.delete((finished ?? fail())[0]);
   };
 
   const sharedKey = (origin: string): Promise<RequestEncryptionKey> => {
-    const held = cache.get(origin);
-    if (held && (held.expiresAt === undefined || held.expiresAt > now())) return held.key;
+    const cached = cache.get(origin);
+    if (cached && (cached.expiresAt === undefined || cached.expiresAt > now())) return cached.key;
     cache.delete(origin);
-    makeRoom();
+    evictIfFull();
     const entry: CachedKey = {key: fetchKey(origin)};
     cache.set(origin, entry);
     entry.key.then(
       () => {
-        entry.expiresAt = now() + KEY_LIFE_MS;
+        entry.expiresAt = now() + KEY_TTL_MS;
       },
       () => {
         if (cache.get(origin) === entry) cache.delete(origin);
@@ -166,7 +170,7 @@ export function createRequestKeys({
     ): Promise<RequestEncryptionKey> {
       if (signal?.aborted) throw abortReason(signal);
       const origin = originOf(serviceAddress, allowLoopbackHttp);
-      return waitUnder(sharedKey(origin), signal);
+      return raceAbort(sharedKey(origin), signal);
     },
   };
 }

@@ -2,7 +2,7 @@ import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {ApiError} from "./api-error.ts";
 import {apiPath} from "./api-path.ts";
 
-/** Carries the right to reach the one run that a request is about. */
+/** Authorizes a request for one run. */
 export const CAPABILITY_HEADER = "x-tobble-generation-capability";
 
 const RUN_UNAVAILABLE = "The run source is unavailable. Try again.";
@@ -11,7 +11,7 @@ const RUN_BOUND_ROUTES = [
   /^\/rooms\/([^/?#]+)\/threads\/[^/?#]+\/questions\/[^/?#]+\/answer$/,
 ];
 
-/** The room of a request that must first ask which run it belongs to. */
+/** Returns the room's path segment if the request needs the run-route preflight. */
 export function runBoundRoom(method: string, path: string): string | undefined {
   if (method !== "POST") return undefined;
   return RUN_BOUND_ROUTES.map(route => route.exec(path)?.[1]).find(room => room !== undefined);
@@ -19,7 +19,7 @@ export function runBoundRoom(method: string, path: string): string | undefined {
 
 export interface RunRoute {
   readonly capability?: string;
-  /** The run's own key, which its encrypted bodies use in place of the service's. */
+  /** The run's own encryption key, used instead of the service's. */
   readonly key?: unknown;
 }
 
@@ -27,7 +27,7 @@ interface RunRouteRequest {
   readonly fetch: typeof globalThis.fetch;
   readonly serverUrl: string;
   readonly room: string;
-  /** The request that is to be sent. */
+  /** The URL of the main request. */
   readonly url: URL;
   readonly headers: Readonly<Record<string, string>>;
   readonly body: unknown;
@@ -35,7 +35,7 @@ interface RunRouteRequest {
   readonly signal: AbortSignal | undefined;
 }
 
-/** Asks where the run of a request is served, and fetches the run's key when the request needs one. */
+/** The preflight: fetches the run's capability and, for an encrypted request, its key. */
 export async function findRunRoute(request: RunRouteRequest): Promise<RunRoute> {
   const {serverUrl, room, headers, signal} = request;
   const get = (address: string, sent: Readonly<Record<string, string>>) =>

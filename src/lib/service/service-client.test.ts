@@ -18,8 +18,8 @@ interface Sent {
   readonly body: string;
 }
 
-/** A client whose requests are answered by the test, in order of path. */
-function openClient(answer: (request: Sent, signal?: AbortSignal | null) => Response | Promise<Response>) {
+/** Creates a client whose responses come from `respond`. */
+function openClient(respond: (request: Sent, signal?: AbortSignal | null) => Response | Promise<Response>) {
   const sent: Sent[] = [];
   const onSessionExpired = vi.fn();
   let token: string | null = "current";
@@ -35,7 +35,7 @@ function openClient(answer: (request: Sent, signal?: AbortSignal | null) => Resp
     };
     sent.push(request);
     options.signal?.throwIfAborted();
-    return answer(request, options.signal);
+    return respond(request, options.signal);
   };
   const client = createServiceClient({
     serverUrl: "https://lumora.test",
@@ -57,7 +57,7 @@ function openClient(answer: (request: Sent, signal?: AbortSignal | null) => Resp
 const never = (signal?: AbortSignal | null) =>
   new Promise<never>((_, reject) => signal?.addEventListener("abort", () => reject(signal.reason)));
 
-test("a request carries the account and its JSON, and answers a record whatever the body", async () => {
+test("sends the token and JSON body, and reads an empty or malformed response as {}", async () => {
   const bodies = ['{"rooms":[]}', "", "not JSON", "null"];
   const {api, authApi, sent, signInAs} = openClient(() => new Response(bodies.shift()));
   expect(await api("/rooms?a=b")).toEqual({rooms: []});
@@ -106,8 +106,8 @@ test.each([
   [{message: "Not now."}, "Not now.", undefined],
   [{error: {}, message: "Not now."}, "Not now.", undefined],
   [{}, "Request failed (502). Try again.", undefined],
-])("a refusal %j reads %j", async (answer, message, code) => {
-  const {api} = openClient(() => Response.json(answer, {status: 502}));
+])("the error response %j becomes %j", async (body, message, code) => {
+  const {api} = openClient(() => Response.json(body, {status: 502}));
   const refusal = await api("/rooms").catch(error => error);
   expect(refusal).toBeInstanceOf(ApiError);
   expect(refusal).toMatchObject({message, status: 502, code});
@@ -119,16 +119,16 @@ test.each([
   ]);
 });
 
-test("only a refusal of the token that is still current ends the session", async () => {
-  let whileAway = () => {};
+test("only a 401 for the current token expires the session", async () => {
+  let whileInFlight = () => {};
   const {api, downloadApiFile, onSessionExpired, signInAs} = openClient(() => {
-    whileAway();
+    whileInFlight();
     return Response.json({}, {status: 401});
   });
   const refused = (request: Promise<unknown>) => expect(request).rejects.toThrow(ApiError);
   await refused(api("/auth/get-session"));
   await refused(api("/rooms", {token: "of another account"}));
-  whileAway = () => signInAs("newer");
+  whileInFlight = () => signInAs("newer");
   await refused(api("/rooms"));
   expect(onSessionExpired).not.toHaveBeenCalled();
   await refused(api("/rooms"));
@@ -136,7 +136,7 @@ test("only a refusal of the token that is still current ends the session", async
   expect(onSessionExpired).toHaveBeenCalledTimes(2);
 });
 
-test("callers can tell a lost connection, a time limit and their own abort apart", async () => {
+test("distinguishes a lost connection, a timeout and an abort", async () => {
   const failure = new TypeError("net::ERR_CONNECTION_REFUSED");
   const lost = openClient(() => Promise.reject(failure));
   const lostError = await lost.api("/rooms").catch(error => error);
@@ -166,7 +166,7 @@ test("callers can tell a lost connection, a time limit and their own abort apart
   await expect(request).rejects.toBe("left");
 });
 
-test("what goes to a run is first asked its way, and sealed for the run that serves it", async () => {
+test("run-bound requests are preflighted and encrypted with the run's key", async () => {
   const [service, run] = [await makeTestKey(), await makeTestKey()];
   let route: () => Response = () => Response.json({runId: "run/1", capability: "cap"});
   const {api, sent} = openClient(({path}) => {
@@ -179,10 +179,10 @@ test("what goes to a run is first asked its way, and sealed for the run that ser
   const post = (path: string, body: object) => api(path, {method: "POST", body});
 
   await post("/rooms/r/steer", {steerRunId: "run/1", content: "Go on"});
-  const [asked, key, steered] = takeSent();
-  expect(asked?.path).toBe("/api/rooms/r/run-route?path=%2Fapi%2Frooms%2Fr%2Fsteer&runId=run%2F1");
-  expect(asked?.headers.has("content-type")).toBe(false);
-  expect([asked?.redirect, key?.redirect, steered?.redirect]).toEqual(["error", "error", "error"]);
+  const [preflight, key, steered] = takeSent();
+  expect(preflight?.path).toBe("/api/rooms/r/run-route?path=%2Fapi%2Frooms%2Fr%2Fsteer&runId=run%2F1");
+  expect(preflight?.headers.has("content-type")).toBe(false);
+  expect([preflight?.redirect, key?.redirect, steered?.redirect]).toEqual(["error", "error", "error"]);
   expect(key?.headers.get("x-tobble-generation-capability")).toBe("cap");
   expect(steered?.headers.get("x-tobble-generation-capability")).toBe("cap");
   expect(steered?.headers.get("content-type")).toBe(ENCRYPTED_BODY_TYPE);
@@ -200,9 +200,9 @@ test("what goes to a run is first asked its way, and sealed for the run that ser
   expect(plainRoute?.path).not.toContain("runId");
   expect(plainCancel?.headers.has("x-tobble-generation-capability")).toBe(false);
   await post("/rooms/r/threads/t/questions/q/answer", {answers: []});
-  const answered = takeSent();
-  expect(answered.map(({path}) => path)).toContain("/api/request-encryption");
-  await expect(compactDecrypt(answered.at(-1)?.body ?? "", service.privateKey)).resolves.toBeTruthy();
+  const answerRequests = takeSent();
+  expect(answerRequests.map(({path}) => path)).toContain("/api/request-encryption");
+  await expect(compactDecrypt(answerRequests.at(-1)?.body ?? "", service.privateKey)).resolves.toBeTruthy();
 
   await post("/rooms/r/messages", {content: "Hello"});
   expect(takeSent()).toMatchObject([{path: "/api/rooms/r/messages", redirect: "follow"}]);
@@ -215,7 +215,7 @@ test("what goes to a run is first asked its way, and sealed for the run that ser
   expect(takeSent().every(({path}) => path.includes("run-route"))).toBe(true);
 });
 
-test("a message that cannot be sealed is not sent, and an abort stays the caller's own", async () => {
+test("sends nothing if encryption fails, and passes an abort reason through", async () => {
   const {api, sent} = openClient((_, signal) => (signal?.aborted ? never(signal) : Response.json({})));
   const message = {method: "POST", body: {content: "Hello"}};
   await expect(api("/rooms/r/messages", message)).rejects.toThrow(
@@ -226,7 +226,7 @@ test("a message that cannot be sealed is not sent, and an abort stays the caller
   expect(sent.map(({path}) => path)).toEqual(["/api/request-encryption"]);
 });
 
-test("a download brings its bytes and its name", async () => {
+test("a download returns the bytes and the file name", async () => {
   const {downloadApiFile, sent} = openClient(
     () => new Response("bytes", {headers: {"Content-Disposition": 'attachment; filename="a b.txt"'}}),
   );

@@ -37,7 +37,7 @@ import {
   relaySignInCallback,
 } from "./sign-in-relay.ts";
 
-const EXCHANGE_WITHIN_MS = 20_000;
+const EXCHANGE_TIMEOUT_MS = 20_000;
 const EXCHANGE_POLL_MS = 1_000;
 const INVALID_REQUEST = "The sign-in server returned an invalid request. Please try again.";
 const HELD_BY_ANOTHER_TAB = "Another tab is still finishing this sign-in. Try again in a moment.";
@@ -58,7 +58,7 @@ interface BrowserSignInOptions {
   readonly wait?: (ms: number) => Promise<void>;
 }
 
-/** Signing in within a browser, whose tabs share one request and must not use its link twice. */
+/** Browser sign-in. Tabs share one pending request, and only one may redeem its link. */
 export function createBrowserSignIn({
   address = pageAddress,
   pending = createPendingSignIn(),
@@ -71,7 +71,7 @@ export function createBrowserSignIn({
   wait = ms => new Promise(resolve => setTimeout(resolve, ms)),
 }: BrowserSignInOptions = {}): SignInOperations & {holdSignInCallback(): void} {
   const tabId = newTabId();
-  /** How to answer the tabs that relayed a link, by request id. */
+  /** Reply callbacks for tabs that relayed a link, by request id. */
   const relayReplies = new Map<string, RelayReply>();
   let held: SignInCallback | undefined;
   let outcome: Promise<CallbackOutcome> | undefined;
@@ -102,11 +102,11 @@ export function createBrowserSignIn({
     try {
       await request("/account/magic-link/cancel", {method: "POST", body: {requestId, verifier}});
     } catch {
-      // The request expires at the service by itself.
+      // Best effort: the request expires on the service anyway.
     }
   };
 
-  /** The work that one tab does: another may have finished it a moment ago. */
+  /** Runs under the exchange lock. Another tab may have completed the sign-in just before. */
   const exchangeSignInCode = async (requestId: string, signal?: AbortSignal): Promise<SignInCompletion> => {
     const token = await tokens.load();
     if (token)
@@ -118,12 +118,12 @@ export function createBrowserSignIn({
     const record = pending.read();
     if (!record?.code || record.requestId !== requestId) return PENDING;
     const {verifier, code} = record;
-    const answer = await request("/account/magic-link/exchange", {
+    const response = await request("/account/magic-link/exchange", {
       method: "POST",
       body: {requestId, verifier, code},
       signal,
     });
-    const completion = await completionOf(answer, signal);
+    const completion = await completionOf(response, signal);
     if (completion.status === "complete") {
       await tokens.save(completion.token);
       pending.forget();
@@ -135,7 +135,7 @@ export function createBrowserSignIn({
     requestId: string,
     signal?: AbortSignal,
   ): Promise<SignInCompletion | undefined> => {
-    const deadline = now() + EXCHANGE_WITHIN_MS;
+    const deadline = now() + EXCHANGE_TIMEOUT_MS;
     const {promise: announcement, resolve: announce} = Promise.withResolvers<string>();
     let announced: string | undefined;
     const stopListening = tokens.onChange(token => {
@@ -162,7 +162,7 @@ export function createBrowserSignIn({
   };
 
   return {
-    /** Takes a callback out of the address as soon as the page loads, and keeps it for the sign-in screen. */
+    /** Removes the callback from the URL at page load and keeps it for the sign-in screen. */
     holdSignInCallback() {
       held = readSignInCallback(address);
     },
@@ -181,11 +181,11 @@ export function createBrowserSignIn({
       const verifier = base64url.encode(crypto.getRandomValues(new Uint8Array(32)));
       const digest = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(verifier));
       const challenge = base64url.encode(new Uint8Array(digest));
-      const answer = await request("/account/magic-link/request", {
+      const response = await request("/account/magic-link/request", {
         method: "POST",
         body: {email, challenge, ...(invitationCode && {invitationCode})},
       });
-      const [requestId, expiresAt] = [fieldOf(answer, "requestId"), fieldOf(answer, "expiresAt")];
+      const [requestId, expiresAt] = [fieldOf(response, "requestId"), fieldOf(response, "expiresAt")];
       const isDate = typeof expiresAt === "number" || typeof expiresAt === "string";
       if (!isSignInSecret(requestId) || !isDate || !Number.isFinite(expiryTime(expiresAt)))
         throw new Error(INVALID_REQUEST);
@@ -212,17 +212,17 @@ export function createBrowserSignIn({
       const record = pending.read();
       if (!record?.code) return PENDING;
       const {requestId} = record;
-      const answerRelay = (result: Parameters<RelayReply>[0]) => {
+      const replyToRelay = (result: Parameters<RelayReply>[0]) => {
         relayReplies.get(requestId)?.(result);
         relayReplies.delete(requestId);
       };
       try {
         const completion = await waitForSignInExchange(requestId, signal);
         if (!completion) throw new Error(HELD_BY_ANOTHER_TAB);
-        if (completion.status === "complete") answerRelay({ok: true});
+        if (completion.status === "complete") replyToRelay({ok: true});
         return completion;
       } catch (error) {
-        answerRelay({ok: false, message: accountErrorText(error)});
+        replyToRelay({ok: false, message: accountErrorText(error)});
         throw error;
       }
     },
@@ -258,7 +258,7 @@ export function createBrowserSignIn({
           const session = await confirm(token);
           if (token === lastSeen) listener(session);
         } catch {
-          // This tab still has its own sign-in.
+          // The user can still sign in from this tab.
         }
       });
     },

@@ -11,7 +11,7 @@ const LINK = `#auth-request=${REQUEST_ID}&code=${"c".repeat(43)}`;
 
 afterEach(() => localStorage.clear());
 
-/** Another document of the same origin, whose storage this page shares as another tab would. */
+/** A second same-origin document, which shares storage like another tab. */
 function openOtherDocument(): Window {
   const frame = document.createElement("iframe");
   document.body.append(frame);
@@ -20,7 +20,7 @@ function openOtherDocument(): Window {
   return frame.contentWindow;
 }
 
-test("a page follows the storage of its browser", async () => {
+test("reacts to real storage events", async () => {
   const other = openOtherDocument();
   const onExpired = vi.fn();
   window.addEventListener(SESSION_EXPIRED_EVENT, onExpired);
@@ -37,7 +37,7 @@ test("a page follows the storage of its browser", async () => {
   expect(onExpired).toHaveBeenCalledOnce();
 });
 
-test("one tab of a browser uses a link, wherever it was opened, and both end signed in", async () => {
+test("one tab redeems the link, wherever it was opened, and both end up signed in", async () => {
   const exchange = vi.fn(async () => ({status: "complete", token: "token", user: ADA}));
   /** A tab with the browser's own storage, locks and channels. */
   const openTab = (hash = "") => {
@@ -64,7 +64,7 @@ test("one tab of a browser uses a link, wherever it was opened, and both end sig
   const announced = Promise.withResolvers<string>();
   onTestFinished(asking.onSignInLink(announced.resolve));
 
-  // A private window of the browser holds nothing of the request.
+  // A private window has no pending request.
   const pending = {...localStorage};
   localStorage.clear();
   const results: unknown[] = [];

@@ -2,8 +2,8 @@ import {errorText} from "../api.ts";
 import {bridge, type ShellBridge} from "../bridge.ts";
 import {completionOf, NO_CALLBACK, type SignInOperations} from "./sign-in-operations.ts";
 
-/** The shell's answer, or its refusal in the words meant for the user. */
-async function answerOf<T>(request: Promise<T> | undefined): Promise<T> {
+/** Awaits a bridge call and rethrows failures without the IPC prefix. Throws if the shell lacks the operation. */
+async function unwrap<T>(request: Promise<T> | undefined): Promise<T> {
   try {
     if (request) return await request;
   } catch (error) {
@@ -12,18 +12,18 @@ async function answerOf<T>(request: Promise<T> | undefined): Promise<T> {
   throw new Error(errorText(undefined));
 }
 
-/** Signing in through the shell, which keeps the request and takes the links. */
+/** Desktop sign-in: the main process stores the pending request and handles deep links. */
 export function createDesktopSignIn(shell: () => ShellBridge | undefined = bridge): SignInOperations {
   return {
     requestSignInLink: (email, invitationCode) =>
-      answerOf(
+      unwrap(
         invitationCode
           ? shell()?.requestMagicLink?.(email, invitationCode)
           : shell()?.requestMagicLink?.(email),
       ),
-    getPendingSignIn: () => answerOf(shell()?.getPendingMagicLink?.()),
-    finishSignInLink: async signal => completionOf(await answerOf(shell()?.exchangeMagicLink?.()), signal),
-    cancelSignIn: () => answerOf(shell()?.cancelMagicLink?.()),
+    getPendingSignIn: () => unwrap(shell()?.getPendingMagicLink?.()),
+    finishSignInLink: async signal => completionOf(await unwrap(shell()?.exchangeMagicLink?.()), signal),
+    cancelSignIn: () => unwrap(shell()?.cancelMagicLink?.()),
     onSignInLink: listener => shell()?.onMagicLink?.(listener) ?? (() => undefined),
     consumeSignInCallback: async () => NO_CALLBACK,
     followSignInFromOtherTabs: () => () => undefined,

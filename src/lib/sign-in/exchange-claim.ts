@@ -1,14 +1,14 @@
 import {fieldOf} from "#shared/service/fields.ts";
 import type {FallbackStorage} from "../storage/web-storage.ts";
 
-const CLAIM_LIFE_MS = 25_000;
+const CLAIM_TTL_MS = 25_000;
 const SETTLE_MS = 40;
 const SETTLE_SPREAD_MS = 40;
 
 export type ClaimOutcome<T> = {readonly claimed: true; readonly value: T} | {readonly claimed: false};
 
 export interface ClaimOptions {
-  /** The browser's Web Locks, where it has them. */
+  /** The Web Locks API. Without it, a lease in local storage is used. */
   readonly locks?: Pick<LockManager, "request">;
   readonly storage: FallbackStorage;
   readonly tabId: string;
@@ -17,7 +17,7 @@ export interface ClaimOptions {
   readonly wait?: (ms: number) => Promise<void>;
 }
 
-/** Does the work in at most one tab of the browser at a time. A tab that comes second does not wait. */
+/** Runs `work` in at most one tab at a time. A try-lock: the losing tab returns immediately. */
 export async function claimSignInExchange<T>(
   requestId: string,
   {
@@ -50,12 +50,12 @@ export async function claimSignInExchange<T>(
   };
   const isHeldElsewhere = () => {
     const claim = readClaim();
-    return claim !== undefined && claim.owner !== tabId && now() - claim.at < CLAIM_LIFE_MS;
+    return claim !== undefined && claim.owner !== tabId && now() - claim.at < CLAIM_TTL_MS;
   };
 
   if (isHeldElsewhere()) return {claimed: false};
   storage.setItem(key, JSON.stringify({owner: tabId, at: now()}));
-  // Another tab may have written at the same moment: the last one to write has the claim.
+  // Two tabs may race to write the lease; the last write wins.
   await wait(SETTLE_MS + Math.floor(random() * SETTLE_SPREAD_MS));
   if (isHeldElsewhere()) return {claimed: false};
   try {

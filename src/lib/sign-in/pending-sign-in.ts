@@ -3,14 +3,14 @@ import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {createFallbackStorage, rootStorage, type StorageArea, sessionArea} from "../storage/web-storage.ts";
 
 export const PENDING_SIGN_IN_KEY = "lumora:v2:magic-link-pending";
-/** Where a former version kept the request, for one tab alone. */
-const EARLIER_KEY = "orbelle:magic-link-pending";
+/** Older versions kept the request in session storage under this key. */
+const LEGACY_KEY = "orbelle:magic-link-pending";
 const NO_LONGER_VALID =
   "Your saved sign-in request expired or is no longer valid. Request a new link to continue.";
 const EMAIL_MAX = 254;
 const CLOCK_TOLERANCE_MS = 60_000;
 
-/** A sign-in that waits for its link. The verifier never leaves this browser before the exchange. */
+/** A sign-in waiting for its link. The PKCE verifier stays in this browser until the exchange. */
 export interface PendingSignIn {
   readonly requestId: string;
   readonly email: string;
@@ -23,7 +23,7 @@ export interface PendingSignIn {
   readonly ready: boolean;
 }
 
-/** The form of request ids, verifiers and codes: 32 bytes in base64url. */
+/** Request ids, verifiers and codes are 32 bytes in base64url. */
 export function isSignInSecret(value: unknown): value is string {
   return typeof value === "string" && /^[\w-]{43}$/.test(value);
 }
@@ -33,7 +33,7 @@ export function expiryTime(value: unknown): number {
   return typeof value === "string" ? Date.parse(value) : Number.NaN;
 }
 
-/** Reads a stored record. None for no record; "refused" for one that is malformed or has expired. */
+/** Returns undefined if nothing is stored, and "refused" for a malformed or expired record. */
 export function parsePendingSignIn(text: string | null, now: number): PendingSignIn | undefined | "refused" {
   if (!text) return undefined;
   let record: unknown;
@@ -70,7 +70,7 @@ export function parsePendingSignIn(text: string | null, now: number): PendingSig
   };
 }
 
-/** What a screen may know of a request. */
+/** Strips the verifier and code before a request reaches the UI. */
 export function withoutSecrets(pending: PendingSignIn): MagicLinkMetadata {
   const {requestId, email, requestedAt, expiresAt, persistent, ready} = pending;
   return {requestId, email, requestedAt, expiresAt: new Date(expiresAt).toISOString(), persistent, ready};
@@ -82,26 +82,26 @@ interface PendingSignInOptions {
   readonly now?: () => number;
 }
 
-/** The one sign-in request that the tabs of a browser share. */
+/** Stores the one pending sign-in that a browser's tabs share. */
 export function createPendingSignIn({
   local = rootStorage,
   session = sessionArea,
   now = Date.now,
 }: PendingSignInOptions = {}) {
   const storage = createFallbackStorage(local);
-  let movedEarlierRecord = false;
+  let hasMigrated = false;
   let notice: string | undefined;
 
-  const moveEarlierRecord = () => {
-    if (movedEarlierRecord) return;
-    movedEarlierRecord = true;
+  const migrateLegacyRecord = () => {
+    if (hasMigrated) return;
+    hasMigrated = true;
     try {
       const area = session();
-      const earlier = area?.getItem(EARLIER_KEY);
-      area?.removeItem(EARLIER_KEY);
-      if (earlier && !storage.getItem(PENDING_SIGN_IN_KEY)) storage.setItem(PENDING_SIGN_IN_KEY, earlier);
+      const legacy = area?.getItem(LEGACY_KEY);
+      area?.removeItem(LEGACY_KEY);
+      if (legacy && !storage.getItem(PENDING_SIGN_IN_KEY)) storage.setItem(PENDING_SIGN_IN_KEY, legacy);
     } catch {
-      // Without session storage there is nothing to move.
+      // Without session storage there is nothing to migrate.
     }
   };
 
@@ -112,7 +112,7 @@ export function createPendingSignIn({
 
   return {
     read(): PendingSignIn | undefined {
-      moveEarlierRecord();
+      migrateLegacyRecord();
       const record = parsePendingSignIn(storage.getItem(PENDING_SIGN_IN_KEY), now());
       if (record !== "refused") return record;
       forget();
@@ -131,7 +131,7 @@ export function createPendingSignIn({
 
     forget,
 
-    /** Why the last record was refused; told once. */
+    /** Returns why the last record was discarded, once. */
     takeNotice(): string | undefined {
       const text = notice;
       notice = undefined;

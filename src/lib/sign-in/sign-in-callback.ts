@@ -1,6 +1,6 @@
 import {isSignInSecret} from "./pending-sign-in.ts";
 
-/** What an e-mailed link brings to the page. Without its two values it came damaged. */
+/** The values in an emailed link. Both are null if the link is malformed. */
 export interface SignInCallback {
   readonly requestId: string | null;
   readonly code: string | null;
@@ -11,24 +11,24 @@ export interface SignInLink extends SignInCallback {
   readonly code: string;
 }
 
-const DAMAGED: SignInCallback = {requestId: null, code: null};
+const MALFORMED: SignInCallback = {requestId: null, code: null};
 
 export function isSignInLink(callback: SignInCallback): callback is SignInLink {
   return isSignInSecret(callback.requestId) && isSignInSecret(callback.code);
 }
 
-/** Reads an address fragment; undefined when it has nothing to do with a sign-in. */
+/** Returns undefined if the URL fragment is not a sign-in callback. */
 export function parseSignInCallbackFragment(fragment: string): SignInCallback | undefined {
   const values = new URLSearchParams(fragment.replace(/^#/, ""));
   if (!values.has("auth-request") && !values.has("code")) return undefined;
   const callback = {requestId: values.get("auth-request"), code: values.get("code")};
-  return values.size === 2 && isSignInLink(callback) ? callback : DAMAGED;
+  return values.size === 2 && isSignInLink(callback) ? callback : MALFORMED;
 }
 
-/** The page's address, as the sign-in reads and cleans it. */
+/** Access to the page's URL fragment. */
 export interface PageAddress {
   fragment(): string;
-  /** Drops the fragment without a new history entry, so that a code never stays in the address. */
+  /** Removes the fragment without a new history entry, so the code does not stay in the history. */
   dropFragment(): void;
   onFragmentChange(listener: () => void): () => void;
 }
@@ -42,7 +42,7 @@ export const pageAddress: PageAddress = {
   },
 };
 
-/** Takes the callback out of the page's address. */
+/** Reads the callback and removes it from the URL. */
 export function readSignInCallback(address: PageAddress = pageAddress): SignInCallback | undefined {
   const callback = parseSignInCallbackFragment(address.fragment());
   if (callback) address.dropFragment();

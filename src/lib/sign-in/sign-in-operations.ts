@@ -13,37 +13,37 @@ export type SignInCompletion = ConfirmedSession | {readonly status: "pending"};
 
 export const PENDING: SignInCompletion = {status: "pending"};
 
-/** What became of the link that this page was opened with. */
+/** The result of handling the link that this page was opened with. */
 export interface CallbackOutcome {
   readonly received: boolean;
-  /** The link answers the request that this browser holds. */
+  /** The link matches this browser's pending request. */
   readonly matched: boolean;
-  /** Another tab holds the request and took the link. */
+  /** Another tab has the pending request and accepted the link. */
   readonly relayed?: boolean;
 }
 
 export const NO_CALLBACK: CallbackOutcome = {received: false, matched: false};
 
-/** Signing in by a mailed link. The desktop program and a browser offer the same operations. */
+/** Magic-link sign-in, implemented for the desktop and for browsers. */
 export interface SignInOperations {
   requestSignInLink(email: string, invitationCode?: string): Promise<MagicLinkMetadata>;
-  /** The request that waits for its link. Fails once when a saved one had to be dropped. */
+  /** Returns the pending request. Rejects once after a saved one was discarded. */
   getPendingSignIn(): Promise<MagicLinkMetadata | null>;
   finishSignInLink(signal?: AbortSignal): Promise<SignInCompletion>;
   cancelSignIn(): Promise<void>;
-  /** Tells of each link that arrives: the id of the request it answers, or "" when it answers none. */
+  /** Calls the listener for each incoming link with its request id, or "" if it matches no request. */
   onSignInLink(listener: (requestId: string) => void): () => void;
   consumeSignInCallback(onRelayResult?: (result: RelayResult) => void): Promise<CallbackOutcome>;
-  /** Tells when another tab of this browser has signed in. */
+  /** Subscribes to sign-ins completed in other tabs. */
   followSignInFromOtherTabs(listener: (session: ConfirmedSession) => void): () => void;
   clearSignInCallback(): void;
 }
 
-/** Reads the answer to an exchange. */
-export async function completionOf(answer: unknown, signal?: AbortSignal): Promise<SignInCompletion> {
-  if (fieldOf(answer, "status") !== "complete") return PENDING;
-  const token = textOf(answer, "token");
+/** Parses the response of the code exchange. */
+export async function completionOf(response: unknown, signal?: AbortSignal): Promise<SignInCompletion> {
+  if (fieldOf(response, "status") !== "complete") return PENDING;
+  const token = textOf(response, "token");
   if (!token) throw notConfirmed();
-  const user = accountUserSchema.safeParse(fieldOf(answer, "user")).data;
+  const user = accountUserSchema.safeParse(fieldOf(response, "user")).data;
   return user ? confirmedSession(token, user) : confirmSession(token, signal);
 }

@@ -3,12 +3,12 @@ import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {isSignInLink, type SignInCallback, type SignInLink} from "./sign-in-callback.ts";
 
 const CHANNEL = "lumora:sign-in-callback";
-const ACCEPT_WITHIN_MS = 1_200;
-const RESULT_WITHIN_MS = 30_000;
+const ACCEPT_TIMEOUT_MS = 1_200;
+const RESULT_TIMEOUT_MS = 30_000;
 const ID_MAX = 64;
 const MESSAGE_MAX = 500;
 
-/** How the sign-in ended in the tab that asked for the link. */
+/** The outcome of the sign-in in the tab that requested the link. */
 export type RelayResult =
   {readonly ok: true} | {readonly ok: false; readonly message?: string; readonly timeout?: true};
 
@@ -17,12 +17,12 @@ export type RelayReply = (result: {readonly ok: boolean; readonly message?: stri
 type Channel = Pick<BroadcastChannel, "postMessage" | "close" | "onmessage">;
 
 export interface RelayOptions {
-  /** None where the browser has no broadcast channels. */
+  /** Returns undefined if the browser has no BroadcastChannel. */
   readonly openChannel?: (name: string) => Channel | undefined;
   readonly schedule?: Schedule;
 }
 
-/** An id that no other tab makes, also on a page that is not a secure context. */
+/** A random id. `crypto.randomUUID` is missing outside secure contexts. */
 export function newTabId(): string {
   const bytes = crypto.getRandomValues(new Uint8Array(16));
   return crypto.randomUUID?.() ?? Array.from(bytes, byte => byte.toString(16).padStart(2, "0")).join("");
@@ -31,21 +31,21 @@ export function newTabId(): string {
 const openBroadcastChannel = (name: string) =>
   "BroadcastChannel" in globalThis ? new BroadcastChannel(name) : undefined;
 
-function linkIn(message: unknown): SignInLink | undefined {
+function parseLink(message: unknown): SignInLink | undefined {
   const value = fieldOf(message, "value");
   const callback = {requestId: textOf(value, "requestId") ?? null, code: textOf(value, "code") ?? null};
   return isSignInLink(callback) ? callback : undefined;
 }
 
-function resultIn(message: unknown): RelayResult {
+function parseResult(message: unknown): RelayResult {
   if (fieldOf(message, "ok") === true) return {ok: true};
   const text = textOf(message, "message");
   return text ? {ok: false, message: text} : {ok: false};
 }
 
 /**
- * Hands a link that was opened in this tab to the tab that asked for it. Answers whether one accepted; how that
- * tab fared comes later, to the listener.
+ * Relays a link opened in this tab to the tab that requested it. Resolves to whether a tab accepted it; the
+ * outcome of that tab's sign-in is passed to `onResult` later.
  */
 export function relaySignInCallback(
   callback: SignInCallback,
@@ -64,7 +64,7 @@ export function relaySignInCallback(
   let cancelTimer = schedule(() => {
     end();
     resolve(false);
-  }, ACCEPT_WITHIN_MS);
+  }, ACCEPT_TIMEOUT_MS);
 
   let isAccepted = false;
   channel.onmessage = ({data}) => {
@@ -78,17 +78,17 @@ export function relaySignInCallback(
       cancelTimer = schedule(() => {
         end();
         onResult({ok: false, timeout: true});
-      }, RESULT_WITHIN_MS);
+      }, RESULT_TIMEOUT_MS);
     } else if (type === "result" && isAccepted) {
       end();
-      onResult?.(resultIn(data));
+      onResult?.(parseResult(data));
     }
   };
   channel.postMessage({type: "callback", id, value: callback});
   return promise;
 }
 
-/** Offers links that other tabs relay; `accept` answers whether this tab asked for the link. */
+/** Listens for links relayed by other tabs. `accept` returns whether this tab requested the link. */
 export function listenForSignInRelay(
   accept: (link: SignInLink, reply: RelayReply) => boolean,
   {openChannel = openBroadcastChannel}: RelayOptions = {},
@@ -98,16 +98,16 @@ export function listenForSignInRelay(
 
   channel.onmessage = ({data}) => {
     const id = textOf(data, "id");
-    const link = linkIn(data);
+    const link = parseLink(data);
     if (fieldOf(data, "type") !== "callback" || id === undefined || id.length > ID_MAX || !link) return;
     const reply: RelayReply = ({ok, message}) => {
       try {
-        // This tab may have stopped listening by now, so the answer goes out on a channel of its own.
-        const answering = openChannel(CHANNEL);
-        answering?.postMessage({type: "result", id, ok, message: message?.slice(0, MESSAGE_MAX)});
-        answering?.close();
+        // The listening channel may be closed by now, so the reply uses its own.
+        const replyChannel = openChannel(CHANNEL);
+        replyChannel?.postMessage({type: "result", id, ok, message: message?.slice(0, MESSAGE_MAX)});
+        replyChannel?.close();
       } catch {
-        // The other tab tells its user after a while that it heard nothing.
+        // The other tab times out by itself.
       }
     };
     if (accept(link, reply)) channel.postMessage({type: "accepted", id});

@@ -22,7 +22,7 @@ const record = {
   expiresAt: NOW + 900_000,
 };
 
-test("a stored request is taken only whole and in time", () => {
+test("rejects a malformed or expired stored request", () => {
   const parse = (change: object) => parsePendingSignIn(JSON.stringify({...record, ...change}), NOW);
   expect(parse({})).toEqual({...record, persistent: true, ready: false});
   expect(parse({code: secret("c"), persistent: false, expiresAt: "2026-01-01T12:01:00Z"})).toMatchObject({
@@ -47,7 +47,7 @@ test("a stored request is taken only whole and in time", () => {
   expect(parsePendingSignIn("1", NOW)).toBe("refused");
 });
 
-test("the address brings a callback, a damaged one, or none", () => {
+test("parses valid, malformed and unrelated URL fragments", () => {
   const link = `auth-request=${secret("r")}&code=${secret("c")}`;
   expect(parseSignInCallbackFragment(`#${link}`)).toEqual({requestId: secret("r"), code: secret("c")});
   const damaged = {requestId: null, code: null};
@@ -56,13 +56,13 @@ test("the address brings a callback, a damaged one, or none", () => {
   expect(parseSignInCallbackFragment("#invite=abc")).toBeUndefined();
 });
 
-/** A browser of several tabs with their own clocks stopped, in front of one service. */
+/** Simulates a browser with several tabs, manual clocks and one service. */
 function openBrowser() {
   const local = createTestStorage();
   const channels = new Set<{onmessage: ((event: MessageEvent) => void) | null}>();
   const requests: {path: string; body: unknown}[] = [];
   const listeners = new Set<(token: string | null) => void>();
-  let answer = async (path: string, _options?: ApiOptions): Promise<unknown> =>
+  let respond = async (path: string, _options?: ApiOptions): Promise<unknown> =>
     path.endsWith("/request")
       ? {requestId: secret("r"), expiresAt: NOW + 900_000}
       : {status: "complete", token: "token", user: {id: "ada", name: " ", emailVerified: true}};
@@ -119,7 +119,7 @@ function openBrowser() {
       },
       request: (path, options) => {
         requests.push({path, body: options?.body});
-        return answer(path, options);
+        return respond(path, options);
       },
       confirm: async token => {
         if (token === "expired") throw new ApiError("Please sign in again.", 401);
@@ -149,7 +149,7 @@ function openBrowser() {
         hash = next;
         for (const listener of onFragment) listener();
       },
-      /** Ends the next wait, which may be a few promises away, and moves the clock by its length. */
+      /** Flushes microtasks until a wait is pending, then resolves it and advances the clock. */
       endWait: async () => {
         while (!waits.length) await Promise.resolve();
         const wait = waits.shift();
@@ -166,14 +166,14 @@ function openBrowser() {
     announceToken: (token: string) => {
       for (const listener of [...listeners]) listener(token);
     },
-    answerWith: (next: typeof answer) => {
-      answer = next;
+    respondWith: (next: typeof respond) => {
+      respond = next;
     },
   };
 }
 const LINK = `#auth-request=${secret("r")}&code=${secret("c")}`;
 
-test("a request stays on this device but for its challenge, and the link ends it with a token", async () => {
+test("sends only the challenge, then exchanges the link for a token", async () => {
   const {openTab, requests, local} = openBrowser();
   const tab = openTab();
   expect(await tab.consumeSignInCallback()).toEqual({received: false, matched: false});
@@ -208,12 +208,12 @@ test("a request stays on this device but for its challenge, and the link ends it
     body: {requestId: secret("r"), verifier, code: secret("c")},
   });
   expect(await opened.getPendingSignIn()).toBeNull();
-  // A screen that is mounted again sees what became of the link.
+  // A remounted screen gets the same outcome.
   expect(await opened.consumeSignInCallback()).toEqual({received: true, matched: true});
 });
 
-test("a new request takes the old one back, and a saved one that expired is told once", async () => {
-  const {openTab, requests, local, answerWith} = openBrowser();
+test("a new request cancels the old one, and an expired one is reported once", async () => {
+  const {openTab, requests, local, respondWith} = openBrowser();
   const tab = openTab();
   await tab.requestSignInLink("ada@lumora.test");
   const first = JSON.parse(local.values.get(PENDING_SIGN_IN_KEY) ?? "");
@@ -222,7 +222,7 @@ test("a new request takes the old one back, and a saved one that expired is told
     path: "/account/magic-link/cancel",
     body: {requestId: first.requestId, verifier: first.verifier},
   });
-  answerWith(() => Promise.reject(new Error("Failed to fetch")));
+  respondWith(() => Promise.reject(new Error("Failed to fetch")));
   await tab.cancelSignIn();
   expect(local.values.has(PENDING_SIGN_IN_KEY)).toBe(false);
 
@@ -232,13 +232,13 @@ test("a new request takes the old one back, and a saved one that expired is told
   );
   expect(await tab.getPendingSignIn()).toBeNull();
 
-  answerWith(async () => ({requestId: "short", expiresAt: NOW}));
+  respondWith(async () => ({requestId: "short", expiresAt: NOW}));
   await expect(tab.requestSignInLink("ada@lumora.test")).rejects.toThrow(
     "The sign-in server returned an invalid request. Please try again.",
   );
 });
 
-test("when storage is full the newer request still wins over the stored one", async () => {
+test("when storage is full, the newer request replaces the stored one", async () => {
   const {openTab, local} = openBrowser();
   const tab = openTab();
   await tab.requestSignInLink("ada@lumora.test");
@@ -247,7 +247,7 @@ test("when storage is full the newer request still wins over the stored one", as
   expect(await tab.getPendingSignIn()).toMatchObject({email: "bo@lumora.test", persistent: false});
 });
 
-test("a link opened in another tab goes to the tab that asked, which answers how it went", async () => {
+test("relays a link to the requesting tab, which reports the outcome", async () => {
   const browser = openBrowser();
   const asking = browser.openTab();
   await asking.requestSignInLink("ada@lumora.test");
@@ -255,7 +255,7 @@ test("a link opened in another tab goes to the tab that asked, which answers how
   const stop = asking.onSignInLink(id => links.push(id));
   const stored = browser.local.values.get(PENDING_SIGN_IN_KEY) ?? "";
 
-  // The other tab holds another request: links match by their id.
+  // The other tab has a different pending request: links are matched by id.
   const other = browser.openTab();
   browser.local.values.set(PENDING_SIGN_IN_KEY, JSON.stringify({...record, requestId: secret("x")}));
   const results: unknown[] = [];
@@ -265,7 +265,7 @@ test("a link opened in another tab goes to the tab that asked, which answers how
   expect(await consumed).toEqual({received: true, matched: false, relayed: true});
   expect(links).toEqual([secret("r")]);
 
-  browser.answerWith(() => Promise.reject(new ApiError("This sign-in link has expired.", 400)));
+  browser.respondWith(() => Promise.reject(new ApiError("This sign-in link has expired.", 400)));
   const failed = asking.finishSignInLink();
   await asking.endWait();
   await expect(failed).rejects.toThrow("This sign-in link has expired.");
@@ -280,7 +280,7 @@ test("a link opened in another tab goes to the tab that asked, which answers how
   expect(await alone).toEqual({received: true, matched: false, relayed: false});
 });
 
-test("a tab that comes second takes the first one's token, or says after a while that it cannot", async () => {
+test("the second tab uses the first tab's token, or times out", async () => {
   const {openTab, local, announceToken, requests} = openBrowser();
   const tab = openTab();
   await tab.requestSignInLink("ada@lumora.test");
@@ -303,7 +303,7 @@ test("a tab that comes second takes the first one's token, or says after a while
   expect(requests.filter(({path}) => path.endsWith("exchange"))).toEqual([]);
 });
 
-test("a tab shows a sign-in that ends in another one, unless it is overtaken", async () => {
+test("reports a sign-in completed in another tab unless it is superseded", async () => {
   const {openTab, announceToken} = openBrowser();
   const sessions: string[] = [];
   const stop = openTab().followSignInFromOtherTabs(session => sessions.push(session.token));
@@ -317,7 +317,7 @@ test("a tab shows a sign-in that ends in another one, unless it is overtaken", a
   expect(sessions).toEqual(["second"]);
 });
 
-test("of two tabs that claim at the same moment the last to write does the work", async () => {
+test("when two tabs race for the lease, the last writer wins", async () => {
   const {area, values} = createTestStorage();
   const storage = createFallbackStorage(() => area);
   const ends: (() => void)[] = [];
@@ -335,7 +335,7 @@ test("of two tabs that claim at the same moment the last to write does the work"
   expect(values.size).toBe(0);
 });
 
-test("the desktop program signs in through its shell and shows the shell's own words", async () => {
+test("desktop sign-in goes through the bridge and strips the IPC prefix from errors", async () => {
   const exchangeMagicLink = vi.fn(async () => ({status: "complete", token: "token", user: {id: "ada"}}));
   const signIn = createDesktopSignIn(() => ({
     exchangeMagicLink,

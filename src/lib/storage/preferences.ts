@@ -7,26 +7,26 @@ interface PreferencesOptions {
   readonly storage?: () => Storage | undefined;
 }
 
-/** Small values that each account keeps on this device. Nothing here fails: without storage, defaults hold. */
+/** Per-account values in local storage. Never throws: without storage, reads return their fallback. */
 export function createPreferences({storage = rootStorage}: PreferencesOptions = {}) {
   let scope = SIGNED_OUT;
   const keyFor = (name: string) => `orbelle:${scope}:${name}`;
 
-  const quietly = (use: (area: Storage) => void) => {
+  const withStorage = (use: (area: Storage) => void) => {
     try {
       const area = storage();
       if (area) use(area);
     } catch {
-      // A preference that cannot be kept is not worth an interruption.
+      // Losing a preference is not worth an error message.
     }
   };
 
-  /** The value kept under the name, or the fallback: also when the check refuses what is there. */
+  /** Returns the stored value, or the fallback if it is missing or invalid. */
   function stored<T>(name: string, fallback: T, isValid: (value: unknown) => value is T): T;
   function stored(name: string, fallback?: unknown): unknown;
   function stored(name: string, fallback: unknown = null, isValid?: (value: unknown) => boolean): unknown {
     let value: unknown = null;
-    quietly(area => {
+    withStorage(area => {
       value = JSON.parse(area.getItem(keyFor(name)) ?? "null");
     });
     return value === null || isValid?.(value) === false ? fallback : value;
@@ -36,14 +36,14 @@ export function createPreferences({storage = rootStorage}: PreferencesOptions = 
     stored,
 
     persist(name: string, value: unknown): void {
-      quietly(area => area.setItem(keyFor(name), JSON.stringify(value)));
+      withStorage(area => area.setItem(keyFor(name), JSON.stringify(value)));
     },
 
     forget(name: string): void {
-      quietly(area => area.removeItem(keyFor(name)));
+      withStorage(area => area.removeItem(keyFor(name)));
     },
 
-    /** Whose preferences are meant from now on. Without an account they last until the next start. */
+    /** Selects the account. Signed-out preferences are cleared at the next start. */
     setPreferenceScope(accountId: string | null): void {
       scope = accountId === null ? SIGNED_OUT : ACCOUNT_PREFIX + accountId;
     },
@@ -51,9 +51,9 @@ export function createPreferences({storage = rootStorage}: PreferencesOptions = 
     getPreferenceAccountId: (): string | null =>
       scope === SIGNED_OUT ? null : scope.slice(ACCOUNT_PREFIX.length),
 
-    /** Clears what belongs to no account, which includes the keys of former versions. */
+    /** Removes every key that is not scoped to an account, including those of older versions. */
     removeLegacySessions(): void {
-      quietly(area => {
+      withStorage(area => {
         const keys = Array.from({length: area.length}, (_, index) => area.key(index));
         for (const key of keys)
           if (key?.startsWith("orbelle:") && !key.startsWith(`orbelle:${ACCOUNT_PREFIX}`))

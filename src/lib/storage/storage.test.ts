@@ -3,14 +3,14 @@ import {createPreferences} from "./preferences.ts";
 import {createTestStorage} from "./testing/fake-storage.ts";
 import {createFallbackStorage} from "./web-storage.ts";
 
-test("a refused write stands for the page's life, and the stored old value never comes back", () => {
+test("a failed write is kept in memory and the stale stored value is removed", () => {
   const {area, values, setFull} = createTestStorage({key: "old"});
   const storage = createFallbackStorage(() => area);
 
   setFull(true);
   expect(storage.setItem("key", "new")).toBe(false);
   expect(storage.getItem("key")).toBe("new");
-  // A later page must not find the value that was to be replaced.
+  // The next page load must not find the stale value.
   expect(values.has("key")).toBe(false);
 
   setFull(false);
@@ -22,7 +22,7 @@ test("a refused write stands for the page's life, and the stored old value never
   expect(storage.getItem("key")).toBeNull();
 });
 
-test("without a storage area, values live in memory", () => {
+test("falls back to memory without a storage area", () => {
   const storage = createFallbackStorage(() => {
     throw new DOMException("Denied", "SecurityError");
   });
@@ -32,7 +32,7 @@ test("without a storage area, values live in memory", () => {
   expect(storage.getItem("key")).toBeNull();
 });
 
-test("each account has its own preferences; those of nobody last until the next start", () => {
+test("scopes preferences by account and clears signed-out ones at start-up", () => {
   const {area, values, setFull} = createTestStorage({"lumora:v2:account-token": "t", "orbelle:room": "1"});
   const preferences = createPreferences({storage: () => area});
 

@@ -1,7 +1,7 @@
 /** The part of a web storage area that the program uses. */
 export type StorageArea = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 
-/** The page's local storage, asked for anew: a browser may refuse it and allow it later. */
+/** Looked up on every call: a browser may deny access and allow it later. */
 function localArea(): Storage | undefined {
   try {
     return globalThis.localStorage ?? undefined;
@@ -22,14 +22,14 @@ export function sessionArea(): Storage | undefined {
 
 export interface FallbackStorage {
   getItem(key: string): string | null;
-  /** False when the value lives only as long as this page. */
+  /** Returns false if the value is only kept in memory. */
   setItem(key: string, value: string): boolean;
   removeItem(key: string): void;
 }
 
-/** A storage area that keeps in memory what the real one refuses. */
+/** Wraps a storage area and falls back to memory when a write fails. */
 export function createFallbackStorage(area: () => StorageArea | undefined): FallbackStorage {
-  const refused = new Map<string, string>();
+  const inMemory = new Map<string, string>();
 
   const attempt = <T>(use: (storage: StorageArea) => T): T | undefined => {
     try {
@@ -41,7 +41,7 @@ export function createFallbackStorage(area: () => StorageArea | undefined): Fall
   };
 
   return {
-    getItem: key => attempt(storage => storage.getItem(key)) ?? refused.get(key) ?? null,
+    getItem: key => attempt(storage => storage.getItem(key)) ?? inMemory.get(key) ?? null,
 
     setItem(key, value) {
       const written = attempt(storage => {
@@ -49,17 +49,17 @@ export function createFallbackStorage(area: () => StorageArea | undefined): Fall
         return true;
       });
       if (written) {
-        refused.delete(key);
+        inMemory.delete(key);
         return true;
       }
-      refused.set(key, value);
-      // A full storage still holds the former value, which would win over the new one. Removing works when full.
+      inMemory.set(key, value);
+      // Remove the stale value, which would shadow the new one. Removal works even over quota.
       attempt(storage => storage.removeItem(key));
       return false;
     },
 
     removeItem(key) {
-      refused.delete(key);
+      inMemory.delete(key);
       attempt(storage => storage.removeItem(key));
     },
   };

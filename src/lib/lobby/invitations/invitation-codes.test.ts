@@ -13,11 +13,11 @@ test.each([
   ["orbelle://join?code=abc", "abc"],
   ["https://lumora.test/join/%E0%A4%A", "https://lumora.test/join/%E0%A4%A"],
   ["https://lumora.test/about", "https://lumora.test/about"],
-])("the code in %j", (text, code) => {
+])("parses the code in %j", (text, code) => {
   expect(parseInvite(text)).toBe(code);
 });
 
-test("the kinds of codes are told by how they begin", () => {
+test("classifies codes by prefix", () => {
   expect([" access_a", "party_a", "a", null].map(isAccessCode)).toEqual([true, false, false, false]);
   expect([" access_a", "party_a", "a", null].map(isPartyInvitation)).toEqual([false, true, false, false]);
 });

@@ -6,7 +6,7 @@ export function isAccessCode(code: unknown): boolean {
   return typeof code === "string" && code.trim().startsWith(ACCESS_PREFIX);
 }
 
-/** A code that connects two accounts as friends; every other code invites into a project or to sign up. */
+/** A code that connects two accounts as friends. */
 export function isPartyInvitation(code: unknown): boolean {
   return typeof code === "string" && code.trim().startsWith(PARTY_PREFIX);
 }
@@ -33,7 +33,7 @@ function codeInPath(url: URL): string | undefined {
   return url.pathname.startsWith("/join/") ? decoded(url.pathname.slice("/join/".length)) : undefined;
 }
 
-/** The invitation code in pasted text: in one of the links that carry codes, else the text itself. */
+/** Extracts the code from a pasted invitation link. Any other text is returned trimmed. */
 export function parseInvite(text: string): string {
   const trimmed = text.trim();
   const url = URL.parse(trimmed);

@@ -1,7 +1,7 @@
 import type {FullImportProgress} from "#shared/bridge/project-copies.ts";
 import {isObjectValue, type ShellBridge} from "#src/lib/bridge.ts";
 
-/** The stages in which a project's copy is under way. A paused one is not. */
+/** The stages of an upload in progress, which excludes a paused one. */
 export const UPLOAD_ACTIVE_STAGES: ReadonlySet<string> = new Set<FullImportProgress["stage"]>([
   "reading",
   "packing",
@@ -13,7 +13,7 @@ type HistoryArchiveBridge = Required<
   Pick<ShellBridge, "listProjectHistoryArchive" | "readProjectHistoryArchive" | "discoverProjects">
 >;
 
-/** The shell can read the conversations of local coding tools. */
+/** Whether the shell can read transcripts of local coding tools. */
 export function hasHistoryArchiveBridge(bridge: unknown): bridge is HistoryArchiveBridge {
   return (
     isObjectValue(bridge) &&

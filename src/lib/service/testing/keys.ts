@@ -1,6 +1,6 @@
 import {calculateJwkThumbprint, exportJWK, generateKeyPair} from "jose";
 
-/** A key pair as the service has them, with the record that it hands out. */
+/** Generates a private key and the public record that the service would publish for it. */
 export async function makeTestKey() {
   const {privateKey, publicKey} = await generateKeyPair("RSA-OAEP-256", {modulusLength: 3072});
   const {n = "", e = ""} = await exportJWK(publicKey);

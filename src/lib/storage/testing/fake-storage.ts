@@ -1,4 +1,4 @@
-/** A web storage area for tests: it can be full, in which case it only forgets. */
+/** An in-memory `Storage`. While full, writes throw and removals still work. */
 export function createTestStorage(entries: Readonly<Record<string, string>> = {}) {
   const values = new Map(Object.entries(entries));
   let isFull = false;
