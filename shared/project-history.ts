@@ -1,8 +1,8 @@
-import {privateKeySpans} from "./secrets/private-keys.ts";
+import {hidePrivateKeyLines, privateKeySpans} from "./secrets/private-keys.ts";
 import {secretSpans} from "./secrets/secret-search.ts";
 import {hideSpans} from "./secrets/spans.ts";
 
-/** What one read of a project's conversations may hold. */
+/** Limits for one read of a project's conversation history. */
 export const PROJECT_HISTORY_LIMITS = Object.freeze({
   threads: 50,
   messagesPerThread: 500,
@@ -15,33 +15,34 @@ export const PROJECT_HISTORY_LIMITS = Object.freeze({
 
 const CONTROL_CHARACTER = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f]/;
 
-/**
- * Terminal sequences go whole: what is left of one would stand as noise in the text, or hide a secret that it
- * colours.
- */
+/** Matches whole ANSI escape sequences: a remnant would be noise, and could keep a coloured secret from matching. */
 const CONTROL_TEXT = new RegExp(
   String.raw`\x1b\[[0-?]*[ -/]*[@-~]|\x1b\][^\x07\x1b\n]*(?:\x07|\x1b\\)|\x1b[ -/]+[0-~]|${CONTROL_CHARACTER.source}`,
   "g",
 );
 
-/** The text without its control characters. Line breaks and tabs stay. */
+/** Removes control characters, except line breaks and tabs. */
 export function stripControl(text: string): string {
   return CONTROL_CHARACTER.test(text) ? text.replace(CONTROL_TEXT, "") : text;
 }
 
-/** Nothing this short and plain is a secret. Most keys of records, and many of their values, are. */
+/** Fast path: no rule matches a single short word, which most JSON keys and many values are. */
 const SHORT_WORD = /^[\w-]{0,19}$/;
 
 /**
- * The text with every secret in it replaced: private keys, the tokens of known providers, credentials in headers,
- * addresses and command lines, and the values of names such as password.
+ * Redacts private keys, tokens of known providers, credentials in headers, URLs and command lines, and values assigned
+ * to names such as password. Idempotent, and linear in the length of any input.
  *
- * Copies of transcripts go on where they ended, at a position in this very text. So these rules and `stripControl`
- * are a format: a change of what they answer makes every copied session start over. They take time in proportion to
- * the text, whatever it holds, and leave their own answers as they are.
+ * Transcript copies resume at an offset into the redacted text, so the output of this function and of `stripControl` is
+ * a persistent format: changing it makes every copied session start over.
  */
 export function redactSecrets(text: string): string {
   if (SHORT_WORD.test(text)) return text;
   const withoutKeys = hideSpans(text, privateKeySpans(text));
   return hideSpans(withoutKeys, secretSpans(withoutKeys));
+}
+
+/** Redacts each string of a list, and also private keys that are split across them, as in the lines of a diff hunk. */
+export function redactSecretsInList(texts: readonly string[]): string[] {
+  return hidePrivateKeyLines(texts).map(redactSecrets);
 }

@@ -6,7 +6,7 @@
  * Every text that leaves a transcript passes it. So it also shows how long one text of 1 MB takes that was made to be
  * slow.
  */
-import {readdirSync, readFileSync} from "node:fs";
+import {globSync, readFileSync} from "node:fs";
 import {join} from "node:path";
 import {parseArgs} from "node:util";
 import {redactSecrets, stripControl} from "#shared/project-history.ts";
@@ -17,7 +17,7 @@ const BYTES = Number(values.megabytes) * 1_000_000;
 /** Text as agents read and write it: this program's own source. */
 const source = ["shell/windows", "shell/git", "shell/account"]
   .map(folder => join(import.meta.dirname, "../..", folder))
-  .flatMap(folder => readdirSync(folder).map(name => readFileSync(join(folder, name), "utf8")))
+  .flatMap(folder => globSync("**/*.ts", {cwd: folder}).map(name => readFileSync(join(folder, name), "utf8")))
   .join("\n");
 
 /** Records of a session: short messages, and tool results of up to 30,000 characters. */

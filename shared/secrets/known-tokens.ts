@@ -1,42 +1,85 @@
-import {endOfMatch, type SecretRule, spanAt} from "./secret-rule.ts";
+import {atLeast, endOfMatch, type SecretRule, spanAt} from "./secret-rule.ts";
 
-/** A token begins a word. A letter before it may still be the end of an escape, such as `\n` or `%3D`. */
+/** A token starts at a word boundary, or right after an escape such as `\n` or `%3D`. */
 const WORD_START = /(?<!(?<!\\|%[\dA-F]|\\u00[\da-f])[A-Za-z\d])/y;
 
-/** Tokens with these beginnings, which match `whole` from there on. */
-const tokens = (beginnings: string, whole: RegExp): SecretRule => ({
-  words: beginnings.trim().split(/\s+/),
-  find: (text, start) => spanAt(whole, text, endOfMatch(WORD_START, text, start)),
+interface TokenFormat {
+  readonly prefixes: readonly string[];
+  /** Matches the token from its first character. */
+  readonly pattern: RegExp;
+  /** Matches one further segment or line of the token. */
+  readonly tail: RegExp | undefined;
+}
+
+const format = (prefixes: string, source: string, tail?: RegExp): TokenFormat => ({
+  prefixes: prefixes.trim().split(/\s+/),
+  pattern: new RegExp(source, "y"),
+  tail,
 });
 
-const BASE64_LINES = String.raw`[A-Za-z\d+/=]{40,}(?:(?:\s|\\[nr])+[A-Za-z\d+/=]{40,})*(?:(?:\s|\\[nr])+[A-Za-z\d+/=]+(?=[ \t]*(?:[\r\n\\"'\`]|$)))?`;
+const BASE64URL = String.raw`[\w-]`;
+const JWT = String.raw`${atLeast(8, BASE64URL)}\.${atLeast(8, BASE64URL)}\.${BASE64URL}*`;
+const JWT_SEGMENT = /\.[\w-]+/y;
 
-/** Tokens that tell by their own form what they are, wherever they stand. */
-export const KNOWN_TOKENS: readonly SecretRule[] = [
-  // Letters and digits alone follow.
-  tokens(
+const BASE64_LINE = atLeast(40, String.raw`[A-Za-z\d+/=]`);
+const LINE_BREAK = String.raw`(?:\s|\\[nr]){1,200}`;
+/** A full line, or a shorter last line directly after a full one. */
+const NEXT_BASE64_LINE = new RegExp(
+  String.raw`(?<=[A-Za-z\d+/=]{40})${LINE_BREAK}(?:${BASE64_LINE}|[A-Za-z\d+/=]+(?=[ \t]*(?:[\r\n\\"'\`]|$)))`,
+  "y",
+);
+
+const FORMATS: readonly TokenFormat[] = [
+  // These prefixes also start ordinary identifiers, so a long alphanumeric run is required.
+  format(
     `ghp_ gho_ ghr_ ghs_ ghu_ npm_ rubygems_
      sk- hf_ gsk_ r8_
-     doo_v1_ dop_v1_ dor_v1_ sbp_ nfp_ pul-
+     doo_v1_ dop_v1_ dor_v1_ sbp_ nfp_ pul- vca_ vci_ vck_ vcp_ vcr_
      sk_live_ sk_test_ rk_live_ rk_test_ shpat_ shpca_ shppa_ shpss_
      lin_api_ lin_oauth_ ntn_ secret_ key- phx_`,
-    /[\w-]{1,10}[_-][A-Za-z\d]{20,}/y,
+    String.raw`[\w-]{1,10}[_-][A-Za-z\d]{20}[\w-]*`,
   ),
-  // Other signs follow as well.
-  tokens(
+  // Distinctive prefixes, whose tokens may contain punctuation anywhere.
+  format(
     `github_pat_ glpat- glptt- gldt- glrt- glcbt- glft- glsoat- pypi- dckr_pat_ dckr_oat_
      sk-ant- sk-proj- sk-svcacct- sk-admin- sk-or- sk-lf- xai- pplx- lsv2_pt_ lsv2_sk_
      ya29. gocspx- hvb. hvr. hvs. sb_secret_ pscale_oauth_ pscale_pw_ pscale_tkn_ fm1_ fm2_ hrku- ops_
-     dp.ct. dp.pt. dp.sa. dp.st. age-secret-key-
+     dp.ct. dp.pt. dp.sa. dp.st. age-secret-key- tskey- vercel_blob_rw_
      xoxa- xoxb- xoxe- xoxo- xoxp- xoxr- xoxs- xapp- sg. xkeysib- whsec_ sq0atp- sq0csp-
      figd_ sntrys_ sntryu_ glc_ glsa_ pmak- nrak-`,
-    /[\w.+/=-]{24,}[\w+/=-]/y,
+    String.raw`${atLeast(24, String.raw`[\w.+/=-]`)}[\w+/=-]`,
   ),
-  tokens("akia asia", /A[KS]IA[A-Z\d]{16}[A-Za-z\d]*/y),
-  tokens("aiza", /AIza[\w-]{35,}/y),
-  tokens("atatt3", /ATATT3[\w=-]{40,}/y),
-  // Signed or encrypted web tokens.
-  tokens("eyj", /eyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]*(?:\.[\w-]+)*/y),
-  // A private key in base64. Certificates begin alike and are public.
-  tokens("ls0tls1crudjtib", new RegExp(`LS0tLS1CRUdJTiB(?!DRVJU)${BASE64_LINES}`, "y")),
+  format("sgp_ sgph_ sgd_ slk_", String.raw`[a-z]{3,4}_(?:[A-Za-z\d]{1,16}_)?[A-Za-z\d]{32}\w*`),
+  format("akia asia", String.raw`A[KS]IA[A-Z\d]{16}[A-Za-z\d]*`),
+  format("aiza", `AIza${atLeast(35, BASE64URL)}`),
+  format("atatt3", `ATATT3${atLeast(40, String.raw`[\w=-]`)}`),
+  // JWS and JWE. If an earlier `eyJ` in the same run did not match, neither can this one: skipping it keeps this linear.
+  format("eyj", String.raw`eyJ(?<!(?<![A-Za-z\d])eyJ[\w-]*?eyJ)${JWT}`, JWT_SEGMENT),
+  // GitHub tokens that wrap a JWT, optionally after an app id.
+  format("ghp_ gho_ ghr_ ghs_ ghu_", String.raw`gh._(?<!gh._[\w-]*?gh._)${JWT}`, JWT_SEGMENT),
+  // A base64-encoded PEM block, unless it is a certificate.
+  format("ls0tls1crudjtib", `LS0tLS1CRUdJTiB(?!DRVJU)${BASE64_LINE}`, NEXT_BASE64_LINE),
 ];
+
+/**
+ * Tokens that are recognisable by their prefix in any context. The scan reports `sk-` before it has read `sk-proj-`,
+ * so each rule also tries the formats of longer prefixes, and the longest match wins.
+ */
+export const KNOWN_TOKENS: readonly SecretRule[] = [
+  ...new Set(FORMATS.flatMap(({prefixes}) => prefixes)),
+].map(word => {
+  const candidates = FORMATS.flatMap(({prefixes, pattern, tail}) =>
+    prefixes.filter(prefix => prefix.startsWith(word)).map(prefix => ({prefix, pattern, tail})),
+  );
+  return {
+    words: [word],
+    find(text, start) {
+      if (endOfMatch(WORD_START, text, start) === undefined) return [];
+      return candidates
+        .filter(({prefix}) => text.slice(start, start + prefix.length).toLowerCase() === prefix)
+        .flatMap(({pattern, tail}) => spanAt(pattern, text, start, tail))
+        .sort((a, b) => b.end - a.end)
+        .slice(0, 1);
+    },
+  };
+});

@@ -1,29 +1,28 @@
-import {isIdentifier, isNoSecret, looksRandom, looksUnusual} from "./likely-secrets.ts";
-import {endOfMatch, type SecretRule} from "./secret-rule.ts";
-import type {Span} from "./spans.ts";
+import {isIdentifier, isNonSecret, looksRandom, looksUnusual} from "./likely-secrets.ts";
+import {endOfMatch, endOfRepeats, type SecretRule} from "./secret-rule.ts";
+import {REDACTED, type Span} from "./spans.ts";
 
 /**
- * Secrets that show by the name before them. A value that is plainly given to such a name is one, whatever it is:
- * `DB_PASSWORD=hunter2`. Where the two only stand near each other, as in `define("API_KEY", "…")`, or where the name
- * often means something else, the value has to look like a secret too.
+ * Secrets that are recognisable by the name before them. A value assigned directly to such a name is redacted:
+ * `DB_PASSWORD=hunter2`. If the value is only nearby, as in `define("API_KEY", "…")`, or the name is ambiguous, the
+ * value must also look like a secret.
  *
- * Hidden values may not change what is found around them. So whatever looks at a limited stretch of text stops at a
- * bracket, with which every hidden value begins.
+ * Redaction must be idempotent, so every bounded lookaround stops at `[`, the first character of the marker.
  */
 
 const SECRET_KEY =
   "(?:access|account|admin|api|app|auth|client|deploy|encryption|hmac|license|master|preshared|private|secret|" +
   "service|shared|signing|storage|subscription)[ _.-]?key";
-/** Systems keep the path of the current folder under this name. */
+/** `PWD` usually holds the working directory. */
 const PATH_FOLLOWS = String.raw`\\*["'\`]?[ \t]?[:=][ \t]?\\*["'\`]?(?:[~/$]|[a-z]:)`;
 
-/** With a hyphen the name of something else goes on, such as `token-service-7d9f8b6c5`. */
+/** Rejects longer names such as `token-service-7d9f8b6c5`. */
 const NAME_END = /(?:[_-]?\d+)?(?![a-rt-z\d.;)-]|s[a-z\d-])/iy;
 
 const BLANKS = String.raw`[^\S\r\n]{0,40}`;
 
-/** `=`, `: ` and the like, `=>` behind a quoted name, the `>` of an element, or the blank behind `--name`. */
-const SIGN = new RegExp(
+/** `=`, `: ` and similar, `=>` after a quoted name, the `>` of an XML tag, or the space after `--name`. */
+const ASSIGNMENT = new RegExp(
   [
     String.raw`(?<nameQuote>\\*["'\`])?[*_]{0,2}(?<before>${BLANKS})`,
     String.raw`(?:(?<sign>[?:+]?=(?![=~>])|:(?!:|//)|：)|(?<=["'\`]${BLANKS})=>`,
@@ -33,11 +32,11 @@ const SIGN = new RegExp(
   "y",
 );
 
-/** What else may part a name from its value: the rest of the name, signs, escaped signs, and words that say nothing. */
-const DISTANCE = new RegExp(
+/** What else may separate a name from its value: a name suffix, punctuation, escapes and filler words. */
+const FILLER = new RegExp(
   [
     "(?<rest>s|_(?:base|dev|hash|id|live|new|old|prod|production|staging|test|value))?",
-    String.raw`(?:\\+(?:u00[\da-f]{2}|[nrt"'\`])|%[\dA-F]{2}|&(?:quot|#\d+);|[^\w\s$]|[^\S\r\n]`,
+    String.raw`(?:\\{1,64}(?:u00[\da-f]{2}|[nrt"'\`])|%[\dA-F]{2}|&(?:quot|#\d+);|[^\w\s$]|[^\S\r\n]`,
     String.raw`|[\r\n](?:(?<=[:=|>,"'\`[({\r\n-]\s{1,40})|(?=\s{0,40}\\*["']?value\b))`,
     String.raw`|\b(?:is|was|string|str|Some|default|key|value)\b){1,40}`,
   ].join(""),
@@ -46,48 +45,54 @@ const DISTANCE = new RegExp(
 
 const OPENING = /(?:[bfru]{1,2}(?=["']))?(?<quote>\\*(?:"""|'''|["'`]))?/iy;
 
-/** After these a quote closes the text whose last word is the name, as in `ask("Password: ")`. */
+/** A quote followed by one of these closes a string that ends in the name, as in `ask("Password: ")`. */
 const AFTER_CLOSING_QUOTE = /[\s),;:\]}+>]|$/y;
 
-/** Stands for a secret that is kept elsewhere, or that the reader is to fill in. */
+/** A variable reference or a placeholder. */
 const REFERENCE =
   /\$(?:\w|\[redacted\]){1,100}->|(?:\$(?:\w|\[redacted\]){1,100}|\$\{[^{}\n]{0,100}\}|\$?\{\{?[^{}"'`\n]{0,100}\}\}?|<[^<>"'`\n]{0,100}>|%\w|\[redacted\])(?=[\s"'`,;&|<>(){}[\]\\@]|$)/y;
 
 const IN_WORD = String.raw`[^\s"'\`,;&|<>(){}[\]\\]|\[redacted\]`;
-const WORD = new RegExp(`(?:${IN_WORD})+`, "y");
-/** Names may stand in the value of another name without end, so only its beginning is looked at for each. */
+const WORD = new RegExp(`(?:${IN_WORD}){1,1024}`, "y");
+/** Only the start of a value is classified: `token:token:…` would otherwise be quadratic. */
 const WORD_START = new RegExp(`(?:${IN_WORD}){1,64}`, "y");
-/** Signs that part values belong to one where nothing follows that they could part. */
+/** A separator such as `,` or `&` is part of the value unless another field follows it. */
 const VALUE = new RegExp(
   [
     String.raw`(?:${IN_WORD}|\\(?![nrtu"'\`\\/])`,
-    String.raw`|[,;&|](?![\s"'\`,;&|[]|$|quot;|#|[\w.$-]{1,40}\\*["'\`]?[=:]))+`,
+    String.raw`|[,;&|](?![\s"'\`,;&|[]|$|quot;|#|[\w.$-]{1,40}\\*["'\`]?[=:])){1,1024}`,
   ].join(""),
   "y",
 );
-const SHORTEST_VALUE = 3;
+const MIN_VALUE_LENGTH = 3;
 const LINE_END = /[ \t]{0,40}(?:[\r\n]|\\[nr]|#|$)/y;
 
-/** Words that are names where `isName` matches behind them. Where they are often no secret's, a value has to show it. */
-const names = (words: readonly string[], isName = /(?:)/y, isSure = true): SecretRule => ({
+/** An upper-case name, as environment variables have. */
+const AFTER_ENV_NAME = /(?<=[A-Z]{2}_?\d{0,4})/y;
+/** A word of letters that is not a constant, a type such as `SecretStr` or a variable such as `apiKey`. */
+const PLAIN_WORD = /^(?![A-Z]+$|\w*(?:Str|String|Type)$|[a-z]\w*(?:Key|Password|Secret|Token)$)[A-Za-z]+$/;
+const UNQUOTED_RUN = /[^\s"'`\\$][^\s"'`\\]{5,127}(?![^\s"'`\\])/y;
+
+/** A rule for keywords that count as a name where `isName` matches at their end. */
+const names = (words: readonly string[], isName = /(?:)/y, isUnambiguous = true): SecretRule => ({
   words,
   find(text, _wordStart, wordEnd) {
     const secrets: Span[] = [];
     const nameEnd =
       endOfMatch(isName, text, wordEnd) === undefined ? undefined : endOfMatch(NAME_END, text, wordEnd);
     if (nameEnd === undefined) return secrets;
-    let secret = givenValue(text, nameEnd, isSure);
-    if (secret === undefined && isSure) secret = distantValue(text, nameEnd);
+    let secret = assignedValue(text, nameEnd, isUnambiguous);
+    if (secret === undefined && isUnambiguous) secret = nearbyValue(text, nameEnd);
     while (secret) {
       secrets.push(secret);
       // Several secrets may share one name.
-      secret = distantValue(text, secret.end, {isNext: true});
+      secret = nearbyValue(text, secret.end, {isNext: true});
     }
     return secrets;
   },
 });
 
-/** The values that a text gives to names such as password, token or API key. */
+/** Values assigned to names such as password, token or API key. */
 export const NAMED_SECRETS: readonly SecretRule[] = [
   names(["token", "secret", "password", "passwort", "passwd", "passphrase", "passcode", "identified by"]),
   names(["pass", "psk", "pw", "pwd"], new RegExp(`(?<![a-z\\d]p(?:ass|sk|wd?))(?!${PATH_FOLLOWS})`, "iy")),
@@ -95,49 +100,77 @@ export const NAMED_SECRETS: readonly SecretRule[] = [
   names(["key"], /(?<=[a-z\d][ _.-]key)/iy, false),
 ];
 
-/** The secret that a sign gives to the name; null when what it gives is none. */
-function givenValue(text: string, nameEnd: number, isSure: boolean): Span | null | undefined {
-  SIGN.lastIndex = nameEnd;
-  const given = SIGN.exec(text)?.groups;
-  if (given === undefined) return undefined;
-  OPENING.lastIndex = SIGN.lastIndex;
+/** Returns the secret assigned to a name, null if the value is known to be harmless, or undefined if undecided. */
+function assignedValue(text: string, nameEnd: number, isUnambiguous: boolean): Span | null | undefined {
+  ASSIGNMENT.lastIndex = nameEnd;
+  const assignment = ASSIGNMENT.exec(text)?.groups;
+  if (assignment === undefined) return undefined;
+  OPENING.lastIndex = ASSIGNMENT.lastIndex;
   const quote = OPENING.exec(text)?.groups?.quote;
   const start = OPENING.lastIndex;
   if (endOfMatch(REFERENCE, text, start) !== undefined) return null;
   const word = text.slice(start, endOfMatch(WORD_START, text, start) ?? start);
-  if (!isSure && !looksRandom(word)) return undefined;
+  if (!isUnambiguous && !looksRandom(word)) return undefined;
 
   if (quote !== undefined) {
     const isClosing =
-      given.nameQuote === undefined && endOfMatch(AFTER_CLOSING_QUOTE, text, start) !== undefined;
+      assignment.nameQuote === undefined && endOfMatch(AFTER_CLOSING_QUOTE, text, start) !== undefined;
     if (isClosing) return undefined;
     const end = endOfQuotedValue(text, start, quote);
-    return end - start < SHORTEST_VALUE || isNoSecret(text.slice(start, end)) ? null : {start, end};
+    return end - start < MIN_VALUE_LENGTH || isNonSecret(text.slice(start, end)) ? null : {start, end};
   }
 
-  const isVariable = text.endsWith(word, nameEnd) || isCall(text, start, word);
-  if (word.length < SHORTEST_VALUE || isVariable || isNoSecret(word)) return undefined;
-  const {sign, before, after, element} = given;
+  const {sign, before, after, element} = assignment;
   const isTight = element !== undefined || (sign === "=" && before === "" && after === "");
+  const isEnvEntry = (isTight || sign === ":") && endOfMatch(AFTER_ENV_NAME, text, nameEnd) !== undefined;
+  const bracketed = passwordWithBrackets(text, start, word, isEnvEntry);
+  if (bracketed) return bracketed;
+
+  const isVariable = text.endsWith(word, nameEnd) || isCall(text, start, word);
+  if (word.length < MIN_VALUE_LENGTH || isVariable || isNonSecret(word)) return undefined;
   const isLastInLine =
-    /^[a-z-]+$/.test(word) && endOfMatch(LINE_END, text, start + word.length) !== undefined;
+    (/^[a-z-]+$/.test(word) || (isEnvEntry && PLAIN_WORD.test(word))) &&
+    endOfMatch(LINE_END, text, start + word.length) !== undefined;
   const isSecret =
     looksRandom(word) || looksUnusual(word) || isLastInLine || (isTight && /[\p{L}\d]/u.test(word));
-  return isSecret ? {start, end: endOfMatch(VALUE, text, start) ?? start} : undefined;
+  return isSecret ? {start, end: endOfRepeats(VALUE, text, start)} : undefined;
 }
 
-/** A word near the name that looks like a secret. In quotes, or behind "is", it need not look much like one. */
-function distantValue(text: string, from: number, {isNext = false} = {}): Span | undefined {
-  DISTANCE.lastIndex = from;
-  const distance = DISTANCE.exec(text);
-  const start = DISTANCE.lastIndex;
-  if (!distance || endOfMatch(REFERENCE, text, start) !== undefined) return undefined;
+/** Distinguishes an unquoted password with brackets, such as `k9{Xq2}zP7`, from code such as `createToken(user)`. */
+function passwordWithBrackets(
+  text: string,
+  start: number,
+  word: string,
+  isEnvEntry: boolean,
+): Span | undefined {
+  const end = endOfMatch(UNQUOTED_RUN, text, start);
+  if (end === undefined) return undefined;
+  const value = text.slice(start, end);
+  const withoutBrackets = value.replace(/[(){}[\]<>]/g, "");
+  if (withoutBrackets === value || value.includes(REDACTED) || value.includes("</")) return undefined;
+  // Outside minified code, a closing bracket is never followed directly by a letter or a digit.
+  const continuesAfterBracket = /[)\]}][a-z\d]/i.test(value);
+  const fillsLine = isEnvEntry && endOfMatch(LINE_END, text, end) !== undefined && !/[,;({[]$/.test(value);
+  const isPassword = fillsLine
+    ? continuesAfterBracket ||
+      looksRandom(withoutBrackets) ||
+      (!isIdentifier(word) && looksUnusual(withoutBrackets))
+    : continuesAfterBracket && /\d/.test(value) && !/[,;=]/.test(value);
+  return isPassword ? {start, end} : undefined;
+}
+
+/** Finds a word near the name that looks like a secret. The bar is lower in quotes or after "is". */
+function nearbyValue(text: string, from: number, {isNext = false} = {}): Span | undefined {
+  FILLER.lastIndex = from;
+  const filler = FILLER.exec(text);
+  const start = FILLER.lastIndex;
+  if (!filler || endOfMatch(REFERENCE, text, start) !== undefined) return undefined;
   const word = text.slice(start, endOfMatch(WORD_START, text, start) ?? start);
   const isPair = /^[a-z][\w-]*[:=]/i.test(word);
   if (isPair || !/^[\w$\u0080-\uffff]/.test(word) || isCall(text, start, word)) return undefined;
-  const isHinted = !isNext && distance.groups?.rest === undefined && /["'`]$|\bis\s$/.test(distance[0]);
+  const isHinted = !isNext && filler.groups?.rest === undefined && /["'`]$|\bis\s$/.test(filler[0]);
   const isSecret = looksRandom(word) || (isHinted && looksUnusual(word));
-  return isSecret ? {start, end: endOfMatch(WORD, text, start) ?? start} : undefined;
+  return isSecret ? {start, end: endOfRepeats(WORD, text, start)} : undefined;
 }
 
 const OPENING_BRACKET = /(?!\[redacted\])[([{]/y;
@@ -145,8 +178,8 @@ const isCall = (text: string, start: number, word: string) =>
   isIdentifier(word) && endOfMatch(OPENING_BRACKET, text, start + word.length) !== undefined;
 
 /**
- * Where the quote that opened a value closes it, or the line ends. Quoting a quoted text doubles its backslashes and
- * escapes its quotes, so a quote that opened behind n backslashes closes behind n more than a multiple of 2n + 2.
+ * Returns the index of the closing quote, or of the end of the line. Each level of escaping doubles backslashes and
+ * escapes quotes, so a quote opened after n backslashes closes after n (mod 2n + 2) of them.
  */
 function endOfQuotedValue(text: string, start: number, quote: string): number {
   const depth = quote.search(/[^\\]/);

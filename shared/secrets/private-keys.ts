@@ -1,9 +1,10 @@
-import type {Span} from "./spans.ts";
+import {endOfKeyLines, startOfKeyLines, unmarkedKeySpans} from "./key-lines.ts";
+import {hideSpans, type Span} from "./spans.ts";
 
 const PEM_LABEL = "[A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----";
 const PUTTY_OPENING = "PuTTY-User-Key-File-[23]:";
 
-/** The opening line of a private key, in PEM form or as PuTTY saves it. */
+/** The opening line of a private key in PEM or PuTTY format. */
 export const PRIVATE_KEY_TEXT = new RegExp(`-----BEGIN ${PEM_LABEL}|${PUTTY_OPENING}`);
 
 const BOUNDARY = new RegExp(
@@ -11,50 +12,64 @@ const BOUNDARY = new RegExp(
   "g",
 );
 
-/** A text without any of these holds no key. */
-const QUICK_SIGN = /-----(?:BEGIN|END) [A-Z0-9 ]*PRIVATE KEY|PuTTY-User-Key/;
+/** A cheaper test that rules out most texts. */
+const MAY_HAVE_BOUNDARY = /-----(?:BEGIN|END) [A-Z0-9 ]*PRIVATE KEY|PuTTY-User-Key|Private-MAC/;
 
-/** What lies further apart are two lines that somebody wrote about, such as constants of a program. */
-const KEY_LENGTH = 16_384;
-/** Shorter runs are words and paths; keys are written in lines of 64 characters and more. */
-const KEY_LINE_LENGTH = 60;
-/** Room for the headers between an opening line and the key, and for line numbers or quotes between lines. */
-const GAP_LENGTH = 400;
-const BASE64_RUN = /[A-Za-z0-9+/=]+/g;
-const LAST_LINE = /(?:\s|\\+[nrt])+[A-Za-z0-9+/=]+(?=[ \t]*(?:[\r\n\\"'`]|$))/y;
-const LINES_BEFORE = /(?<=(?<lines>(?:[A-Za-z0-9+/=]{16,}(?:\s|\\+[nrt])+)+))/y;
+/** Boundaries further apart than this do not enclose one key; they may be two constants in source code. */
+const MAX_KEY_LENGTH = 16_384;
 
-/**
- * The private keys in a text, each from its opening line to its closing one. Where the text was cut before or behind
- * one of them, a key is what goes on like one.
- */
+/** Yields the private keys in a text, in order, including excerpts that lack one boundary line or both. */
 export function* privateKeySpans(text: string): Generator<Span> {
-  if (!QUICK_SIGN.test(text)) return;
+  let from = 0;
+  for (const key of markedKeySpans(text)) {
+    yield* unmarkedKeySpans(text, from, key.start);
+    yield key;
+    from = key.end;
+  }
+  yield* unmarkedKeySpans(text, from, text.length);
+}
+
+function* markedKeySpans(text: string): Generator<Span> {
+  if (!MAY_HAVE_BOUNDARY.test(text)) return;
   let opening: Span | undefined;
+  let previousEnd = 0;
   for (const {0: boundary, index: start} of text.matchAll(BOUNDARY)) {
     const end = start + boundary.length;
     const isOpening = PRIVATE_KEY_TEXT.test(boundary);
+    const isComplete = opening !== undefined && !isOpening && end - opening.start <= MAX_KEY_LENGTH;
     if (opening) {
-      const isWhole = !isOpening && end - opening.start <= KEY_LENGTH;
-      yield {start: opening.start, end: isWhole ? end : endOfCutKey(text, opening.end, start)};
-    } else if (!isOpening) {
-      LINES_BEFORE.lastIndex = start;
-      const lines = LINES_BEFORE.exec(text)?.groups?.lines;
-      if (lines) yield {start: start - lines.length, end};
+      previousEnd = isComplete ? end : endOfKeyLines(text, opening.end, start);
+      yield {start: opening.start, end: previousEnd};
+    }
+    if (!isOpening && !isComplete) {
+      const keyStart = startOfKeyLines(text, start, previousEnd);
+      if (keyStart < start) yield {start: keyStart, end};
     }
     opening = isOpening ? {start, end} : undefined;
+    previousEnd = end;
   }
-  if (opening) yield {start: opening.start, end: endOfCutKey(text, opening.end, text.length)};
+  if (opening) yield {start: opening.start, end: endOfKeyLines(text, opening.end, text.length)};
 }
 
-function endOfCutKey(text: string, from: number, limit: number): number {
-  let end = from;
-  BASE64_RUN.lastIndex = from;
-  for (let run = BASE64_RUN.exec(text); run; run = BASE64_RUN.exec(text)) {
-    if (run.index - end > GAP_LENGTH || run.index >= limit) break;
-    if (run[0].length >= KEY_LINE_LENGTH) end = BASE64_RUN.lastIndex;
-  }
-  LAST_LINE.lastIndex = end;
-  if (LAST_LINE.test(text)) end = LAST_LINE.lastIndex;
-  return Math.min(end, limit);
+/** The first character of a line in a diff hunk. The dashes of a PEM boundary are not one. */
+const DIFF_MARKER = /^(?!-----[BE])[-+ \\]/;
+
+/** Redacts private keys that span several strings of a list. Keeps the number of strings, and diff markers. */
+export function hidePrivateKeyLines(lines: readonly string[]): readonly string[] {
+  const keys = [...privateKeySpans(lines.join("\n"))];
+  if (keys.length === 0) return lines;
+  const markerLength = lines.every(line => DIFF_MARKER.test(line)) ? 1 : 0;
+  let offset = 0;
+  let next = 0;
+  return lines.map(line => {
+    const spans: Span[] = [];
+    for (let key = keys[next]; key && key.start - offset < line.length; key = keys[++next]) {
+      const start = Math.max(key.start - offset, markerLength);
+      const end = Math.min(key.end - offset, line.length);
+      if (start < end) spans.push({start, end});
+      if (key.end - offset > line.length) break;
+    }
+    offset += line.length + 1;
+    return hideSpans(line, spans);
+  });
 }

@@ -1,20 +1,45 @@
 import type {Span} from "./spans.ts";
 
-/** Finds the secrets that belong to some words. Words are ASCII in lower case, and are found in either case. */
+/**
+ * Finds the secrets that a keyword introduces. Keywords are lower-case ASCII and match case-insensitively.
+ *
+ * Rules run on hostile input of up to 16 MB, which constrains their patterns:
+ * - V8 pushes a backtrack entry for each iteration of a group or of `x{n,}`, and throws once that stack is full. Only
+ *   a character class under `*` or `+` may be unbounded: use `atLeast` and `endOfRepeats` for the rest.
+ * - A match that fails must not scan past the next occurrence of its keyword without a bound, or it is quadratic.
+ */
 export interface SecretRule {
   readonly words: readonly string[];
-  /** The secrets that belong to the word between `start` and `end`, in their order. */
+  /** Returns, in order, the secrets for the keyword between `start` and `end`. */
   readonly find: (text: string, start: number, end: number) => readonly Span[];
 }
 
-/** Where a sticky pattern ends that matches at an index; nothing where it does not. */
+/** Stack-safe pattern source for `characterClass{count,}`. */
+export const atLeast = (count: number, characterClass: string): string =>
+  `${characterClass}{${count}}${characterClass}*`;
+
+/** Returns the end of a sticky pattern's match at `index`, if it matches. */
 export function endOfMatch(pattern: RegExp, text: string, index: number): number | undefined {
   pattern.lastIndex = index;
   return pattern.test(text) ? pattern.lastIndex : undefined;
 }
 
-/** The span that a sticky pattern matches at an index. */
-export function spanAt(pattern: RegExp, text: string, start: number | undefined): readonly Span[] {
+/** Stack-safe `(?:pattern)*` for a sticky pattern that cannot match the empty string. */
+export function endOfRepeats(pattern: RegExp, text: string, index: number): number {
+  let end = index;
+  pattern.lastIndex = index;
+  while (pattern.test(text)) end = pattern.lastIndex;
+  return end;
+}
+
+/** Returns the span that a sticky pattern matches at `start`, extended by any repeats of `tail`. */
+export function spanAt(
+  pattern: RegExp,
+  text: string,
+  start: number | undefined,
+  tail?: RegExp,
+): readonly Span[] {
   const end = start === undefined ? undefined : endOfMatch(pattern, text, start);
-  return start === undefined || end === undefined ? [] : [{start, end}];
+  if (start === undefined || end === undefined) return [];
+  return [{start, end: tail ? endOfRepeats(tail, text, end) : end}];
 }

@@ -1,11 +1,11 @@
+import {CONTEXTUAL_CREDENTIALS} from "./contextual-credentials.ts";
 import {KNOWN_TOKENS} from "./known-tokens.ts";
 import {NAMED_SECRETS} from "./named-secrets.ts";
-import {PLACED_CREDENTIALS} from "./placed-credentials.ts";
 import type {SecretRule} from "./secret-rule.ts";
 import type {Span} from "./spans.ts";
 import {createWordSearch} from "./word-search.ts";
 
-const RULES: readonly SecretRule[] = [...KNOWN_TOKENS, ...PLACED_CREDENTIALS, ...NAMED_SECRETS];
+const RULES: readonly SecretRule[] = [...KNOWN_TOKENS, ...CONTEXTUAL_CREDENTIALS, ...NAMED_SECRETS];
 const WORDS = [...new Set(RULES.flatMap(({words}) => words))].map(word => ({
   length: word.length,
   rules: RULES.filter(({words}) => words.includes(word)),
@@ -13,7 +13,7 @@ const WORDS = [...new Set(RULES.flatMap(({words}) => words))].map(word => ({
 }));
 const search = createWordSearch(WORDS.map(({word}) => word));
 
-/** The secrets in a text. Every one belongs to a word: of the rest of the text only the letters are looked at. */
+/** Yields the secrets in a text, in order. One pass finds the keywords; rules run only where one occurs. */
 export function* secretSpans(text: string): Generator<Span> {
   const scan = search(text);
   for (let hit = scan.next(); hit; hit = scan.next()) {

@@ -1,13 +1,13 @@
-/** A part of a text, from its first code unit to the one after its last. */
+/** A half-open range of UTF-16 code units. */
 export interface Span {
   readonly start: number;
   readonly end: number;
 }
 
-/** Stands in the place of every secret. No rule takes it for a secret again. */
+/** Replaces every secret. No rule may match it, so that redaction is idempotent. */
 export const REDACTED = "[redacted]";
 
-/** The text with every span replaced. Spans come in order and do not overlap. */
+/** Replaces each span with the marker. Spans must be sorted and must not overlap. */
 export function hideSpans(text: string, spans: Iterable<Span>): string {
   let hidden = "";
   let kept = 0;

@@ -1,7 +1,7 @@
 import {expect, test} from "vitest";
 import {createWordSearch} from "./word-search.ts";
 
-test("words are found within others, in either case, and where one ends in another", () => {
+test("finds nested and overlapping words case-insensitively", () => {
   const words = ["she", "he", "hers", "sk-", "sk-ant-"];
   const scan = createWordSearch(words)("uSHErs éshe sk-ant-x");
   const found: unknown[] = [];

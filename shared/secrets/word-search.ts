@@ -1,13 +1,13 @@
 export interface WordHit {
-  /** The word's place in the list. */
+  /** Index into the word list. */
   readonly word: number;
-  /** One after its last character. */
+  /** Exclusive end offset in the text. */
   readonly end: number;
 }
 
 export interface WordScan {
   next(): WordHit | undefined;
-  /** Goes on behind a part of the text that needs no look. */
+  /** Resumes the scan at `index`, discarding any partial match. */
   skipTo(index: number): void;
 }
 
@@ -15,43 +15,41 @@ const ASCII = 128;
 const NONE = -1;
 
 /**
- * Looks for many words at once, in letters of either case. A text is gone through once, however many words there are;
- * with a pattern for each it would be gone through as often. Words are ASCII in lower case. Where several end at one
- * place, the longest is found.
+ * Case-insensitive Aho-Corasick search: one pass over the text, however many words there are. Words must be lower-case
+ * ASCII. If several end at the same offset, the longest is reported.
  */
 export function createWordSearch(words: readonly string[]): (text: string) => WordScan {
-  const {steps, found} = buildSteps(words);
+  const {transitions, found} = buildAutomaton(words);
   return text => {
-    let reached = 0;
-    let begun = 0;
+    let position = 0;
+    let savedState = 0;
     return {
       next() {
-        // This runs for every character of every text, which is why it keeps to variables of its own.
-        let state = begun;
-        for (let index = reached; index < text.length; index++) {
+        // Hot loop: locals are faster than the captured variables.
+        let state = savedState;
+        for (let index = position; index < text.length; index++) {
           const code = text.charCodeAt(index);
-          state = code < ASCII ? (steps[state + code] ?? 0) : 0;
+          state = code < ASCII ? (transitions[state + code] ?? 0) : 0;
           if (state >= 0) continue;
-          begun = -state;
-          reached = index + 1;
-          return {word: found[begun / ASCII] ?? NONE, end: reached};
+          savedState = -state;
+          position = index + 1;
+          return {word: found[savedState / ASCII] ?? NONE, end: position};
         }
-        reached = text.length;
+        position = text.length;
       },
       skipTo(index) {
-        reached = index;
-        begun = 0;
+        position = index;
+        savedState = 0;
       },
     };
   };
 }
 
 /**
- * A state stands for the longest beginning of any word with which the text read so far ends. `found` has the word that
- * is whole there. `steps` has for every state and character where the next state's steps begin; below zero where a
- * word is found.
+ * Builds the automaton as a DFA. `found` maps a state to the word that ends there. `transitions` maps a state's row
+ * offset plus a character code to the next state's row offset, negated if that state completes a word.
  */
-function buildSteps(words: readonly string[]) {
+function buildAutomaton(words: readonly string[]) {
   const states = 1 + words.reduce((sum, word) => sum + word.length, 0);
   const next = new Int32Array(states * ASCII);
   const found = new Int16Array(states).fill(NONE);
@@ -66,26 +64,26 @@ function buildSteps(words: readonly string[]) {
     found[state] = id;
   }
 
-  // Where a word does not go on, a shorter beginning of one may. Those of short texts are known first.
-  const shorter = new Int32Array(states);
-  const waiting = [0];
-  for (const state of waiting)
+  // Compute failure links breadth-first and fold them into the table.
+  const failure = new Int32Array(states);
+  const queue = [0];
+  for (const state of queue)
     for (let code = 0; code < ASCII; code++) {
       const step = state * ASCII + code;
-      const longer = next[step] ?? 0;
-      const other = state === 0 ? 0 : (next[(shorter[state] ?? 0) * ASCII + code] ?? 0);
-      if (longer === 0) next[step] = other;
+      const child = next[step] ?? 0;
+      const fallback = state === 0 ? 0 : (next[(failure[state] ?? 0) * ASCII + code] ?? 0);
+      if (child === 0) next[step] = fallback;
       else {
-        shorter[longer] = other;
-        if (found[longer] === NONE) found[longer] = found[other] ?? NONE;
-        waiting.push(longer);
+        failure[child] = fallback;
+        if (found[child] === NONE) found[child] = found[fallback] ?? NONE;
+        queue.push(child);
       }
     }
 
-  const steps = next.map((state, step) => {
+  const transitions = next.map((state, step) => {
     const isCapital = step % ASCII >= 0x41 && step % ASCII <= 0x5a;
-    const reached = isCapital ? (next[step + 0x20] ?? 0) : state;
-    return found[reached] === NONE ? reached * ASCII : -reached * ASCII;
+    const target = isCapital ? (next[step + 0x20] ?? 0) : state;
+    return found[target] === NONE ? target * ASCII : -target * ASCII;
   });
-  return {steps, found};
+  return {transitions, found};
 }

@@ -1,3 +1,4 @@
+import {generateKeyPairSync} from "node:crypto";
 import {expect, test} from "vitest";
 import {classify, sanitized} from "./archive-record-content.ts";
 
@@ -60,6 +61,26 @@ test("the settings of programs keep their names and lose their secrets", () => {
   expect(sanitized({env: settings}, new Set())).toEqual({
     env: {...settings, DB_PASSWORD: "[redacted]", client_secret: "[redacted]"},
   });
+});
+
+test("redacts a private key in the lines of an edit, keeping diff markers and other lines", () => {
+  const {privateKey} = generateKeyPairSync("ec", {namedCurve: "P-256"});
+  const pem = privateKey.export({type: "pkcs8", format: "pem"}).toString().trim().split("\n");
+  const hunk = (marker: string, key: string[]) => [
+    " # signing key",
+    ...key.map(line => marker + line),
+    " PORT=3000",
+  ];
+  for (const marker of ["+", "-", " "])
+    for (const key of [pem, pem.slice(2), pem.slice(0, 3)]) {
+      const notices = new Set<string>();
+      const redacted = key.map(() => "[redacted]");
+      expect(sanitized({structuredPatch: [{lines: hunk(marker, key)}]}, notices)).toEqual({
+        structuredPatch: [{lines: hunk(marker, redacted)}],
+      });
+      expect([...notices]).toEqual(["redacted-secret"]);
+    }
+  expect(sanitized([1, ...pem, null], new Set())).toEqual([1, ...pem.map(() => "[redacted]"), null]);
 });
 
 test("a record has bounds", () => {

@@ -1,5 +1,5 @@
 import type {HistoryArchiveRecord, HistoryArchiveRecordKind} from "#shared/bridge/transcripts.ts";
-import {redactSecrets, stripControl} from "#shared/project-history.ts";
+import {redactSecrets, redactSecretsInList, stripControl} from "#shared/project-history.ts";
 import {isRow, type JsonRow} from "../json-rows.ts";
 import {refuse} from "./archive-errors.ts";
 
@@ -102,10 +102,10 @@ export function sanitized(row: unknown, notices: Set<string>): unknown {
   const countNode = () => {
     if (++nodes > MAX_NODES) refuse("RECORD_TOO_COMPLEX");
   };
-  const cleanText = (text: string): string => {
+  const cleanText = (text: string, redacted?: string): string => {
     const visible = stripControl(text);
     if (visible !== text) notices.add("removed-control-text");
-    const safe = redactSecrets(visible);
+    const safe = redacted ?? redactSecrets(visible);
     if (safe !== visible) notices.add("redacted-secret");
     return safe;
   };
@@ -130,13 +130,22 @@ export function sanitized(row: unknown, notices: Set<string>): unknown {
     }
     return copy;
   };
-  const copyValue = (value: unknown, level: number): unknown => {
+  // Edits are saved as one string per line, so the strings of a list are redacted together.
+  const copyElements = (elements: readonly unknown[], level: number): unknown[] => {
+    const redacted = redactSecretsInList(
+      elements
+        .slice(0, MAX_NODES - nodes)
+        .map(element => (typeof element === "string" ? stripControl(element) : "")),
+    );
+    return elements.map((element, index) => copyValue(element, level, redacted[index]));
+  };
+  const copyValue = (value: unknown, level: number, redacted?: string): unknown => {
     if (level > MAX_LEVELS) refuse("RECORD_TOO_COMPLEX");
     countNode();
-    if (typeof value === "string") return cleanText(value);
+    if (typeof value === "string") return cleanText(value, redacted);
     // A number beyond what can be represented was read as infinite.
     if (typeof value === "number" && !Number.isFinite(value)) refuse("MALFORMED_RECORD");
-    if (Array.isArray(value)) return value.map(element => copyValue(element, level + 1));
+    if (Array.isArray(value)) return copyElements(value, level + 1);
     return isRow(value) ? copyMembers(value, level + 1) : value;
   };
   return copyValue(row, 0);
