@@ -31,8 +31,7 @@ export interface ClaudeSessionListing {
 }
 
 /**
- * The Claude Code sessions that ran in exactly this folder. Only the head of each file is read, and only for what says
- * whose session it is.
+ * Lists the Claude Code sessions that ran in exactly this folder, reading only the metadata at the start of each file.
  */
 export function claudeSessions(cwd: string, configHome: string): ClaudeSessionListing {
   const projects = join(configHome, "projects");
@@ -77,7 +76,7 @@ export function claudeSessions(cwd: string, configHome: string): ClaudeSessionLi
   };
 }
 
-/** The entries of a folder that no link leads to. */
+/** Lists a folder, provided that its path contains no symlink. */
 function listUnlinked(folder: string): readonly Dirent[] | undefined {
   try {
     return realpathSync.native(folder) === folder ? readdirSync(folder, {withFileTypes: true}) : undefined;
@@ -86,7 +85,7 @@ function listUnlinked(folder: string): readonly Dirent[] | undefined {
   }
 }
 
-/** The ids of a folder's sessions. Only the first are examined, so those used last come first. */
+/** Returns a folder's session ids, most recently used first, because only the first ones are examined. */
 function newestSessions(folder: string, entries: readonly Dirent[]): readonly string[] {
   return entries
     .filter(entry => entry.isFile() && entry.name.endsWith(".jsonl"))
@@ -99,7 +98,7 @@ function newestSessions(folder: string, entries: readonly Dirent[]): readonly st
     .map(({id}) => id);
 }
 
-/** The session of a file, when its head shows that it is this file's own and ran in `cwd` alone. */
+/** Returns a file's summary if its first rows match the file's session id and name no directory but `cwd`. */
 function readSummary(file: string, id: string, cwd: string): ClaudeSessionSummary | undefined {
   try {
     const {bytes, mtimeMs, complete} = readMetadataHead(file);
@@ -131,11 +130,11 @@ function readSummary(file: string, id: string, cwd: string): ClaudeSessionSummar
 interface MetadataHead {
   readonly bytes: Buffer;
   readonly mtimeMs: number;
-  /** The head is the whole file. */
+  /** The whole file was read. */
   readonly complete: boolean;
 }
 
-/** The first bytes of a session file that stays the same while they are read. */
+/** Reads the start of a session file, which must not change during the read. */
 export function readMetadataHead(path: string, max = HEAD_BYTES): MetadataHead {
   using file = openRegular(path);
   const {descriptor, size, mtimeMs} = file;

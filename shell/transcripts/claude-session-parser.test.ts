@@ -31,7 +31,7 @@ function readOne(rows: readonly Row[]) {
   return threads[0];
 }
 
-test("a session is read as what was typed and what was answered", () => {
+test("reads a session's prompts and replies", () => {
   const thread = readOne([
     {type: "summary", summary: "Not a title"},
     user("<system-reminder>Be brief</system-reminder>"),
@@ -42,7 +42,7 @@ test("a session is read as what was typed and what was answered", () => {
     ]),
     user([{type: "tool_result", tool_use_id: "t1", content: "ok"}]),
     user("Injected", {isMeta: true}),
-    // The listing looks at the head of the file only.
+    // The listing reads only the start of the file.
     {type: "progress", filler: "x".repeat(131_072)},
     user("Elsewhere", {cwd: agents.home}),
     user("Another session's", {sessionId: uuid(2)}),
@@ -76,13 +76,13 @@ test("a session is read as what was typed and what was answered", () => {
   });
 });
 
-test("a session is named by its owner, else by its first prompt, else by its tool", () => {
+test("uses the custom title, then the first prompt, then the tool's name", () => {
   const named = {type: "custom-title", customTitle: " The\nbuild ", sessionId: undefined};
   expect(readOne([user("Hi"), named])?.title).toBe("The build");
   expect(readOne([reply("m1", "Hello")])?.title).toBe("Claude Code session");
 });
 
-test("what Claude Code wrote into a prompt goes, in one pass over the text", () => {
+test("strips injected wrapper blocks in linear time", () => {
   const cases = {
     "a<command-name>x</command-name>b<command-args a=1>y</command-args>c": "abc",
     "a<system-reminder>x</task-notification>y</system-reminder>b": "ab",
@@ -104,13 +104,13 @@ test("what Claude Code wrote into a prompt goes, in one pass over the text", () 
   ];
   const start = performance.now();
   for (const given of hostile) withoutWrappers(given);
-  // A pass takes some milliseconds; going back over the text would take minutes.
+  // Linear time is milliseconds here; quadratic would be minutes.
   expect(performance.now() - start).toBeLessThan(2_000);
 });
 
 const listed = () => claudeSessions(agents.checkout, join(agents.home, ".claude"));
 
-test("only sessions that ran in exactly this folder are listed", () => {
+test("lists only sessions that ran in exactly this folder", () => {
   const elsewhere = join(agents.home, "second");
   symlinkSync(agents.checkout, elsewhere);
   agents.claude(uuid(1), [user("Hi"), {type: "custom-title", customTitle: "My\u0000 title"}], at(1));
@@ -140,8 +140,8 @@ test("only sessions that ran in exactly this folder are listed", () => {
   });
 });
 
-test("with more sessions than are looked at, the newest are taken", () => {
-  // Names and times run against each other, and folders list their entries in neither order.
+test("keeps the newest sessions when there are more than the limit", () => {
+  // Name order is the reverse of time order, and readdir follows neither.
   for (let index = 0; index < 130; index++)
     agents.claude(uuid(index), [user("Hi")], new Date(Date.parse(at(0)) - index * 60_000).toISOString());
   const {sessions, notice} = listed();

@@ -17,15 +17,15 @@ import {isSessionFolderOf} from "./tool-folders.ts";
 
 const {messageChars, messagesPerThread, toolsPerMessage} = PROJECT_HISTORY_LIMITS;
 
-/** A line without any of these is not parsed. */
+/** Lines that contain none of these are not parsed. */
 const CLAUDE_KEEP = ['"type":"user"', '"type":"assistant"', '"type":"custom-title"'];
 
 const TEXT_SEPARATOR = "\n\n";
 
-/** Rows of a session that nobody said in it. */
+/** Flags of rows that are not part of the conversation. */
 const ASIDES = ["isSidechain", "isMeta", "isCompactSummary", "isVisibleInTranscriptOnly"];
 
-/** The sessions of the checkout, newest first. */
+/** Lists the checkout's sessions, newest first. */
 export function claudeCandidates({
   checkout,
   claudeConfigDir,
@@ -44,7 +44,7 @@ export function claudeCandidates({
   });
 }
 
-/** An assistant's message, which Claude Code writes in several rows. */
+/** An assistant message, which Claude Code splits across several rows. */
 interface Reply {
   readonly id: unknown;
   readonly createdAt: string;
@@ -54,7 +54,7 @@ interface Reply {
   length: number;
 }
 
-/** What the user typed and the assistant answered in one session. */
+/** Reads the user and assistant messages of one session. */
 export function readClaudeSession(
   {id, path, mtimeMs}: HistoryCandidate,
   {checkout, now, expired, realpath}: HistoryReadContext,
@@ -68,7 +68,7 @@ export function readClaudeSession(
 
   const add = (message: ProjectHistoryMessage | Reply) => {
     messages.push(message);
-    // One more than are answered, which tells that there were others.
+    // One extra message is kept to detect truncation.
     const dropped = messages.length > messagesPerThread + 1 ? messages.shift() : undefined;
     if (dropped && "texts" in dropped) replies.delete(dropped.id);
   };
@@ -125,7 +125,7 @@ function contentBlocks(content: unknown): readonly JsonRow[] {
   return Array.isArray(content) ? content.filter(isRow) : [];
 }
 
-/** Texts are cleaned as a whole, but a reply without end is cut as it comes. */
+/** Text is sanitised once complete, but a very long reply is truncated as it accumulates. */
 function addTexts(reply: Reply, texts: readonly string[]): void {
   for (const text of texts) {
     reply.texts.push(text);
@@ -144,7 +144,7 @@ function finished(message: ProjectHistoryMessage | Reply): ProjectHistoryMessage
   return {role: "assistant", content: replyText(message), createdAt, ...(model && {model}), tools};
 }
 
-/** A call of a tool, named and summed up in a line. */
+/** Converts a tool call to a step with a one-line summary. */
 export function claudeTool(block: JsonRow, nextId: (candidate: unknown) => string): ProjectHistoryToolStep {
   const input = isRow(block.input) ? block.input : {};
   const detail = [input.command, input.file_path, input.pattern, input.description].find(

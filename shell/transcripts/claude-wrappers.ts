@@ -1,14 +1,11 @@
-/** What Claude Code writes into a user's rows that the user did not type. */
+/** Tags of the blocks that Claude Code injects into user rows. */
 const NAME =
   "system-reminder|task-notification|command-[a-z-]+|local-command-[a-z-]+|bash-(?:input|stdout|stderr)|user-prompt-submit-hook";
 const OPENING = new RegExp(`<(${NAME})(?=[\\s>])`, "g");
 const CLOSING = new RegExp(`</(${NAME})>`, "g");
 const UNCLOSED = new RegExp(`<(?:${NAME})`);
 
-/**
- * What is left of a user's text without those blocks; one that was never closed takes all that follows. The text is
- * gone through once for each kind of tag, however many of them it holds.
- */
+/** Removes injected blocks; an unclosed one extends to the end. Linear in the text, however many tags it has. */
 export function withoutWrappers(text: string): string {
   const closings = closingTags(text);
   let typed = "";
@@ -30,7 +27,7 @@ export function withoutWrappers(text: string): string {
   return unclosed === -1 ? typed : typed.slice(0, unclosed);
 }
 
-/** Where the closing tags of each name stand, the first one last. */
+/** Indexes the closing tags by name, in reverse order so that the next one can be popped. */
 function closingTags(text: string): ReadonlyMap<string, number[]> {
   const tags = new Map<string, number[]>();
   for (const {index, 1: name = ""} of text.matchAll(CLOSING)) {

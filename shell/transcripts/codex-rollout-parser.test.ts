@@ -26,7 +26,7 @@ function readOne(rows: readonly Row[]) {
   const {messages, ...thread} = threads[0] ?? {};
   return {
     thread,
-    // What matters here: who said what, with which tools.
+    // Only roles, content and tools matter here.
     turns: messages?.map(({role, content, tools}) => [
       role,
       content,
@@ -36,7 +36,7 @@ function readOne(rows: readonly Row[]) {
   };
 }
 
-test("a session of events is read from them alone", () => {
+test("reads only events when a session has them", () => {
   const {thread, turns, messages} = readOne([
     {type: "turn_context", payload: {model: "model-1"}},
     said("user", "Fix it"),
@@ -61,7 +61,7 @@ test("a session of events is read from them alone", () => {
   expect(messages?.[1]).toMatchObject({model: "model-1", tools: [{id: "c1", name: "command"}, {}]});
 });
 
-test("an older session has responses only", () => {
+test("falls back to response items for older sessions", () => {
   const {turns, thread} = readOne([
     said("user", "<environment_context cwd='x'>", "# AGENTS.md instructions for x"),
     said("developer", "Rules"),
@@ -79,7 +79,7 @@ test("an older session has responses only", () => {
   ]);
 });
 
-test("the checkout's own sessions are read, under the names that their owner gave them", () => {
+test("reads only the checkout's sessions, with their custom titles", () => {
   const hi = [event("user_message", {message: "Hi"})];
   const root = join(agents.home, ".codex");
   agents.codex(uuid(1), hi, {day: "2026/03/01"});
@@ -114,7 +114,7 @@ test("the checkout's own sessions are read, under the names that their owner gav
   });
 });
 
-test("a listing looks at so many session files and says when there are more", () => {
+test("limits the files examined and reports truncation", () => {
   const day = join(agents.home, ".codex/sessions/2026/03/01");
   mkdirSync(day, {recursive: true});
   for (let index = 0; index < 2_000; index++) writeFileSync(join(day, `rollout-x${index}.jsonl`), "");

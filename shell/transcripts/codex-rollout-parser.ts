@@ -9,18 +9,18 @@ import {streamLines} from "./session-file-reads.ts";
 
 const {messageChars} = PROJECT_HISTORY_LIMITS;
 
-/** Reasoning, outputs of tools and what is repeated elsewhere: many lines that need not be parsed. */
+/** Reasoning, tool output and duplicated rows, which can be skipped without parsing. */
 const CODEX_SKIP =
   /"payload":\{"type":"(?:(?:reasoning|agent_reasoning(?:_[a-z_]+)?|agent_message_delta|function_call_output|custom_tool_call_output|local_shell_call_output|token_count|exec_command_begin|exec_command_end|exec_command_output_delta|mcp_tool_call_begin|mcp_tool_call_end)"|message","role":"developer")/;
 const CODEX_KEEP = /"type":"(?:event_msg|response_item|turn_context)"/;
 
 const CALLS = new Set<unknown>(["function_call", "custom_tool_call", "local_shell_call"]);
 
-/** Context that Codex puts into a user's messages. */
+/** Context that Codex injects into user messages. */
 const INJECTED_USER_TEXT =
   /^\s*(?:# Files mentioned by the user|# AGENTS\.md instructions|<[A-Za-z_][\w.:-]*(?:\s[^>]*)?>)/;
 
-/** What the user and the assistant said in one session, with the tools that were used for it. */
+/** Reads the user and assistant messages of one session, with their tool steps. */
 export function readCodexRollout(
   {id, path, mtimeMs, startedAt}: HistoryCandidate,
   {now, expired, sessionIndex}: HistoryReadContext,
@@ -75,14 +75,14 @@ export function readCodexRollout(
 
 const isTyped = (text: string) => !INJECTED_USER_TEXT.test(text);
 
-/** A message that ends a turn, not one on the way to it. */
+/** Whether a message is the final one of its turn. */
 const finalPhase = ({phase}: JsonRow) => phase === undefined || phase === null || phase === "final_answer";
 
-/** Versions of Codex write one type in different ways. */
+/** Codex versions spell the same type differently. */
 const normalizeKind = (type: unknown) =>
   typeof type === "string" ? type.replace(/[^A-Za-z]/g, "").toLowerCase() : "";
 
-/** The step of an item that Codex completed; none for an item that is no tool's. */
+/** Converts a completed item to a tool step; returns undefined for other items. */
 export function codexItemTool(
   item: JsonRow,
   nextId: (candidate: unknown) => string,
@@ -105,7 +105,7 @@ export function codexItemTool(
   }
 }
 
-/** The step of a call that the model made. */
+/** Converts a model's tool call to a step. */
 export function codexCallTool(
   payload: JsonRow,
   nextId: (candidate: unknown) => string,

@@ -15,7 +15,7 @@ const INDEX_BUDGET_BYTES = 16_777_216;
 const INDEX_LINE_BYTES = 65_536;
 const MAX_ROLLOUT_FILES = 2_000;
 
-/** The Codex sessions that are copies of Claude Code's. */
+/** Returns the ids of Codex sessions imported from Claude Code. */
 export function readCodexLedger(codexHome: string, {notice}: HistoryReadContext): ReadonlySet<string> {
   const file = join(codexHome, LEDGER_FILE);
   const copies = new Set<string>();
@@ -31,7 +31,7 @@ export function readCodexLedger(codexHome: string, {notice}: HistoryReadContext)
   return copies;
 }
 
-/** How their owner named Codex sessions. Without the index, or beyond its end, they go by their first prompt. */
+/** Reads custom session titles. Sessions not found in the index fall back to their first prompt. */
 export function readCodexSessionIndex(codexHome: string): ReadonlyMap<string, string> {
   const names = new Map<string, string>();
   const onLine = (line: string) => {
@@ -45,17 +45,17 @@ export function readCodexSessionIndex(codexHome: string): ReadonlyMap<string, st
       budget: INDEX_BUDGET_BYTES,
     });
   } catch {
-    // The names found so far are good.
+    // Keep the titles read so far.
   }
   return names;
 }
 
-/** The checkout's own sessions, newest first; none that Codex copied or that another session started. */
+/** Lists the checkout's sessions, newest first, excluding imported copies and sub-agents. */
 export function codexCandidates(context: HistoryReadContext): readonly HistoryCandidate[] {
   const candidates = new Map<string, HistoryCandidate>();
   let examined = 0;
   for (const path of rolloutFiles(join(context.codexHome, "sessions"))) {
-    // One more than are read tells that there were others.
+    // One extra candidate is kept to detect truncation.
     if (candidates.size > PROJECT_HISTORY_LIMITS.threads) break;
     if (context.expired()) {
       context.truncate(PROJECT_HISTORY_NOTICES.deadline);
@@ -72,7 +72,7 @@ export function codexCandidates(context: HistoryReadContext): readonly HistoryCa
   return [...candidates.values()];
 }
 
-/** The sessions' files, newest first by the names of their day and their own. */
+/** Yields rollout files newest first, by date folder and file name. */
 function* rolloutFiles(sessions: string): Generator<string> {
   if (!isUnlinkedFolder(sessions)) return;
   for (const year of foldersIn(sessions, /^\d{4}$/))
@@ -102,7 +102,7 @@ function entriesIn(folder: string, accept: (entry: Dirent) => boolean): readonly
     .map(name => join(folder, name));
 }
 
-/** The session of a file by its first line; none for one that is not the checkout's own. */
+/** Identifies a session from its first line; returns undefined unless it is one of the checkout's own. */
 function readCandidate(path: string, context: HistoryReadContext): HistoryCandidate | undefined {
   try {
     const {line, mtimeMs} = readHead(path, HEAD_BYTES);

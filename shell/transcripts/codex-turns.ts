@@ -27,7 +27,7 @@ interface Message extends ProjectHistoryMessage {
   readonly tools?: ProjectHistoryToolStep[];
 }
 
-/** The messages that one choice of shapes gives. */
+/** Builds messages from one combination of shapes. */
 function createTurns(messageSource: MessageSource, toolSource: ToolSource) {
   const messages: Message[] = [];
   let pending: ProjectHistoryToolStep[] = [];
@@ -36,7 +36,7 @@ function createTurns(messageSource: MessageSource, toolSource: ToolSource) {
 
   const add = (message: Message) => {
     messages.push(message);
-    // One more than are answered, which tells that there were others.
+    // One extra message is kept to detect truncation.
     if (messages.length > messagesPerThread + 1) messages.shift();
   };
   const addReply = (content: string, createdAt: string, model: string) => {
@@ -67,7 +67,7 @@ function createTurns(messageSource: MessageSource, toolSource: ToolSource) {
         add({role: "user", content: text, createdAt: at});
       } else addReply(text, at, model);
     },
-    /** Steps taken after the last reply make one more, without a text. */
+    /** Tool steps after the last reply become a final message without text. */
     finish(model: string): {
       readonly messages: readonly ProjectHistoryMessage[];
       readonly firstPrompt: string;
@@ -79,8 +79,8 @@ function createTurns(messageSource: MessageSource, toolSource: ToolSource) {
 }
 
 /**
- * Puts the events of a session together into messages. Which shapes a session uses shows only when they turn up, so
- * every choice is followed until then: a session may be too long to be held whole.
+ * Assembles a session's events into messages. The shapes a session uses are unknown until they appear, and it may be
+ * too long to buffer, so every combination is tracked until it is ruled out.
  */
 export function createRolloutMessages() {
   let choices = [
@@ -97,7 +97,7 @@ export function createRolloutMessages() {
         choices = choices.filter(({toolSource}) => toolSource === "item");
       for (const choice of choices) choice.add(event);
     },
-    /** What never turned up was not used: the last choice that is left stands for the other shapes. */
+    /** A shape that never appeared was not used, so the last remaining combination applies. */
     finish: (model: string) => choices.at(-1)?.finish(model) ?? {messages: [], firstPrompt: ""},
   };
 }

@@ -3,7 +3,7 @@ import type {AgentTool} from "#shared/bridge/transcripts.ts";
 import {PROJECT_HISTORY_LIMITS} from "#shared/project-history.ts";
 import {TOOL_NAMES} from "./history-text.ts";
 
-/** What a reader of conversations says about what it left out. */
+/** Notices about content that a history read omitted. */
 export const PROJECT_HISTORY_NOTICES = Object.freeze({
   deadline:
     "Reading conversation history took too long; the most recent sessions were imported and the rest were skipped.",
@@ -23,29 +23,29 @@ export interface HistoryCandidate {
   readonly tool: AgentTool;
   readonly id: string;
   readonly path: string;
-  /** Orders the sessions of both tools. */
+  /** Sort key across both tools. */
   readonly mtimeMs: number;
-  /** When a Codex session says that it began, as recorded. */
+  /** The start time that a Codex session recorded, unvalidated. */
   readonly startedAt?: unknown;
 }
 
-/** One read of a checkout's conversations, as the listings and parsers of both tools see it. */
+/** State of one history read, shared by both tools' listings and parsers. */
 export interface HistoryReadContext {
   /** The canonical folder. */
   readonly checkout: string;
   readonly codexHome: string;
   readonly claudeConfigDir: string;
   readonly now: () => number;
-  /** The time for reading is over. */
+  /** Whether the deadline has passed. */
   readonly expired: () => boolean;
   readonly notice: (text: string) => void;
-  /** A notice that something was left out. */
+  /** Adds a notice that content was omitted. */
   readonly truncate: (text: string) => void;
-  /** The Codex sessions that Codex copied from Claude Code. */
+  /** Ids of Codex sessions imported from Claude Code. */
   ledger: ReadonlySet<string>;
-  /** How their owner named Codex sessions. */
+  /** Custom Codex session titles by id. */
   sessionIndex: ReadonlyMap<string, string>;
-  /** A recorded path with every link resolved; null for one that leads nowhere. */
+  /** Resolves symlinks in a recorded path; returns null if it cannot be resolved. */
   readonly realpath: (path: unknown) => string | null;
 }
 
@@ -53,7 +53,7 @@ export interface HistoryRequest {
   readonly checkout: string;
   readonly codexHome: string;
   readonly claudeConfigDir: string;
-  /** By the reader's clock. */
+  /** Measured on the reader's clock. */
   readonly startedAt: number;
   readonly deadlineMs: number;
 }

@@ -16,7 +16,7 @@ afterEach(() => agents[Symbol.dispose]());
 
 const folders = () => ({codexHome: `${agents.home}/.codex`, claudeConfigDir: `${agents.home}/.claude`});
 
-test("a page asks for the conversations of a checkout", async () => {
+test("returns a checkout's conversations over IPC", async () => {
   const bridge = createFakeBridge();
   const page = new FakePage();
   const reader = createProjectHistoryReader({discovery: agents.discovery, ...folders()});
@@ -32,7 +32,7 @@ test("a page asks for the conversations of a checkout", async () => {
   await expect(ask(["checkout-1"], new FakePage())).rejects.toThrow("Untrusted window");
 });
 
-test("the archive's pages and refusals are the same from its thread", async () => {
+test("returns archive pages and errors unchanged from the worker thread", async () => {
   await using thread = createTranscriptThread();
   const archive = createProjectHistoryArchiveReader({discovery: agents.discovery, thread, ...folders()});
   const [source] = (await listAll(archive)).sources;

@@ -11,16 +11,16 @@ export {PROJECT_HISTORY_NOTICES} from "./history-context.ts";
 const DEFAULT_DEADLINE_MS = 45_000;
 
 export interface ProjectHistoryReader {
-  /** The conversations that local agents had in a checkout. Fails only for a checkout that is not there. */
+  /** Reads the local agents' conversations in a checkout. Rejects only if the checkout is unavailable. */
   read(checkoutId: string): Promise<ProjectHistoryResult>;
 }
 
 export interface HistoryReaderOptions extends ToolFolderOptions {
   readonly discovery: CheckoutLookup;
   readonly now?: () => number;
-  /** How long one read may take. */
+  /** Time budget for one read. */
   readonly deadlineMs?: number;
-  /** Starts the thread of one read, which ends with it: a long one holds nobody else up. */
+  /** Starts a worker thread for a single read, so that a long read does not delay others. */
   readonly startThread?: () => Pick<TranscriptThread, "call"> & AsyncDisposable;
 }
 
@@ -48,7 +48,7 @@ export function createProjectHistoryReader({
   };
 }
 
-/** Answers the pages' requests for the conversations of a checkout. */
+/** Registers the IPC handler for a checkout's conversation history. */
 export function registerProjectHistory({
   handlers,
   trusted,

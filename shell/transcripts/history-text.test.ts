@@ -2,14 +2,14 @@ import {expect, test} from "vitest";
 import {blockText, clean, isoTime, oneLine, thread, toolIds} from "./history-text.ts";
 import {isSessionFolderOf, SESSION_ID} from "./tool-folders.ts";
 
-test("a text is cut after its secrets are gone, and never within a character", () => {
+test("truncates after redaction and never splits a surrogate pair", () => {
   expect(clean("token=abcdefgh", 9)).toBe("token=[re");
   expect(clean(undefined)).toBe("");
   expect(clean("ab\u{1f41f}", 3)).toBe("ab");
   expect(oneLine(" a \n\t b\u2028c ", 4)).toBe("a b ");
 });
 
-test("a recorded time counts only when it can be true", () => {
+test("accepts only plausible timestamps", () => {
   const now = Date.parse("2026-03-01T12:00:00.000Z");
   const fallback = "2026-01-01T00:00:00.000Z";
   const time = (value: unknown) => isoTime(value, fallback, now);
@@ -19,7 +19,7 @@ test("a recorded time counts only when it can be true", () => {
     expect(time(value)).toBe(fallback);
 });
 
-test("every tool step of a thread has an id of its own", () => {
+test("gives every tool step of a thread a unique id", () => {
   const next = toolIds();
   expect(next("call-1")).toBe("call-1");
   const others = [next("call-1"), next(" "), next(7)];
@@ -27,7 +27,7 @@ test("every tool step of a thread has an id of its own", () => {
   for (const id of others) expect(id).toMatch(/^[\da-f-]{36}$/);
 });
 
-test("only what was said counts as a message's text", () => {
+test("extracts only text blocks from message content", () => {
   const content = [
     {type: "text", text: "One"},
     {type: "thinking", text: "Hm"},
@@ -41,7 +41,7 @@ test("only what was said counts as a message's text", () => {
   expect(blockText({text: "One"})).toBe("");
 });
 
-test("a thread is as new as its last message, or as its file", () => {
+test("dates a thread by its last message, falling back to the file time", () => {
   const message = {role: "user", content: "Hi", createdAt: "2026-02-01T00:00:00.000Z"} as const;
   expect(thread("codex", "1", " \n", [message], "2026-01-01T00:00:00.000Z")).toMatchObject({
     title: "Codex",
@@ -53,7 +53,7 @@ test("a thread is as new as its last message, or as its file", () => {
   );
 });
 
-test("a checkout's sessions lie in the folder named after it", () => {
+test("matches a checkout to its session folder name", () => {
   expect(isSessionFolderOf("/home/ä\u{1f41f}/x.y_z", "-home-----x-y-z")).toBe(true);
   expect(isSessionFolderOf("/home/a", "-home-ab")).toBe(false);
   const long = `/${"a".repeat(250)}`;

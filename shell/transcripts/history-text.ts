@@ -11,7 +11,7 @@ const MIN_TIME_MS = Date.parse("2020-01-01T00:00:00.000Z");
 const FUTURE_SLACK_MS = 5 * 60_000;
 const ISO_TIME = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}/;
 
-/** Blocks of a message that are not what somebody said. */
+/** Content block types that are not message text. */
 const SILENT_BLOCKS: ReadonlySet<unknown> = new Set([
   "tool_result",
   "tool_use",
@@ -19,7 +19,7 @@ const SILENT_BLOCKS: ReadonlySet<unknown> = new Set([
   "redacted_thinking",
 ]);
 
-/** A text of a transcript as it may leave this computer. It is cut last, so that no part of a secret stays. */
+/** Sanitises transcript text for upload. Truncation comes last, so that it cannot leave part of a secret behind. */
 export function clean(value: unknown, max = Number.POSITIVE_INFINITY): string {
   return typeof value === "string" ? cut(redactSecrets(stripControl(value)), max) : "";
 }
@@ -29,14 +29,14 @@ export function oneLine(value: unknown, max: number): string {
   return cut(clean(value).replace(/\s+/g, " ").trim(), max);
 }
 
-/** The first code units of a text, without half a character at the end. */
+/** Truncates to `max` code units without splitting a surrogate pair. */
 function cut(text: string, max: number): string {
   if (text.length <= max) return text;
   const isHalved = (text.charCodeAt(max - 1) & 0xfc00) === 0xd800;
   return text.slice(0, isHalved ? max - 1 : max);
 }
 
-/** A recorded time as text in UTC; the fallback for one that cannot be read or cannot be true. */
+/** Formats a recorded time as ISO 8601, or returns the fallback if it is invalid or implausible. */
 export function isoTime(value: unknown, fallback: string, nowMs: number): string {
   const time =
     typeof value === "number"
@@ -47,12 +47,12 @@ export function isoTime(value: unknown, fallback: string, nowMs: number): string
   return time >= MIN_TIME_MS && time <= nowMs + FUTURE_SLACK_MS ? new Date(time).toISOString() : fallback;
 }
 
-/** Many times the steps that one thread keeps. */
+/** Far more than the number of steps that a thread keeps. */
 const REMEMBERED_IDS = 250_000;
 
 /**
- * Gives the tool steps of one thread their ids: the recorded one, or a new one where it is missing or taken. A session
- * may have no end, so ids given so long ago that their steps are gone are forgotten.
+ * Assigns unique tool step ids within a thread: the recorded id, or a generated one if it is missing or taken. To bound
+ * memory, ids of long-discarded steps are forgotten.
  */
 export function toolIds(): (candidate: unknown) => string {
   let given = new Set<string>();
@@ -70,7 +70,7 @@ export function toolIds(): (candidate: unknown) => string {
   };
 }
 
-/** What was said in a message's content: the text itself, or the texts of its blocks that `accept` lets through. */
+/** Extracts the text of message content: the string itself, or the text blocks that pass `accept`. */
 export function blockText(content: unknown, accept: (text: string) => boolean = () => true): string {
   if (typeof content === "string") return accept(content) ? content : "";
   if (!Array.isArray(content)) return "";

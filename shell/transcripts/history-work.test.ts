@@ -20,11 +20,11 @@ const prompts = (count: number, text = "Hi") =>
     message: {content: `${index} ${text}`},
   }));
 
-test("a checkout without sessions has no conversations and nothing to say", () => {
+test("returns no threads and no notices for a checkout without sessions", () => {
   expect(readConversations(agents)).toEqual({threads: [], notices: [], truncated: false});
 });
 
-test("both tools' sessions come newest first", () => {
+test("sorts the sessions of both tools newest first", () => {
   agents.claude(uuid(1), prompts(1), at(1));
   agents.codex(uuid(2), [
     {type: "event_msg", payload: {type: "user_message", message: "Hi"}, timestamp: at(5)},
@@ -37,7 +37,7 @@ test("both tools' sessions come newest first", () => {
   ]);
 });
 
-test("a long session keeps its newest messages, as many as there is room for", () => {
+test("keeps the newest messages of a long session, up to the limit", () => {
   const {messages, messagesPerThread} = PROJECT_HISTORY_LIMITS;
   const sessions = messages / messagesPerThread;
   for (let index = 0; index <= sessions; index++)
@@ -49,7 +49,7 @@ test("a long session keeps its newest messages, as many as there is room for", (
   expect({notices, truncated}).toEqual({notices: [PROJECT_HISTORY_NOTICES.messages], truncated: true});
 });
 
-test("the whole answer stays within its size", () => {
+test("keeps the response within the size limit", () => {
   const {messageChars, totalBytes} = PROJECT_HISTORY_LIMITS;
   agents.claude(uuid(1), prompts(300, "x".repeat(messageChars)), at(9));
   agents.claude(uuid(2), prompts(300, "x".repeat(messageChars)), at(8));
@@ -63,12 +63,12 @@ test("the whole answer stays within its size", () => {
   expect(notices).toEqual([PROJECT_HISTORY_NOTICES.bytes]);
 });
 
-test("when the time is up, what was read until then is answered", () => {
+test("returns partial results at the deadline", () => {
   for (let index = 0; index < 3; index++) agents.claude(uuid(index), prompts(10), at(50 - index));
   let now = Date.parse(at(100));
   const {threads, notices, truncated} = readConversations(agents, {
     deadlineMs: 30_000,
-    // Every look at the clock takes a second.
+    // Each clock read advances one second.
     now: () => (now += 1_000),
   });
   expect(threads).toHaveLength(2);
@@ -77,13 +77,13 @@ test("when the time is up, what was read until then is answered", () => {
   expect({notices, truncated}).toEqual({notices: [PROJECT_HISTORY_NOTICES.deadline], truncated: true});
 });
 
-test("a session that cannot be read is passed over with a notice", () => {
+test("skips an unreadable session with a notice", () => {
   const path = agents.claude(uuid(1), prompts(1), at(9));
   agents.claude(uuid(2), prompts(1), at(8));
   let looks = 0;
   const {threads, notices, truncated} = readConversations(agents, {
     now() {
-      // The clock is asked for the second time when the sessions are listed.
+      // The second clock read happens after the sessions are listed.
       if (++looks === 2) {
         renameSync(path, join(agents.home, "moved"));
         symlinkSync(join(agents.home, "moved"), path);

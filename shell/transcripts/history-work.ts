@@ -11,14 +11,14 @@ import {
   PROJECT_HISTORY_NOTICES,
 } from "./history-context.ts";
 
-/** Reads conversations. A call ends before it returns, and may take until its deadline. */
+/** Reads conversations synchronously; a call may block until its deadline. */
 export interface HistoryWork {
   readHistory(request: HistoryRequest): ProjectHistoryResult;
 }
 
 const PARSERS = {"claude-code": readClaudeSession, codex: readCodexRollout};
 
-/** The conversations of a checkout, newest first, as many as the limits and the deadline allow. */
+/** Reads a checkout's conversations, newest first, within the limits and the deadline. */
 export function readHistory(
   request: HistoryRequest,
   now = clockFrom(request.startedAt),
@@ -30,7 +30,7 @@ export function readHistory(
   return {threads, ...outcome()};
 }
 
-/** The reader's clock goes on at the pace of this process's. */
+/** Continues the caller's clock using this thread's elapsed time. */
 function clockFrom(startedAt: number): () => number {
   const ahead = startedAt - Date.now();
   return () => Date.now() + ahead;
@@ -94,8 +94,8 @@ function readThreads(
 }
 
 /**
- * The thread with as many of its newest messages as its JSON text has room for, and the size of that text; nothing
- * when not even the last message fits. Each message is written once, however many have to go.
+ * Drops a thread's oldest messages until its JSON fits, and returns it with that size, or undefined if not even the
+ * last message fits. Each message is serialised once.
  */
 function fitSize(
   thread: ProjectHistoryThread,

@@ -3,7 +3,7 @@ export type JsonRow = Readonly<Record<string, unknown>>;
 export const isRow = (value: unknown): value is JsonRow =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-/** The object on a line of a file that another program writes; none where there is no whole one. */
+/** Parses one JSONL line; returns undefined unless it is a complete object. */
 export function parseRow(line: string): JsonRow | undefined {
   try {
     const row: unknown = JSON.parse(line);
@@ -13,14 +13,14 @@ export function parseRow(line: string): JsonRow | undefined {
   }
 }
 
-/** A text of this length cannot hold more than fits in memory, whatever it unfolds to. */
+/** JSON of this size is safe to parse whatever its structure. */
 const SAFE_BYTES = 1_048_576;
 const MAX_VALUES = 1_000_000;
 const MAX_LEVELS = 1_000;
 
 /**
- * Whether a JSON text holds so many or so deep values that it must not be parsed: 8 MB of brackets take half a
- * gigabyte. Nothing that an agent writes comes near.
+ * Whether JSON has too many or too deeply nested values to parse safely: 8 MB of brackets need half a gigabyte. Real
+ * transcripts stay far below the limits.
  */
 export function isOvergrown(json: Uint8Array): boolean {
   if (json.length <= SAFE_BYTES) return false;
@@ -41,8 +41,8 @@ export function isOvergrown(json: Uint8Array): boolean {
 }
 
 /**
- * Every object of a JSON document, in the document's order. The call stack is not used for it: a document may be nested
- * without end. One that must not be parsed fails.
+ * Yields every object of a JSON document in document order. Iterative, because nesting depth is untrusted. Throws if
+ * the document is too complex to parse.
  */
 export function* objectsIn(json: string): Generator<object> {
   if (isOvergrown(Buffer.from(json))) throw new Error("The document cannot be unfolded.");

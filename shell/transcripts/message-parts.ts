@@ -10,7 +10,7 @@ export const modelName = (value: unknown): string => oneLine(value, MODEL_CHARS)
 
 export const toolName = (value: unknown): string => oneLine(value, TOOL_NAME_CHARS);
 
-/** A tool's step as it is shown: its name, and in a few words what it was called with. */
+/** Builds a tool step from the tool's name and a short summary of its input. */
 export function toolStep(id: string, name: string, detail: unknown): ProjectHistoryToolStep {
   const summary = oneLine(detail, TOOL_SUMMARY_CHARS);
   const title = clean(summary ? `${name} ${summary}` : name, PROJECT_HISTORY_LIMITS.toolTitleChars);

@@ -19,19 +19,19 @@ function linesOf(text: string | Buffer, options?: StreamOptions): string[] {
   return lines;
 }
 
-test("a file is streamed line by line within its bounds", () => {
+test("streams lines within the line and byte limits", () => {
   expect(linesOf("")).toEqual([]);
   expect(linesOf("a\r\n\nb\n")).toEqual(["a\r", "", "b"]);
   expect(linesOf("a\nb")).toEqual(["a", "b"]);
   expect(linesOf("abcd\nabcde\nf", {maxLineBytes: 4})).toEqual(["abcd", "f"]);
   expect(linesOf("ab\ncdef\n", {budget: 5})).toEqual(["ab", "cd"]);
   expect(linesOf("a\nb\nc\n", {shouldStop: () => true})).toEqual(["a"]);
-  // Characters and lines across the pieces in which a file is read.
+  // Characters and lines that span chunk boundaries.
   const long = `x${"é".repeat(300_000)}`;
   expect(linesOf(`${long}\n${"y".repeat(1_048_577)}\n${long}`)).toEqual([long, long]);
 });
 
-test("heads and whole files are read within their bounds, and no link is followed", () => {
+test("limits head and whole-file reads and never follows symlinks", () => {
   writeFileSync(file, "first\nsecond");
   expect(readHead(file, 6).line).toBe("first");
   expect(readHead(file, 5).line).toBe(null);

@@ -11,8 +11,8 @@ import {
 import {stamp} from "#shared/files/plain-files.ts";
 
 /**
- * Reads of the files in which local agents keep their sessions. Links and whatever is no regular file are refused, and
- * every read has a bound. All failures are errors for the caller to judge; their texts reach no user.
+ * Bounded reads of local agents' session files. Symlinks and non-regular files are rejected. Callers handle every
+ * error; the messages are never shown to users.
  */
 
 const MAX_LINE_BYTES = 1_048_576;
@@ -20,7 +20,7 @@ const FILE_BUDGET_BYTES = 1_073_741_824;
 const CHUNK_BYTES = 262_144;
 const LINE_FEED = 0x0a;
 
-/** What lies at a path itself; nothing where that cannot be looked at. */
+/** Returns undefined if `lstat` fails for any reason. */
 export function lookAt(path: string): Stats | undefined {
   try {
     return lstatSync(path);
@@ -35,7 +35,7 @@ export interface RegularFile extends Disposable {
   readonly mtimeMs: number;
 }
 
-/** Opens a file that is no link and that no link leads to. */
+/** Opens a regular file whose path contains no symlink. */
 export function openRegular(path: string): RegularFile {
   if (realpathSync.native(path) !== path) throw new Error("A link leads to the session file.");
   const status = lstatSync(path);
@@ -49,7 +49,7 @@ export function openRegular(path: string): RegularFile {
   return {descriptor, size: status.size, mtimeMs: status.mtimeMs, [Symbol.dispose]: close};
 }
 
-/** The first line of a file, when it ends within the first `max` bytes. */
+/** Reads the first line of a file, which must end within `max` bytes. */
 export function readHead(
   path: string,
   max: number,
@@ -63,7 +63,7 @@ export function readHead(
   return {line: isWhole ? bytes.toString() : null, mtimeMs};
 }
 
-/** The text of a file of at most `max` bytes. */
+/** Reads a text file of at most `max` bytes. */
 export function readWhole(path: string, max: number): string {
   using file = openRegular(path);
   if (file.size > max) throw new Error("The session file is too large.");
@@ -76,18 +76,15 @@ function readStart({descriptor}: RegularFile, length: number): Buffer {
 }
 
 export interface StreamOptions {
-  /** Longer lines are passed over; they are never held whole. */
+  /** Longer lines are skipped without being buffered. */
   readonly maxLineBytes?: number;
-  /** How many of the first bytes are read. */
+  /** Maximum number of bytes to read. */
   readonly budget?: number;
-  /** Asked after every line. */
+  /** Called after every line. */
   readonly shouldStop?: () => boolean;
 }
 
-/**
- * Hands over the lines of a file in their order. The last one may lack its end: it may still be being written, or the
- * budget cut it.
- */
+/** Streams a file's lines in order. The last one may be incomplete: still being written, or cut by the budget. */
 export function streamLines(
   path: string,
   onLine: (line: string) => void,
@@ -96,7 +93,7 @@ export function streamLines(
   using file = openRegular(path);
   const end = Math.min(file.size, budget);
   const chunk = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, end));
-  /** What earlier chunks held of the current line, unless that is too long already. */
+  /** Earlier chunks of the current line, dropped once it exceeds the limit. */
   let begun: Buffer[] = [];
   let begunBytes = 0;
 

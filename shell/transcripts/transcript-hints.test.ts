@@ -22,7 +22,7 @@ const writeLedger = (content: string | Uint8Array) => writeFileSync(join(codexHo
 const writeIndex = (content: string) => writeFileSync(join(codexHome, SESSION_INDEX_FILE), content);
 const row = (sessionId: string, name: unknown) => JSON.stringify({id: sessionId, thread_name: name});
 
-test("the ledger's imports are found wherever they stand, each once", async () => {
+test("finds ledger imports at any depth and removes duplicates", async () => {
   writeLedger(
     JSON.stringify({
       groups: [{imports: [{imported_thread_id: id(9), source_path: `/home/a/${id(1)}.jsonl/`}]}],
@@ -46,7 +46,7 @@ test("the ledger's imports are found wherever they stand, each once", async () =
   });
 });
 
-test("a ledger that is missing, odd or too long names no session", async () => {
+test("ignores a missing, malformed or oversized ledger", async () => {
   const status = async () => {
     const {status, mirrors} = await readCodexMirroredSessions({codexHome});
     expect(status === "read" || mirrors.length === 0).toBe(true);
@@ -58,7 +58,7 @@ test("a ledger that is missing, odd or too long names no session", async () => {
   writeLedger(`${"[".repeat(nested)}{"imported_thread_id":"${id(1)}"}${"]".repeat(nested)}`);
   expect(await readCodexMirroredSessions({codexHome})).toMatchObject({mirrors: [{codexSessionId: id(1)}]});
 
-  // What would fill the memory is not unfolded.
+  // A JSON bomb is not parsed.
   writeLedger("[".repeat(1_000_000) + "]".repeat(1_000_000));
   expect(await status()).toBe("unreadable");
 
@@ -84,7 +84,7 @@ test("a ledger that is missing, odd or too long names no session", async () => {
   expect(await status()).toBe("unreadable");
 });
 
-test("a session bears the last name that its owner gave it, on one line and without secrets", async () => {
+test("uses a session's latest title, folded to one line and redacted", async () => {
   const long = row("long", "x").length;
   writeIndex(
     [
@@ -110,7 +110,7 @@ test("a session bears the last name that its owner gave it, on one line and with
   });
 });
 
-test("of a long index the last 16 MiB count, from the first whole line on", async () => {
+test("reads the last 16 MiB of a long index, from the first complete line", async () => {
   const line = `${row("filler", "y".repeat(60_000))}\n`;
   const end = `${line.repeat(Math.ceil(16_777_216 / line.length))}${row("new", "New")}`;
   writeIndex(`${row("old", "Old")}\n${end}`);
@@ -118,7 +118,7 @@ test("of a long index the last 16 MiB count, from the first whole line on", asyn
   expect(Object.keys(titles)).toEqual(["filler", "new"]);
 });
 
-test("the home folder of Codex may be a link or a relative path; the environment names it when nothing else does", async () => {
+test("resolves a symlinked or relative Codex home and falls back to the environment", async () => {
   writeIndex(row("a", "Name"));
   const link = `${codexHome}-link`;
   symlinkSync(codexHome, link);

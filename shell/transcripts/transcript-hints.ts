@@ -29,9 +29,8 @@ interface MirroredSessions {
 }
 
 /**
- * What only the home folder of Codex tells of the local sessions: which of them are copies of Claude Code's, and how
- * their owner named them. Nothing else of its files leaves this computer. Long files take a while: it belongs on a
- * thread.
+ * Reads from the Codex home which sessions were imported from Claude Code, and their custom titles. Nothing else in
+ * those files leaves this computer. Large files are slow, so run this in a worker thread.
  */
 export async function readTranscriptHints(options: CodexHomeOptions = {}): Promise<TranscriptHints> {
   const [{status, mirrors}, codexTitles] = await Promise.all([
@@ -42,7 +41,7 @@ export async function readTranscriptHints(options: CodexHomeOptions = {}): Promi
 }
 
 /**
- * The Codex sessions that were imported from Claude Code. A ledger that names too many is not read in part: some
+ * Lists the Codex sessions imported from Claude Code. An oversized ledger is never read partially, since some
  * conversations would then be copied twice.
  */
 export async function readCodexMirroredSessions({
@@ -66,7 +65,7 @@ export async function readCodexMirroredSessions({
   return {status: "read", mirrors};
 }
 
-/** The names that their owner gave to Codex sessions, by session id. */
+/** Reads custom Codex session titles by session id. */
 export async function readCodexSessionTitles(
   options: CodexHomeOptions = {},
 ): Promise<Readonly<Record<string, string>>> {
@@ -74,7 +73,7 @@ export async function readCodexSessionTitles(
   const titles = new Map<string, string>();
   if (typeof index === "string") return {};
   const {bytes, offset} = index;
-  // Where the window begins within the file, its first line may be the end of one.
+  // A read that starts mid-file may start mid-line.
   let start = offset > 0 ? lineEnd(bytes, 0) + 1 : 0;
   while (start < bytes.length) {
     const end = lineEnd(bytes, start);
@@ -108,8 +107,8 @@ function claudeSessionOf(source = ""): string | null {
 }
 
 /**
- * The end of a regular file that nothing changed meanwhile, at most `max` bytes of it. With `whole`, a longer file is
- * not read at all.
+ * Reads the last `max` bytes of a regular file that must not change meanwhile. With `whole`, a longer file is not read
+ * at all.
  */
 async function readStable(
   path: string,

@@ -7,16 +7,16 @@ import type {readTranscriptHints} from "./transcript-hints.ts";
 
 export type TranscriptWork = ArchiveWork & HistoryWork & {readTranscriptHints: typeof readTranscriptHints};
 
-/** Reads transcripts. Their lines may be long enough to hold up every window. */
+/** Worker thread for transcripts: parsing a long line would block the main process, and with it every window. */
 export type TranscriptThread = WorkThread<TranscriptWork>;
 
 export interface TranscriptFailure {
   readonly message: string;
-  /** Of an archive's own error. */
+  /** Set for archive errors. */
   readonly archive?: ArchiveErrorDetails & Pick<ProjectHistoryArchiveError, "code">;
 }
 
-/** The build keeps the program beside the shell's own. */
+/** The build emits the worker's entry point next to the main bundle. */
 const PROGRAM = new URL(`./transcript-thread-program${extname(import.meta.url)}`, import.meta.url);
 
 export function createTranscriptThread(): TranscriptThread {

@@ -20,7 +20,7 @@ async function listOnly(): Promise<{readonly agent: unknown; readonly subagent: 
   return {agent: source.agent, subagent: source.subagent};
 }
 
-test("an agent that Codex started is linked to the session that started it", async () => {
+test("links a Codex sub-agent to its parent session", async () => {
   const spawn = {parent_thread_id: uuid(2), depth: 2, agent_nickname: "Ada", agent_role: "reviewer"};
   const cases: readonly (readonly [object, unknown])[] = [
     [
@@ -44,7 +44,7 @@ test("an agent that Codex started is linked to the session that started it", asy
   }
 });
 
-test("a forked session may repeat its parent's beginning, but only before its own", async () => {
+test("accepts a forked session's inherited history only before its own rows", async () => {
   const parentMeta = {type: "session_meta", payload: {id: uuid(2), cwd: agents.checkout}};
   const turn = {type: "turn_context", payload: {cwd: agents.checkout}};
   const meta = {parent_thread_id: uuid(2), subagent_history_start_ordinal: 3};
@@ -59,7 +59,7 @@ test("a forked session may repeat its parent's beginning, but only before its ow
   await expect(read([turn, turn, parentMeta])).rejects.toMatchObject({code: "FOREIGN_SOURCE"});
 });
 
-test("an agent of Claude Code is linked by its place and by what lies beside it", async () => {
+test("links a Claude Code sub-agent by its path and sibling files", async () => {
   agents.claude(uuid(1), [prompt]);
   const alone = agents.claudeAgent(uuid(1), "a1", [prompt]);
   writeFileSync(
@@ -123,7 +123,7 @@ test("an agent of Claude Code is linked by its place and by what lies beside it"
   }
 });
 
-test("an agent may have worked below the checkout when the session that started it belongs there", async () => {
+test("accepts a sub-agent in a subfolder when its parent session belongs to the checkout", async () => {
   const cwd = join(agents.checkout, ".worktrees/gone");
   const parent = agents.claude(uuid(1), [prompt]);
   agents.claudeAgent(uuid(1), "a1", [{...prompt, cwd}, prompt]);
@@ -141,15 +141,15 @@ test("an agent may have worked below the checkout when the session that started 
   expect(without.issues).toEqual([{tool: "claude-code", code: "FOREIGN_SOURCE"}]);
 });
 
-test("the session that started several agents is looked at once for a page", async () => {
+test("identifies a shared parent session once per page", async () => {
   agents.claude(uuid(1), [prompt]);
   for (let index = 10; index < 30; index++) agents.claudeAgent(uuid(1), `a${index}`, [prompt]);
   const {pages} = await listAll(openArchive(agents), 32);
-  // Eight files are looked at for a page, and the session is one of them.
+  // A page examines eight files, one of which is the parent session.
   expect(pages.map(({sources}) => sources.length)).toEqual([7, 7, 7, 0]);
 });
 
-test("a text for display is one clean line of so many characters", () => {
+test("sanitises display text to one line of limited length", () => {
   expect(linkText(" a\u0000 \n b ", 10)).toBe("a b");
   expect(linkText("\u{1f41f}\u{1f41f}\u{1f41f}", 2)).toBe("\u{1f41f}\u{1f41f}");
   expect(linkText("password=hunter2!", 14)).toBe("password=[reda");

@@ -6,7 +6,7 @@ import {UUID} from "../tool-folders.ts";
 import {readBytes, withFile} from "./archive-files.ts";
 import type {SourceReference} from "./archive-tokens.ts";
 
-/** Links are display data: where something cannot be read, they say less. They never fail a listing. */
+/** Links are display-only: unreadable data leaves fields out and never fails a listing. */
 
 const AGENT_META_BYTES = 16_384;
 const JOURNAL_BYTES = 1_048_576;
@@ -17,7 +17,7 @@ const TOOL_USE_ID = /^[A-Za-z0-9_.:-]{1,128}$/;
 /** The state of each agent of a workflow run. */
 export type WorkflowJournal = ReadonlyMap<string, HistoryArchiveJournalEntry>;
 
-/** Where a Codex session says it was started from; none for one that names no other session as its parent. */
+/** Returns the parent link of a Codex session, or undefined if it names no other session as its parent. */
 export function codexAgentLink(payload: JsonRow): HistoryArchiveAgentLink | undefined {
   const spawn = spawnOf(payload);
   const parentSessionId = [payload.parent_thread_id, spawn.parent_thread_id].find(isUuid);
@@ -34,7 +34,7 @@ export function codexAgentLink(payload: JsonRow): HistoryArchiveAgentLink | unde
   });
 }
 
-/** A link has only fields with a value. */
+/** Omits empty fields. */
 function linkOf(fields: HistoryArchiveAgentLink): HistoryArchiveAgentLink {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));
 }
@@ -45,7 +45,7 @@ function spawnOf({source}: JsonRow): JsonRow {
   return isRow(spawn) ? spawn : {};
 }
 
-/** Where a Claude Code agent belongs, by the place of its transcript and what lies beside it. */
+/** Derives a Claude Code sub-agent's link from its transcript's path and sibling files. */
 export function claudeAgentLink({
   file,
   sessionId,
@@ -78,7 +78,7 @@ function claudeAgentMeta(file: string): HistoryArchiveAgentLink {
   };
 }
 
-/** What a workflow run noted of its agents, and how many bytes that took to read. Results are not looked at. */
+/** Reads the agent states from a workflow run's journal, ignoring results, and reports the bytes read. */
 export function workflowJournal(file: string): {
   readonly journal?: WorkflowJournal;
   readonly bytes: number;
@@ -104,7 +104,7 @@ export function workflowJournal(file: string): {
   return {journal, bytes: bytes.length};
 }
 
-/** A file of at most `max` bytes; none where it cannot be read whole and unchanged. */
+/** Reads a file of at most `max` bytes; returns undefined if it is larger, unreadable or changes during the read. */
 function readSmallFile(file: string, max: number): Buffer | undefined {
   try {
     return withFile(file, undefined, (descriptor, {size}) =>
@@ -115,10 +115,7 @@ function readSmallFile(file: string, max: number): Buffer | undefined {
   }
 }
 
-/**
- * Whether a row that names another session is the first line of the parent's history, which a forked session repeats
- * in front of its own.
- */
+/** Whether a row with another session's id starts the parent history that a forked session repeats before its own. */
 export function inheritedParentMeta(
   payload: JsonRow,
   {tool, subagent, inherited}: Pick<SourceReference, "tool" | "subagent" | "inherited">,
@@ -128,11 +125,11 @@ export function inheritedParentMeta(
   return isUuid(inherited.parent) && inherited.parent === payload.id && line >= 2 && line < inherited.end;
 }
 
-/** A text for display of at most `max` characters; none where nothing is left to show. */
+/** Returns sanitised display text of at most `max` code points, or undefined if nothing remains. */
 export function linkText(value: unknown, max: number): string | undefined {
   if (typeof value !== "string") return undefined;
   const text = redactSecrets(stripControl(value).replace(/\s+/g, " ").trim());
-  // A character has one or two code units.
+  // A code point is at most two code units.
   const characters = Array.from(text.slice(0, 2 * max)).slice(0, max);
   return characters.join("").trim() || undefined;
 }

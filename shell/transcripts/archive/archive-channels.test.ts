@@ -56,7 +56,7 @@ const changed = {
 };
 const refused = (code: string) => ({ok: false, error: {code}});
 
-test("each window reads through its own references, until it is bound anew", async () => {
+test("scopes references to one window until it is rebound", async () => {
   const {bridge, state, archive, reference} = setUp();
   const [first, second] = [new FakePage(), new FakePage()];
   const source = await reference(first);
@@ -70,7 +70,7 @@ test("each window reads through its own references, until it is bound anew", asy
   archive.invalidate(first);
   expect(await read(first)).toMatchObject(refused("INVALID_CURSOR"));
 
-  // Another document in the window, and another account.
+  // The window navigates, then the account changes.
   const reloaded = {url: ""};
   expect(await read(first, reloaded)).toEqual(changed);
   expect(await read(first, reloaded)).toMatchObject(refused("INVALID_CURSOR"));
@@ -81,7 +81,7 @@ test("each window reads through its own references, until it is bound anew", asy
   expect(await read(first, reloaded)).toEqual(changed);
 });
 
-test("an answer never reaches another account, document or window than asked", async () => {
+test("discards a response if the account, document or window changed during the request", async () => {
   const {bridge, state, archive} = setUp();
   const page = new FakePage();
   const disturbances = {
@@ -101,7 +101,7 @@ test("an answer never reaches another account, document or window than asked", a
     }
 });
 
-test("failures are answers that say what can be done", async () => {
+test("returns failures as results with recovery details", async () => {
   const {bridge, state, reference} = setUp();
   const page = new FakePage();
   const source = await reference(page);

@@ -15,11 +15,11 @@ import {
 export interface ProjectHistoryArchiveOptions extends ChannelOptions {
   readonly discovery: CheckoutLookup;
   readonly getOwner: GetOwner;
-  /** What every window's reader is made with. */
+  /** Options shared by every window's reader. */
   readonly readerOptions: Omit<ArchiveReaderOptions, "discovery">;
 }
 
-/** The reader of one window, for the account and the document that it was made for. */
+/** One window's reader, valid for the account and document it was created for. */
 interface HistoryArchiveBinding {
   readonly owner: string;
   readonly frame: IpcMainInvokeEvent["senderFrame"];
@@ -33,7 +33,7 @@ const accountChanged = failed({
 });
 const invalidRequest = failed({code: "INVALID_REQUEST", message: ERROR_TEXT.INVALID_REQUEST});
 
-/** Answers the pages' requests for saved transcripts, each window through a reader of its own. */
+/** Registers the IPC handlers for saved transcripts. Each window gets its own reader. */
 export function registerProjectHistoryArchive({
   handlers,
   trusted,
@@ -52,7 +52,7 @@ export function registerProjectHistoryArchive({
     }
   };
 
-  /** The window's binding; none when the account or the document is another than it was made for. */
+  /** Returns the window's binding, or undefined if its account or document has changed. */
   const bind = ({sender, senderFrame: frame}: IpcMainInvokeEvent): HistoryArchiveBinding | undefined => {
     const owner = currentOwner();
     if (!owner) {
@@ -73,7 +73,7 @@ export function registerProjectHistoryArchive({
     return binding;
   };
 
-  /** An answer belongs to who asked for it; while it was made, that may have become somebody else. */
+  /** The account or document may change while a request is in flight. */
   const isCurrent = (binding: HistoryArchiveBinding, event: IpcMainInvokeEvent): boolean =>
     bindings.get(event.sender) === binding &&
     currentOwner() === binding.owner &&
@@ -106,7 +106,7 @@ export function registerProjectHistoryArchive({
   );
 
   return Object.freeze({
-    /** Drops the reader of one window, or of all. What it signed is worth nothing afterwards. */
+    /** Disposes the reader of one window, or of all, which invalidates the tokens it signed. */
     invalidate(page?: WindowPage): void {
       if (page) bindings.delete(page);
       else bindings.clear();

@@ -1,17 +1,17 @@
 import type {HistoryArchiveErrorCode} from "#shared/bridge/transcripts.ts";
 
-/** How much one page of the archive examines, reads and answers, however large the tools' folders and files are. */
+/** Per-page limits, which bound the work regardless of the size of the tools' folders and files. */
 export const HISTORY_ARCHIVE_LIMITS = Object.freeze({
   directoryEntries: 8_192,
   scannedPerPage: 64,
-  /** The head of a transcript in which its identity must show; every identification counts as this much. */
+  /** A transcript's identity must appear within this many bytes. Each identification is charged this amount. */
   metadataBytes: 262_144,
   recordsPerPage: 128,
   sourcesPerPage: 32,
   pageBytes: 2_097_152,
   /** The longest line that is read as a record. */
   recordBytes: 16_777_216,
-  /** The longest record answered whole, and the size of the fragments of a longer one, in UTF-16 code units. */
+  /** Longer records are split into fragments of this many UTF-16 code units. */
   fragmentChars: 65_536,
   cursorLifetimeMs: 1_800_000,
 });
@@ -37,9 +37,9 @@ export const ERROR_TEXT: Readonly<Record<HistoryArchiveErrorCode, string>> = {
 
 export interface ArchiveErrorDetails {
   readonly sourceId?: string;
-  /** Where the line starts that the reading cannot pass. */
+  /** Start of the line that blocks the read. */
   readonly byteOffset?: number;
-  /** Reads on behind that line. */
+  /** Resumes after that line. */
   readonly recoveryCursor?: string;
 }
 
@@ -49,7 +49,7 @@ export class ProjectHistoryArchiveError extends Error implements ArchiveErrorDet
   declare readonly byteOffset?: number;
   declare readonly recoveryCursor?: string;
 
-  /** Details that are missing stay so: a copy of the error's fields is what a page is told. */
+  /** Missing details stay absent, because the error's own fields are copied into the IPC response. */
   constructor(
     code: HistoryArchiveErrorCode,
     {sourceId, byteOffset, recoveryCursor}: ArchiveErrorDetails = {},
@@ -70,7 +70,7 @@ export function refuse(code: HistoryArchiveErrorCode, details?: ArchiveErrorDeta
   throw new ProjectHistoryArchiveError(code, details);
 }
 
-/** The failure as the archive reports it: whatever is not its own finding is a source that could not be read. */
+/** Passes archive errors through and reports any other error as an unreadable source. */
 export function archiveError(error: unknown): ProjectHistoryArchiveError {
   return error instanceof ProjectHistoryArchiveError
     ? error

@@ -26,7 +26,7 @@ afterEach(() => rmSync(folder, {recursive: true}));
 
 const refused = (code: string) => expect.objectContaining({code});
 
-test("a file that changes or is replaced while it is read is refused", () => {
+test("rejects a file that changes or is replaced during a read", () => {
   const disturbances = {
     grows: () => appendFileSync(file, "more"),
     "is replaced": () => {
@@ -50,12 +50,12 @@ test("a file that changes or is replaced while it is read is refused", () => {
   }
 });
 
-test("a pipe is refused at once, not waited for", () => {
+test("rejects a FIFO without blocking", () => {
   execFileSync("mkfifo", [file]);
   expect(() => withFile(file, undefined, () => "read")).toThrow(refused("UNSAFE_SOURCE"));
 });
 
-test("lines are read up to their bound, in any order", () => {
+test("reads lines at any offset, up to the length limit", () => {
   const long = "x".repeat(99_999);
   const text = `a\n${long}\n\nlast`;
   writeFileSync(file, text);
@@ -74,7 +74,7 @@ test("lines are read up to their bound, in any order", () => {
   });
 });
 
-test("only a whole JSON object in valid UTF-8 is a record", () => {
+test("accepts only complete JSON objects in valid UTF-8", () => {
   const parse = (text: string | Buffer) => {
     const bytes = Buffer.from(text);
     const newline = bytes.at(-1) === 0x0a;
@@ -92,7 +92,7 @@ test("only a whole JSON object in valid UTF-8 is a record", () => {
     expect(parse(text)).toEqual(["MALFORMED_RECORD", 7]);
 });
 
-test("a recorded folder is the checkout by its text, or lies below it on disk", () => {
+test("matches the checkout by path text and its subfolders on disk", () => {
   expect(sameCwd(`${folder}//a/..`, folder)).toBe(true);
   for (const other of [`${folder}/`, "engine", undefined]) expect(sameCwd(other, folder)).toBe(false);
 

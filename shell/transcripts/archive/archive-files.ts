@@ -14,11 +14,11 @@ import {isErrno} from "#shared/files/errno.ts";
 import {archiveError, HISTORY_ARCHIVE_LIMITS, refuse} from "./archive-errors.ts";
 
 /**
- * Files and folders that other programs own and are writing to. All calls here finish before they return: the archive
- * works on a thread of its own, where that is many times faster than waiting for each call.
+ * Safe reads of files and folders that other programs are writing to. The calls are synchronous: the archive runs in a
+ * worker thread, where that is many times faster than awaiting each one.
  */
 
-/** The identity and state of a file, as its revision is made of them. */
+/** Fingerprints a file's identity and state; revisions are derived from it. */
 export function stamp({dev, ino, size, mtimeMs, ctimeMs}: Stats): string {
   return [dev, ino, size, mtimeMs, ctimeMs].join(":");
 }
@@ -33,7 +33,7 @@ const OWN_USER = process.getuid?.();
 
 type PathKind = "file" | "folder";
 
-/** The status of a path that is this user's own file or folder and passes through no link. */
+/** Stats a path, requiring that the current user owns it and that it contains no symlink. */
 export function safePath(path: string, kind: PathKind): Stats {
   return safePathIfThere(path, kind) ?? refuse("UNREADABLE_SOURCE");
 }
@@ -52,8 +52,8 @@ function safePathIfThere(path: string, kind: PathKind): Stats | undefined {
 }
 
 /**
- * Reads a file that stays the same meanwhile; one that changed is refused, never read again. With an expected
- * revision it must also be the file that was listed.
+ * Runs a read and throws, without retrying, if the file changes meanwhile. With an expected revision, the file must
+ * also be the one that was listed.
  */
 export function withFile<Answer>(
   path: string,
@@ -77,7 +77,7 @@ export function withFile<Answer>(
   }
 }
 
-/** The bytes from an offset on, fewer than wanted where the file ends before. */
+/** Reads bytes at an offset; returns fewer at end of file. */
 export function readBytes(descriptor: number, offset: number, length: number): Buffer {
   const bytes = Buffer.allocUnsafeSlow(length);
   let filled = 0;
@@ -93,16 +93,16 @@ export interface FolderNames {
   /** Ascending by UTF-16 code units. */
   readonly names: readonly string[];
   readonly stamp: string;
-  /** The last change lies so far back that another one since would show in the stamp. */
+  /** The last change is old enough that any further change would alter the stamp. */
   readonly isSettled: boolean;
 }
 
-/** File systems tell times apart by some milliseconds, the coarsest by two seconds. */
+/** File system timestamps have a granularity of up to two seconds. */
 const SETTLED_MS = 3_000;
 
 /**
- * The entries of a folder. One that is missing answers nothing, unless an earlier page listed it: then its stamp is
- * expected, and the folder must be there unchanged.
+ * Lists a folder, or returns undefined if it is missing. With `expectedStamp` from an earlier page, the folder must
+ * exist unchanged.
  */
 export function namesIn(folder: string, expectedStamp?: string): FolderNames | undefined {
   const status = expectedStamp === undefined ? safePathIfThere(folder, "folder") : safePath(folder, "folder");

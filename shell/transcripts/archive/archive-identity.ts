@@ -21,12 +21,12 @@ export const WORKFLOW_ID = /^[A-Za-z0-9_-]{1,128}$/;
 export const AGENT_FILE = /^agent-([A-Za-z0-9_-]+)\.jsonl$/;
 
 export interface TranscriptPlaces {
-  /** The folders below which each tool keeps its transcripts. */
+  /** The transcript root of each tool. */
   readonly roots: Readonly<Record<AgentTool, string>>;
   readonly checkout: string;
 }
 
-/** What one page found out beside its sources, each once, and how many bytes that took to read. */
+/** Per-page cache of auxiliary lookups, and the number of bytes they read. */
 export interface PageMemo {
   readonly parents: Map<string, boolean>;
   readonly journals: Map<string, WorkflowJournal | undefined>;
@@ -44,15 +44,15 @@ export const createPageMemo = (): PageMemo => ({
 interface Head {
   readonly sessionId: string;
   readonly subagent: boolean;
-  /** Some row was written below the checkout, not in it. */
+  /** Some row's working directory is a subfolder of the checkout. */
   readonly isNested?: boolean;
   readonly agent?: HistoryArchiveAgentLink;
 }
 
-/** What a row says: whose session it is, that it is another checkout's (null), or nothing yet. */
+/** Returns the session a row identifies, null for another checkout's row, or undefined to keep reading. */
 type HeadRule = (row: JsonRow) => Head | null | undefined;
 
-/** Whose session a transcript holds, by its first lines; null when it is another checkout's. */
+/** Identifies a transcript's session from its first lines; returns null if it belongs to another checkout. */
 export function identify(
   tool: AgentTool,
   relative: string,
@@ -107,7 +107,7 @@ function readHead(lineAt: LineAt, size: number, rule: HeadRule): Head | null {
   return refuse(offset < metadataBytes ? "UNSUPPORTED_SOURCE" : "METADATA_TOO_LARGE");
 }
 
-/** The line at an offset, which must end within the head. */
+/** Reads the line at an offset, which must end within the metadata limit. */
 function headLine(lineAt: LineAt, offset: number): Line {
   try {
     return lineAt(offset, HISTORY_ARCHIVE_LIMITS.metadataBytes - offset);
@@ -159,7 +159,7 @@ function claudeHead(
   };
 }
 
-/** Whether the session beside the agent's folder is a session of this checkout. */
+/** Whether the sub-agent's parent session belongs to this checkout. */
 function parentAdmitted(
   [project, session = ""]: readonly string[],
   places: TranscriptPlaces,
@@ -182,7 +182,7 @@ function isMainSession(relative: string, places: TranscriptPlaces, memo: PageMem
   }
 }
 
-/** The run folder's name, for a member of a workflow run: project/session/subagents/workflows/run/agent. */
+/** Extracts the run name from a workflow agent's path: project/session/subagents/workflows/run/agent. */
 function workflowOf(parts: readonly string[]): string | undefined {
   const [, , , kind, run = ""] = parts;
   return parts.length === 6 && kind === "workflows" && WORKFLOW_ID.test(run) ? run : undefined;

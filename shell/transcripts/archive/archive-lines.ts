@@ -4,37 +4,34 @@ import {isRow, type JsonRow} from "../json-rows.ts";
 import {refuse} from "./archive-errors.ts";
 
 const CHUNK_BYTES = 32_768;
-/** Reads begin small: the first line of a file is often all that is wanted of it. */
+/** Start small: often only the first line is needed. */
 const FIRST_CHUNK_BYTES = 4_096;
 const LONG_LINE_BYTES = 1_048_576;
 const LINE_FEED = 0x0a;
 
 export interface Line {
-  /** The line with its line feed; valid until the next line is read. */
+  /** Includes the line feed. Valid until the next line is read. */
   readonly bytes: Uint8Array;
   /** Where the next line starts. */
   readonly end: number;
-  /** False for a last line that no line feed ended. */
+  /** False for an unterminated last line. */
   readonly newline: boolean;
 }
 
-/** Reads the line at an offset, which with its line feed may have up to `max` bytes. */
+/** Reads the line at an offset, up to `max` bytes including its line feed. */
 export type LineAt = (offset: number, max: number) => Line;
 
-/**
- * Reads lines of an open file, of which the first `size` bytes are looked at. What a read brought beyond its line
- * serves the next one, so lines that are read in order cost one pass over the file.
- */
+/** Buffered line reader over the first `size` bytes of an open file. Sequential reads cost one pass. */
 export function createLineReader(descriptor: number, size: number): LineAt {
   let held = Buffer.allocUnsafe(FIRST_CHUNK_BYTES);
-  /** The file offsets between which `held` holds the file's bytes. */
+  /** The range of the file that is buffered in `held`. */
   let start = 0;
   let end = 0;
 
   const makeRoom = (offset: number, max: number) => {
     const kept = held.subarray(offset - start, end - start);
     const isTight = held.length < kept.length + CHUNK_BYTES || held.length < 2 * CHUNK_BYTES;
-    // Room for a very long line is made at once: it would else be copied, and kept, in ever larger pieces.
+    // Allocate the maximum at once for a very long line, to avoid repeatedly growing and copying the buffer.
     const isLong = held.length >= LONG_LINE_BYTES;
     const longest = Math.min(size - offset, max) + 2 * CHUNK_BYTES;
     if (isTight) held = Buffer.allocUnsafe(isLong ? longest : 2 * held.length);
@@ -62,7 +59,7 @@ export function createLineReader(descriptor: number, size: number): LineAt {
   };
 }
 
-/** The JSON object on a line. A row of the archive's own stands for a blank one. */
+/** Parses the JSON object on a line. A blank line becomes a placeholder row. */
 export function parseLine({bytes, newline}: Line, offset: number): JsonRow {
   const text = decodeStrictUtf8(bytes) ?? refuse("MALFORMED_RECORD", {byteOffset: offset});
   if (text.trim() === "") return {type: "archive-empty-line"};

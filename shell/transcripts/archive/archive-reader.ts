@@ -11,24 +11,24 @@ import type {ArchiveWork} from "./archive-work.ts";
 
 const MAX_ID_CHARS = 256;
 
-/** Reads the saved transcripts of a checkout as historical data. Both operations check what they are given. */
+/** Reads a checkout's saved transcripts as historical data. Both methods validate their arguments. */
 export interface ProjectHistoryArchiveReader {
-  /** The next page of the checkout's transcripts; takes `HistoryArchiveListOptions`. */
+  /** Returns the next page of the checkout's transcripts; takes `HistoryArchiveListOptions`. */
   list(checkoutId: unknown, options?: unknown): Promise<HistoryArchiveSourcePage>;
-  /** The next page of one transcript's records; takes `HistoryArchiveReadOptions`. */
+  /** Returns the next page of one transcript's records; takes `HistoryArchiveReadOptions`. */
   read(checkoutId: unknown, options: unknown): Promise<HistoryArchiveRecordPage>;
 }
 
 export interface ArchiveReaderOptions extends ToolFolderOptions {
   readonly discovery: CheckoutLookup;
-  /** Makes the pages, away from the loop that the windows wait for. */
+  /** The worker thread that builds pages, off the main process's event loop. */
   readonly thread: Pick<WorkThread<ArchiveWork>, "call">;
-  /** Whom the reader serves, when one discovery serves several. */
+  /** Identifies the owner when several share one discovery. */
   readonly ownerScope?: string;
   readonly now?: () => number;
 }
 
-/** A reader whose cursors and references work for nobody else, and end with it. */
+/** Creates a reader. Its cursors and references are valid only for this instance. */
 export function createProjectHistoryArchiveReader({
   discovery,
   thread,

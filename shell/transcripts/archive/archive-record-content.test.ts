@@ -2,7 +2,7 @@ import {generateKeyPairSync} from "node:crypto";
 import {expect, test} from "vitest";
 import {classify, sanitized} from "./archive-record-content.ts";
 
-test("a row is sorted by what it records", () => {
+test("classifies rows by kind and speaker", () => {
   const results = {role: "user", content: [{type: "tool_result"}]};
   const calls = {content: [{type: "text"}, {type: "tool_use"}]};
   const rows: readonly (readonly [object, string])[] = [
@@ -30,7 +30,7 @@ test("a row is sorted by what it records", () => {
   }
 });
 
-test("a record keeps everything but control text, secrets and what only its tool can read", () => {
+test("removes control text, secrets, and encrypted or binary content, and keeps the rest", () => {
   const notices = new Set<string>();
   const row =
     JSON.parse(String.raw`{"2":0,"a\u0007":"b\u0000c","1":null,"text":"password=hunter2!","API-Key":{"x":1},
@@ -50,7 +50,7 @@ test("a record keeps everything but control text, secrets and what only its tool
   ]);
 });
 
-test("the settings of programs keep their names and lose their secrets", () => {
+test("redacts secret environment values and keeps their names", () => {
   const settings = {
     DB_PASSWORD: 'hunter"2',
     client_secret: "a1b2c3d4e5",
@@ -83,7 +83,7 @@ test("redacts a private key in the lines of an edit, keeping diff markers and ot
   expect(sanitized([1, ...pem, null], new Set())).toEqual([1, ...pem.map(() => "[redacted]"), null]);
 });
 
-test("a record has bounds", () => {
+test("enforces the depth and node limits and rejects colliding keys and infinite numbers", () => {
   const nested = (levels: number, innermost: unknown) => {
     let value = innermost;
     for (let level = 0; level < levels; level++) value = [value];
@@ -100,7 +100,7 @@ test("a record has bounds", () => {
   expect(outcome(nested(64, "text"))).toBe("accepted");
   expect(outcome(nested(64, []))).toBe("accepted");
   expect(outcome(nested(64, [1]))).toBe("RECORD_TOO_COMPLEX");
-  // The row, the key and the list count as well.
+  // The row, the key and the list count as nodes too.
   expect(outcome({a: Array(29_997).fill(0)})).toBe("accepted");
   expect(outcome({a: Array(29_998).fill(0)})).toBe("RECORD_TOO_COMPLEX");
   expect(outcome({a: 1, "a\u0001": 2})).toBe("RECORD_TOO_COMPLEX");

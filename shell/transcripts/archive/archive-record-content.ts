@@ -39,7 +39,7 @@ const METADATA_TYPES = new Set<unknown>([
   "agent_reasoning",
 ]);
 
-/** What a row of either tool records, and who speaks in it. The first rule that matches decides. */
+/** Returns the kind and speaker of a Codex or Claude Code row. The first matching rule wins. */
 export function classify(row: JsonRow): RecordClass {
   const value = isRow(row.payload) ? row.payload : row;
   const {type} = value;
@@ -83,8 +83,8 @@ const MAY_NAME_SECRET = /pass|pwd|secret|token|key|credential|auth/i;
 const LONGEST_NAMED_SECRET = 4_096;
 
 /**
- * Whether a member holds a secret, such as `DB_PASSWORD` among a program's settings. Many show only beside their name,
- * so the two are read together, as they would be in a text.
+ * Whether a property holds a secret, such as `DB_PASSWORD` in an environment. Many secrets are only recognisable by
+ * their name, so key and value are checked together as an assignment.
  */
 function holdsSecret(key: string, value: unknown): boolean {
   if (SECRET_KEY.test(key)) return true;
@@ -94,8 +94,8 @@ function holdsSecret(key: string, value: unknown): boolean {
 }
 
 /**
- * A copy of a parsed row without control text and secrets, and without content that only its tool can read. What was
- * changed or left out is added to the notices.
+ * Copies a parsed row without control text, secrets, and encrypted or binary content. Adds a notice for each kind of
+ * change.
  */
 export function sanitized(row: unknown, notices: Set<string>): unknown {
   let nodes = 0;
@@ -143,7 +143,7 @@ export function sanitized(row: unknown, notices: Set<string>): unknown {
     if (level > MAX_LEVELS) refuse("RECORD_TOO_COMPLEX");
     countNode();
     if (typeof value === "string") return cleanText(value, redacted);
-    // A number beyond what can be represented was read as infinite.
+    // JSON.parse reads an out-of-range number as Infinity.
     if (typeof value === "number" && !Number.isFinite(value)) refuse("MALFORMED_RECORD");
     if (Array.isArray(value)) return copyElements(value, level + 1);
     return isRow(value) ? copyMembers(value, level + 1) : value;

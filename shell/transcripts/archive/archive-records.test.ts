@@ -12,7 +12,7 @@ afterEach(() => agents[Symbol.dispose]());
 
 const says = (text: string) => ({type: "user", message: {role: "user", content: text}});
 
-/** A session of these rows, listed. */
+/** Writes a session with these rows and lists it. */
 async function listed(rows: readonly Row[], archive = openArchive(agents)) {
   const path = agents.claude(uuid(1), rows);
   const {sources} = await listAll(archive);
@@ -21,7 +21,7 @@ async function listed(rows: readonly Row[], archive = openArchive(agents)) {
   return {path, source, archive};
 }
 
-test("a transcript is read back line by line, each with its place in the file", async () => {
+test("returns one record per line with its byte range", async () => {
   const {path, source, archive} = await listed([
     says("One"),
     "\n",
@@ -45,7 +45,7 @@ test("a transcript is read back line by line, each with its place in the file", 
       byteEnd: source.bytes,
     },
   });
-  // Every record begins where the one before it ended.
+  // Records are contiguous.
   const ends = [0, ...records.map(({provenance}) => provenance.byteEnd)];
   expect(records.map(({provenance}) => provenance.byteOffset)).toEqual(ends.slice(0, -1));
   expect(pages.map(({complete, nextCursor}) => [complete, nextCursor === null])).toEqual([
@@ -55,7 +55,7 @@ test("a transcript is read back line by line, each with its place in the file", 
   expect(pages.reduce((sum, {bytesRead}) => sum + bytesRead, 0)).toBe(source.bytes);
 });
 
-test("a reading goes on from every boundary that another one reached", async () => {
+test("resumes from every boundary that an earlier read reached", async () => {
   const long = `${"x".repeat(65_400)}${"\u{1f41f}".repeat(40_000)}`;
   const {source, archive} = await listed([says("One"), says(long), says("Three"), says("Four")]);
   const {records} = await readAll(archive, source);
@@ -95,10 +95,10 @@ test("a reading goes on from every boundary that another one reached", async () 
     ).rejects.toMatchObject({code: "INVALID_REQUEST"});
 });
 
-test("a session that grows is listed anew and read on from where the reading stood", async () => {
+test("resumes a session that has grown after listing it again", async () => {
   const {path, source, archive} = await listed([says("One"), says("Two")]);
   const first = await archive.read(CHECKOUT, {source: source.reference, limit: 1});
-  // Meanwhile the next page is made ahead.
+  // Lets the prefetch of the next page run.
   await nextTurn();
   appendFileSync(path, `${JSON.stringify({...says("Three"), sessionId: uuid(1), cwd: agents.checkout})}\n`);
   for (const request of [{limit: 1, cursor: first.nextCursor}, {}])
@@ -119,7 +119,7 @@ test("a session that grows is listed anew and read on from where the reading sto
   });
 });
 
-test("a line that cannot be represented stops the reading until it is passed over", async () => {
+test("blocks at an unrepresentable line until the caller skips it", async () => {
   const {source, archive} = await listed([
     says("One"),
     says("Two"),
@@ -152,7 +152,7 @@ test("a line that cannot be represented stops the reading until it is passed ove
   expect(last).toMatchObject({fullyRepresented: false, blocked: {code: "INCOMPLETE_RECORD"}});
 });
 
-test("a line longer than any record is passed over in parts", async () => {
+test("skips an oversized line in several steps", async () => {
   const {source, archive} = await listed([says("One"), `${"x".repeat(17_825_792)}\n`, says("Three")]);
   const {blocked} = await archive.read(CHECKOUT, {source: source.reference});
   expect(blocked?.code).toBe("RECORD_TOO_LARGE");
@@ -166,7 +166,7 @@ test("a line longer than any record is passed over in parts", async () => {
   expect(omitted).toEqual([...Array(8).fill([2, 2_097_152]), [2, 1_048_577], [3, undefined]]);
 });
 
-test("a hostile line is not unfolded, and the reading goes on behind it", async () => {
+test("does not parse a JSON bomb and continues after it", async () => {
   const {source, archive} = await listed([
     says("One"),
     `${"[".repeat(8_000_000)}\n`,
@@ -187,7 +187,7 @@ test("a hostile line is not unfolded, and the reading goes on behind it", async 
   expect(found).toMatchObject([says("One"), says("Two"), says("Three")]);
 });
 
-test("lines of another session or project end a reading", async () => {
+test("stops at lines from another session or project", async () => {
   for (const foreign of [{sessionId: uuid(2)}, {cwd: "/elsewhere"}, {payload: {cwd: "/elsewhere"}}]) {
     const {source, archive} = await listed([says("One"), {...says("Two"), ...foreign}]);
     await expect(archive.read(CHECKOUT, {source: source.reference})).rejects.toMatchObject({
@@ -197,7 +197,7 @@ test("lines of another session or project end a reading", async () => {
   }
 });
 
-test("what is encrypted or binary leaves a mark, and the reading tells", async () => {
+test("marks encrypted and binary content and reports the read as incomplete", async () => {
   const image = {type: "base64", media_type: "image/png", data: "iVBORw0KGgo="};
   const {source, archive} = await listed([
     says("One"),

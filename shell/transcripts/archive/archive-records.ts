@@ -25,16 +25,13 @@ export interface ReadRequest {
   readonly resume?: unknown;
 }
 
-/** A page that was made before it was asked for. */
+/** A prefetched page. */
 export interface PreparedPage {
   readonly request: ReadRequest;
   readonly page: RecordPageText;
 }
 
-/**
- * One page of a transcript, from where its cursor stands. A prepared one saves the work, but none of the checks: the
- * request must be good, and the file as it was listed.
- */
+/** Returns the page at the cursor. A prefetched page is reused only after the same request and file revision checks. */
 export function readRecords(
   archive: ArchiveScope,
   request: ReadRequest,

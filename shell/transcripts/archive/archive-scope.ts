@@ -7,7 +7,7 @@ import type {SourceReference} from "./archive-tokens.ts";
 
 const MAX_PARTS = 64;
 
-/** Whether a path is written plainly enough to be followed below a folder: it cannot leave it. */
+/** Whether a path is relative and cannot escape its base folder. */
 export function isPlainRelativePath(path: unknown): path is string {
   return (
     typeof path === "string" &&
@@ -17,19 +17,19 @@ export function isPlainRelativePath(path: unknown): path is string {
   );
 }
 
-/** Whether a recorded working folder is the checkout itself, by its text alone. */
+/** Whether a recorded working directory is the checkout itself, without touching the file system. */
 export function sameCwd(value: unknown, checkout: string): boolean {
   return (
     value === checkout || (typeof value === "string" && isAbsolute(value) && normalize(value) === checkout)
   );
 }
 
-/** What `insideCheckout` found for each recorded value, while one page is made. */
+/** Per-page cache of `insideCheckout` results. */
 export type InsideAnswers = Map<string, boolean>;
 
 /**
- * Whether a recorded working folder lies below the checkout. One that is gone counts, as a removed worktree does; one
- * behind a link does not.
+ * Whether a recorded working directory is inside the checkout. A deleted one counts, such as a removed worktree; one
+ * reached through a symlink does not.
  */
 export function insideCheckout(value: unknown, checkout: string, answers: InsideAnswers): boolean {
   if (typeof value !== "string") return false;
@@ -60,7 +60,7 @@ function liesBelow(value: string, checkout: string): boolean {
   return true;
 }
 
-/** Refuses a row that another project or session wrote. */
+/** Throws for a row from another project or session. */
 export function verifyRowScope(
   row: JsonRow,
   source: SourceReference,

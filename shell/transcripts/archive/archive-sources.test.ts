@@ -23,14 +23,14 @@ afterEach(() => agents[Symbol.dispose]());
 
 const prompt = {type: "user", message: {role: "user", content: "Hi"}};
 
-test("a computer without agents has one empty page", async () => {
+test("returns one empty page when no agent is installed", async () => {
   const {pages} = await listAll(openArchive(agents));
   expect(pages).toEqual([
     {version: 1, sources: [], issues: [], nextCursor: null, scanned: 0, coverage: "project-scoped-jsonl"},
   ]);
 });
 
-test("all transcripts of a checkout are found, whatever the size of the pages", async () => {
+test("finds all transcripts of a checkout at any page size", async () => {
   for (let index = 0; index < 20; index++) agents.claude(uuid(index), [prompt]);
   agents.claudeAgent(uuid(3), "a1", [prompt]);
   agents.claudeAgent(uuid(3), "b2", [prompt], "run-1");
@@ -48,7 +48,7 @@ test("all transcripts of a checkout are found, whatever the size of the pages", 
     ["claude-code", uuid(3), "b2"],
   ]);
   expect(whole.issues).toEqual([]);
-  // The head of each file counts as read in full, so eight fill a page.
+  // Each file is charged the full metadata limit, so eight fill a page.
   expect(Math.max(...whole.pages.map(({sources}) => sources.length))).toBe(8);
 
   const small = await listAll(archive, 1);
@@ -58,7 +58,7 @@ test("all transcripts of a checkout are found, whatever the size of the pages", 
   await expect(archive.list(CHECKOUT, {page: 2})).rejects.toMatchObject({code: "INVALID_REQUEST"});
 });
 
-test("sessions of other folders are passed over, and rows that say nothing are read past", async () => {
+test("skips sessions of other folders and rows without an identity", async () => {
   agents.codex(uuid(1), [], {meta: {cwd: `${agents.checkout}/`}});
   agents.codex(uuid(2), [], {meta: {cwd: `${agents.checkout}/src/..`}});
   agents.codex(uuid(3), [], {meta: {source: {subagent: "review"}}});
@@ -74,7 +74,7 @@ test("sessions of other folders are passed over, and rows that say nothing are r
   ]);
 });
 
-test("a transcript that cannot be told to be the checkout's own is an issue", async () => {
+test("reports an issue for a transcript whose checkout cannot be verified", async () => {
   const cases = {
     "a row of a folder below": () => agents.claude(uuid(1), [{...prompt, cwd: join(agents.checkout, "src")}]),
     "a row of another session": () => agents.claude(uuid(1), [{...prompt, sessionId: uuid(2)}]),
@@ -113,7 +113,7 @@ test("a transcript that cannot be told to be the checkout's own is an issue", as
   });
 });
 
-test("folders that cannot be walked safely are named, and the walk goes on", async () => {
+test("reports unsafe folders and continues the walk", async () => {
   agents.codex(uuid(1), []);
   const day = join(agents.home, ".codex/sessions/2026/03");
   mkdirSync(join(day, "02"));
@@ -135,7 +135,7 @@ test("folders that cannot be walked safely are named, and the walk goes on", asy
   expect((await listAll(openArchive(agents))).issues).toEqual([{tool: "codex", code: "UNSAFE_SOURCE"}]);
 });
 
-test("a pass ends when a folder that it still needs changes, and goes on past one that is gone", async () => {
+test("fails when a pending folder changes, but continues past a deleted one", async () => {
   for (let index = 0; index < 4; index++) agents.claude(uuid(index), [prompt]);
   const longAgo = new Date("2026-01-01");
   utimesSync(agents.claudeProject, longAgo, longAgo);
@@ -151,7 +151,7 @@ test("a pass ends when a folder that it still needs changes, and goes on past on
   expect(last).toMatchObject({sources: [], issues: [gone, gone], nextCursor: null});
 });
 
-test("a page is refused when a folder changes while the page is made", async () => {
+test("rejects a page if a folder changes while it is built", async () => {
   agents.claude(uuid(1), [prompt]);
   const longAgo = new Date("2026-01-01");
   utimesSync(agents.claudeProject, longAgo, longAgo);
@@ -171,7 +171,7 @@ test("a page is refused when a folder changes while the page is made", async () 
   expect(page).toThrow(expect.objectContaining({code: "SOURCE_CHANGED"}));
 });
 
-test("a session's references and cursors work for its own reader, checkout and purpose, until they expire", async () => {
+test("binds references and cursors to their reader, checkout, purpose and expiry", async () => {
   let now = 1_000;
   for (let index = 0; index < 4; index++) agents.claude(uuid(index), [prompt]);
   const archive = openArchive(agents, {now: () => now});

@@ -12,7 +12,7 @@ import type {IdentifiedSource} from "./identified-source.ts";
 
 const DEFAULT_SOURCES = 16;
 
-/** What every page is made with: the tokens it reads and signs, and where the transcripts lie. */
+/** The context of a page request: transcript locations and the token scope. */
 export type ArchiveScope = TranscriptPlaces & TokenScope;
 
 export interface ListRequest {
@@ -20,7 +20,7 @@ export interface ListRequest {
   readonly limit?: unknown;
 }
 
-/** One page of the transcripts that belong to a checkout. Where the walk stands travels in the page's cursor. */
+/** Lists one page of a checkout's transcripts. The cursor carries the state of the walk. */
 export function listSources(
   archive: ArchiveScope,
   {cursor, limit = DEFAULT_SOURCES}: ListRequest,
@@ -89,7 +89,7 @@ function newPass({scope, now}: ArchiveScope): ListCursor {
   };
 }
 
-/** The source as the page shows it. Its place and what reading it relies on travel in its signed reference. */
+/** Builds a source's list entry. Its signed reference carries the path and everything a read relies on. */
 function listed(
   {agent, relative, parentAdmitted, ...source}: IdentifiedSource,
   {scope, expires}: ListCursor,

@@ -5,28 +5,28 @@ import {isRow, parseRow} from "../json-rows.ts";
 import {refuse} from "./archive-errors.ts";
 import type {IdentifiedSource} from "./identified-source.ts";
 
-/** A folder that a listing still has to walk, or walks at the moment. */
+/** A folder on the listing's traversal stack. */
 export interface HistoryArchiveListFrame {
   readonly tool: AgentTool;
-  /** Below the tool's root; empty for the root itself. */
+  /** Relative to the tool's root; empty for the root itself. */
   readonly relative: string;
   readonly depth: number;
-  /** The folder as it was when this listing first read it. */
+  /** The folder's stamp when this listing first read it. */
   readonly stamp?: string;
-  /** The entry taken last. */
+  /** The last entry visited. */
   readonly after?: string;
 }
 
 interface Common {
   readonly version: 1;
   readonly scope: string;
-  /** In milliseconds; what a listing hands out ends with it. */
+  /** Epoch milliseconds. Every token issued by the listing expires at the same time. */
   readonly expires: number;
 }
 
 export interface ListCursor extends Common {
   readonly kind: "list";
-  /** The folder on top, the last one, is walked first. */
+  /** The last frame is visited first. */
   readonly stack: readonly HistoryArchiveListFrame[];
 }
 
@@ -45,22 +45,22 @@ export interface ReadCursor extends Common {
   readonly kind: "read";
   readonly sourceId: string;
   readonly revision: string;
-  /** The line to read next. */
+  /** Byte offset of the next line. */
   readonly offset: number;
   readonly line: number;
-  /** Whether this reading left anything out so far. */
+  /** Whether this read has omitted anything so far. */
   readonly incomplete?: boolean;
   readonly fragmentOffset?: number;
-  /** Up to where earlier lines are checked before records are answered again, and where within that record. */
+  /** When resuming: lines before this offset are only validated. Also the position within the record there. */
   readonly resumeUntil?: number;
   readonly resumeFragment?: number;
-  /** Passes over the line at `offset`, which could not be represented. */
+  /** Skips the unrepresentable line at `offset`. */
   readonly skipRecord?: boolean;
   readonly skipCode?: HistoryArchiveErrorCode;
   readonly recordStart?: number;
 }
 
-/** Whose tokens a call reads and signs, and when. */
+/** The signing key, scope and current time for one call. */
 export interface TokenScope {
   readonly key: Uint8Array;
   readonly scope: string;
@@ -72,7 +72,7 @@ type TokenBody = ListCursor | SourceReference | ReadCursor;
 const TOKEN = /^[A-Za-z0-9_-]+\.[A-Za-z0-9_-]{43}$/;
 const MAX_TOKEN_CHARS = 20_000;
 
-/** What a token is good for: one account, one checkout id, one folder. */
+/** A token is valid for one account, checkout id and folder. */
 export function scopeOf(ownerScope: string, checkoutId: string, checkout: string): string {
   return sha256Hex(JSON.stringify([ownerScope, checkoutId, checkout]));
 }
@@ -82,7 +82,7 @@ export function sign(body: TokenBody, key: Uint8Array): string {
   return `${text}.${signature(text, key).toString("base64url")}`;
 }
 
-/** The body of a token that this key signed for this scope. The signature vouches for its fields. */
+/** Verifies a token's signature and scope and returns its body, whose fields can then be trusted. */
 export function decode<Kind extends TokenBody["kind"]>(
   token: unknown,
   kind: Kind,

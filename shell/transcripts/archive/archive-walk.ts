@@ -8,13 +8,13 @@ import type {HistoryArchiveListFrame} from "./archive-tokens.ts";
 import type {FolderMemory} from "./folder-memory.ts";
 
 type EntryKind = "folder" | "transcript";
-/** Whether a name is one that the tool gives to entries at a certain depth. */
+/** An entry kind, and a test for the names that the tool gives such entries. */
 type EntryRule = readonly [kind: EntryKind, admits: (name: string, checkout: string) => boolean];
 
 const matches = (pattern: RegExp) => (name: string) => pattern.test(name);
 const isSessionFile = (name: string) => name.endsWith(".jsonl") && UUID.test(name.slice(0, -6));
 
-/** Where the tools keep transcripts, by the depth below their root. */
+/** Each tool's directory layout, indexed by depth below its root. */
 const LAYOUT: Readonly<Record<HistoryArchiveListFrame["tool"], readonly (readonly EntryRule[])[]>> = {
   // year / month / day / session
   codex: [
@@ -40,7 +40,7 @@ const LAYOUT: Readonly<Record<HistoryArchiveListFrame["tool"], readonly (readonl
   ],
 };
 
-/** What an entry is to the walk; none for a name that no tool gives at that place. */
+/** Classifies a directory entry; returns undefined for a name that does not fit the layout. */
 export function entryKind(
   {tool, depth}: HistoryArchiveListFrame,
   name: string,
@@ -56,7 +56,7 @@ interface OpenFolder extends FolderNames {
 type NextEntry =
   {readonly name: string; readonly stamp: string} | {readonly issue: HistoryArchiveErrorCode} | "end";
 
-/** The folders that one page looks into, each read once. */
+/** Reads each folder at most once per page. */
 export function createPageFolders(roots: TranscriptPlaces["roots"], readFolder: FolderMemory) {
   const opened = new Map<string, OpenFolder>();
 
@@ -74,7 +74,7 @@ export function createPageFolders(roots: TranscriptPlaces["roots"], readFolder: 
   };
 
   return {
-    /** The entry behind the one that the frame took last. A folder that changed since an earlier page ends the page. */
+    /** Returns the entry after the frame's last one. Throws if the folder changed since an earlier page. */
     nextEntry(frame: HistoryArchiveListFrame): NextEntry {
       try {
         const folder = open(join(roots[frame.tool], frame.relative), frame);
@@ -86,7 +86,7 @@ export function createPageFolders(roots: TranscriptPlaces["roots"], readFolder: 
         return {issue: code};
       }
     },
-    /** Refuses the page when one of its folders is no longer as it was read. */
+    /** Throws if any folder changed after this page read it. */
     verify(): void {
       for (const [path, {stamp}] of opened)
         if (directoryStamp(safePath(path, "folder")) !== stamp) refuse("SOURCE_CHANGED");
@@ -94,7 +94,7 @@ export function createPageFolders(roots: TranscriptPlaces["roots"], readFolder: 
   };
 }
 
-/** Sessions come before the folders of their agents, however many there are. */
+/** Orders session files before their sub-agent folders. */
 function sessionsFirst(names: readonly string[]): readonly string[] {
   const isSession = (name: string) => name.endsWith(".jsonl");
   return [...names.filter(isSession), ...names.filter(name => !isSession(name))];

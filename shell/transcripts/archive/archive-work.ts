@@ -6,7 +6,7 @@ import {createFolderMemory} from "./folder-memory.ts";
 import {createFragmentCache} from "./fragment-cache.ts";
 import type {RecordPageText} from "./record-page.ts";
 
-/** Makes the archive's pages. Every call ends before it returns, so it belongs on a thread of its own. */
+/** Builds archive pages synchronously, so it must run in a worker thread. */
 export interface ArchiveWork {
   listSources(archive: ArchiveScope, request: ListRequest): HistoryArchiveSourcePage;
   readRecords(archive: ArchiveScope, request: ReadRequest): RecordPageText;
@@ -18,13 +18,13 @@ export function createArchiveWork(): ArchiveWork {
   let prepared: PreparedPage | undefined;
   let preparation: NodeJS.Immediate | undefined;
 
-  /** Whoever reads a transcript looks at one page while the next is made. */
+  /** Prefetches the next page while the caller processes the current one. */
   const prepare = (archive: ArchiveScope, request: ReadRequest) => {
     preparation = setImmediate(() => {
       try {
         prepared = {request, page: readRecords(archive, request, fragments)};
       } catch {
-        // The request for that page meets the same failure and reports it.
+        // The real request for that page will hit the same error and report it.
       }
     });
   };

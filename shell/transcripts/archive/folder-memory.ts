@@ -2,7 +2,7 @@ import {directoryStamp, type FolderNames, namesIn, safePath} from "./archive-fil
 
 const MAX_FOLDERS = 8;
 
-/** `namesIn`, with the names put into the order in which the caller always takes them from this folder. */
+/** `namesIn`, with names sorted by the caller's order, which must be the same on every call for a folder. */
 export type FolderMemory = (
   folder: string,
   expectedStamp: string | undefined,
@@ -10,8 +10,8 @@ export type FolderMemory = (
 ) => FolderNames | undefined;
 
 /**
- * Remembers folders for listings that come back to them on page after page: to read one of thousands of sessions anew
- * costs more than to look at the sessions that a page takes from it.
+ * Caches folder listings across pages: re-reading a folder with thousands of sessions costs more than building the page
+ * itself.
  */
 export function createFolderMemory(): FolderMemory {
   const known = new Map<string, FolderNames>();

@@ -1,19 +1,19 @@
 import type {HistoryArchiveRecord, HistoryArchiveRecordKind} from "#shared/bridge/transcripts.ts";
 
-/** A saved line as it is answered. */
+/** A sanitised line, ready to return. */
 export interface RecordEntry {
   readonly kind: HistoryArchiveRecordKind;
   readonly speaker: HistoryArchiveRecord["speaker"];
   /** The compact JSON of the sanitised row. */
   readonly text: string;
   readonly notices: readonly string[];
-  /** Where its line ends. */
+  /** Byte offset of the end of its line. */
   readonly end: number;
 }
 
 const MAX_BYTES = 67_108_864;
 
-/** Keeps records that are answered in fragments, so that each is read and cleaned once for all of them. */
+/** Caches fragmented records, so that each is read and sanitised once for all its fragments. */
 export function createFragmentCache() {
   const entries = new Map<string, {readonly entry: RecordEntry; readonly bytes: number}>();
   let total = 0;
@@ -24,7 +24,7 @@ export function createFragmentCache() {
   };
   return {
     get: (key: string): RecordEntry | undefined => entries.get(key)?.entry,
-    /** Forgets a record whose last fragment was answered. */
+    /** Evicts a record after its last fragment. */
     remove,
     cacheFragment(key: string, entry: RecordEntry): void {
       const bytes = Buffer.byteLength(entry.text);

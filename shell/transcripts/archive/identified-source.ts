@@ -2,14 +2,14 @@ import type {AgentTool, HistoryArchiveAgentLink} from "#shared/bridge/transcript
 
 export interface IdentifiedSource {
   readonly tool: AgentTool;
-  /** Below the tool's root. */
+  /** Relative to the tool's root. */
   readonly relative: string;
   readonly sessionId: string;
   readonly subagent: boolean;
   readonly id: string;
   readonly revision: string;
   readonly bytes: number;
-  /** The session that started this agent belongs to the checkout, so the agent may have worked below it. */
+  /** The parent session belongs to the checkout, so this sub-agent may have run in a subfolder. */
   readonly parentAdmitted?: true;
   readonly agent?: HistoryArchiveAgentLink;
 }

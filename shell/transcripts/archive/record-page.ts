@@ -17,7 +17,7 @@ import type {FragmentCache, RecordEntry} from "./fragment-cache.ts";
 
 const {fragmentChars, pageBytes, recordBytes} = HISTORY_ARCHIVE_LIMITS;
 
-/** Lines that cannot be represented. A reading stops there until its caller passes over them. */
+/** Errors for unrepresentable lines. A read stops there until the caller skips the line. */
 const BLOCKING = new Set<HistoryArchiveErrorCode>([
   "RECORD_TOO_LARGE",
   "RECORD_TOO_COMPLEX",
@@ -26,12 +26,12 @@ const BLOCKING = new Set<HistoryArchiveErrorCode>([
 ]);
 const LEFT_OUT = new Set(["binary-not-expanded", "encrypted-not-accessible"]);
 
-/** A page whose records are still JSON text, which crosses threads at less cost than what it stands for. */
+/** A page whose records are still JSON text, which is cheaper to pass between threads than objects. */
 export interface RecordPageText extends Omit<HistoryArchiveRecordPage, "records"> {
   readonly records: readonly string[];
 }
 
-/** A page in the making. It stands where the cursor does that the next page will get. */
+/** A page under construction. Its position becomes the next cursor. */
 export interface Reading {
   readonly archive: ArchiveScope;
   readonly source: SourceReference;
@@ -44,8 +44,8 @@ export interface Reading {
 }
 
 /**
- * Checks the lines before the position where a reading resumes: they are this session's, and a line starts there.
- * Answers a page without records when that takes more than one.
+ * Verifies that the lines before the resume position belong to this session and that a line starts there. Returns an
+ * empty page if the check needs more than one page.
  */
 export function checkEarlierLines(reading: Reading): RecordPageText | undefined {
   const {resumeUntil, resumeFragment} = reading.cursor;
@@ -55,7 +55,7 @@ export function checkEarlierLines(reading: Reading): RecordPageText | undefined 
     if (reading.bytesRead >= pageBytes) return pageOf(reading, []);
     const {offset, line} = reading.cursor;
     const found = lineAt(offset, recordBytes);
-    // Nothing of an overgrown line was ever answered, and nothing is now.
+    // An overly complex line never produced a record, so it needs no scope check.
     if (!isOvergrown(found.bytes))
       verifyRowScope(parseLine(found, offset), source, archive.checkout, line, inside);
     if (found.end > resumeUntil) refuse("INVALID_REQUEST");
@@ -70,7 +70,7 @@ export function checkEarlierLines(reading: Reading): RecordPageText | undefined 
   return reading.bytesRead >= pageBytes && resumeUntil < size ? pageOf(reading, []) : undefined;
 }
 
-/** Passes over the line that a recovery cursor names, or its next part, and leaves a record in its place. */
+/** Skips the line at a recovery cursor, or its next part, and emits a placeholder record. */
 export function skipLine(reading: Reading): RecordPageText {
   const {source, cursor, descriptor, size} = reading;
   const {offset} = cursor;
@@ -98,7 +98,7 @@ export function skipLine(reading: Reading): RecordPageText {
   return pageOf(reading, [record]);
 }
 
-/** Answers records until the page is full, or up to a line that cannot be represented. */
+/** Appends records until the page is full or a line is unrepresentable. */
 export function answerRecords(reading: Reading, limit: number, cache: FragmentCache): RecordPageText {
   const {archive, source, size} = reading;
   const records: string[] = [];
@@ -135,7 +135,7 @@ export function answerRecords(reading: Reading, limit: number, cache: FragmentCa
   return pageOf(reading, records);
 }
 
-/** The next part of a long record. Unless it is the last, the reading stays at the record's line. */
+/** Appends the next fragment of a long record. The cursor stays on its line until the last fragment. */
 function answerFragment(reading: Reading, entry: RecordEntry, cache: FragmentCache): string {
   const {source, cursor} = reading;
   const {offset, fragmentOffset: start = 0} = cursor;
@@ -169,7 +169,7 @@ function answerFragment(reading: Reading, entry: RecordEntry, cache: FragmentCac
   return record;
 }
 
-/** Reads, checks and cleans the line where the reading stands. */
+/** Reads, validates and sanitises the line at the cursor. */
 function readEntry({archive, source, cursor, lineAt, inside}: Reading, cache: FragmentCache): RecordEntry {
   const {offset, line} = cursor;
   const found = lineAt(offset, recordBytes);

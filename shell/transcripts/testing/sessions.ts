@@ -5,7 +5,7 @@ import type {ProjectHistoryResult} from "#shared/bridge/transcripts.ts";
 import type {CheckoutLookup} from "../checkout-lookup.ts";
 import {readHistory} from "../history-work.ts";
 
-/** Session files as the local agents write them, for tests: in a home folder of their own, for one checkout. */
+/** Writes agent session fixtures for one checkout into a temporary home folder. */
 
 export type Row = Readonly<Record<string, unknown>> | string;
 
@@ -21,7 +21,7 @@ export function makeAgentHome() {
 
   const write = (path: string, rows: readonly Row[], defaults: object, mtime?: string): string => {
     mkdirSync(dirname(path), {recursive: true});
-    // A text stands for itself, with its line feed or without one.
+    // Strings are written verbatim, with or without a line feed.
     writeFileSync(
       path,
       rows
@@ -37,7 +37,7 @@ export function makeAgentHome() {
     checkout,
     claudeProject,
     discovery: onlyCheckout("checkout-1", checkout),
-    /** A session of Claude Code; its rows name the session, the checkout and a time unless they say otherwise. */
+    /** Writes a Claude Code session. Rows get a default session id, working directory and timestamp. */
     claude: (sessionId: string, rows: readonly Row[], mtime?: string) =>
       write(
         join(claudeProject, `${sessionId}.jsonl`),
@@ -45,7 +45,7 @@ export function makeAgentHome() {
         {sessionId, cwd: checkout, timestamp: TIME},
         mtime,
       ),
-    /** The transcript of an agent that a session started, alone or in a workflow's run. */
+    /** Writes a sub-agent's transcript, optionally inside a workflow run. */
     claudeAgent: (sessionId: string, agentId: string, rows: readonly Row[], run?: string) =>
       write(
         join(
@@ -58,7 +58,7 @@ export function makeAgentHome() {
         rows,
         {sessionId, agentId, cwd: checkout, timestamp: TIME, isSidechain: true},
       ),
-    /** A session of Codex that began on a day such as "2026/03/01". `meta` adds to what its first line says. */
+    /** Writes a Codex session for a day such as "2026/03/01". `meta` extends its first line. */
     codex: (id: string, rows: readonly Row[], {day = "2026/03/01", meta = {}, mtime = ""} = {}) =>
       write(
         join(home, ".codex", "sessions", day, `rollout-${id}.jsonl`),
@@ -75,7 +75,7 @@ export function makeAgentHome() {
 
 export type AgentHome = ReturnType<typeof makeAgentHome>;
 
-/** The conversations of the checkout, read at a time after all of them. */
+/** Reads the checkout's conversations with the clock set after all fixtures. */
 export function readConversations(
   {home, checkout}: AgentHome,
   {deadlineMs = 45_000, now = () => Date.parse("2026-03-02T12:00:00.000Z")} = {},
@@ -84,7 +84,7 @@ export function readConversations(
   return readHistory({checkout, ...folders, startedAt: now(), deadlineMs}, now);
 }
 
-/** A discovery that knows one checkout. */
+/** A fake discovery with a single checkout. */
 export function onlyCheckout(id: string, path: string): CheckoutLookup {
   const record = {checkout: {path}};
   return {

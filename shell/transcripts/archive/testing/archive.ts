@@ -10,7 +10,7 @@ import {type ArchiveWork, createArchiveWork} from "../archive-work.ts";
 
 export const CHECKOUT = "checkout-1";
 
-/** Does the archive's work at once, where a test can watch it. */
+/** Runs the archive's work in the test's own thread. */
 export function inThisThread(work: ArchiveWork = createArchiveWork()): Pick<WorkThread<ArchiveWork>, "call"> {
   return {call: async (name, ...input) => Reflect.apply(work[name], undefined, input)};
 }
@@ -24,7 +24,7 @@ export const openArchive = (agents: AgentHome, options: Partial<ArchiveReaderOpt
     ...options,
   });
 
-/** Every page of one listing pass, put together. */
+/** Collects every page of a listing. */
 export async function listAll(archive: ProjectHistoryArchiveReader, limit?: number) {
   const pages = await Array.fromAsync(pagesOf(cursor => archive.list(CHECKOUT, {cursor, limit})));
   return {
@@ -34,7 +34,7 @@ export async function listAll(archive: ProjectHistoryArchiveReader, limit?: numb
   };
 }
 
-/** Every page of one reading, put together. */
+/** Collects every page of a read. */
 export async function readAll(
   archive: ProjectHistoryArchiveReader,
   {reference: source}: HistoryArchiveSource,
