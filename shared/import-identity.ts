@@ -1,5 +1,5 @@
-/** Author and committer of every commit that the program itself writes into a copy of a project. */
+/** Author and committer of the commits that the application creates in a project copy. */
 export const IMPORT_IDENTITY = Object.freeze({name: "Lumora Import", email: "import@lumora.invalid"});
 
-/** The identity in the form Git's commit objects use. Snapshot commits are recognised by these very bytes. */
+/** The identity as it appears in commit objects. Snapshot commits are recognised by these exact bytes. */
 export const IDENT = `${IMPORT_IDENTITY.name} <${IMPORT_IDENTITY.email}>`;

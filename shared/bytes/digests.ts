@@ -7,7 +7,7 @@ export function sha256Hex(data: string | Uint8Array): string {
   return createHash("sha256").update(data).digest("hex");
 }
 
-/** A hash that already holds Git's object header, for contents that arrive in pieces of `size` bytes in all. */
+/** Returns a hash primed with Git's object header, for streaming `size` bytes of content. */
 export function gitObjectHasher(type: GitObjectType, size: number, format: GitObjectFormat): Hash {
   return createHash(format).update(`${type} ${size}\0`);
 }

@@ -1,13 +1,13 @@
 import {expect, test} from "vitest";
 import {compareUtf8, decodeStrictUtf8, utf8Length} from "./strict-text.ts";
 
-test("decoding refuses what is not UTF-8 and keeps a byte-order mark", () => {
+test("rejects invalid UTF-8 and keeps a byte-order mark", () => {
   expect(decodeStrictUtf8(Uint8Array.of(0xef, 0xbb, 0xbf, 0x61))).toBe("\uFEFFa");
   for (const bytes of [[0xc0, 0x80], [0xed, 0xa0, 0x80], [0xe2, 0x82], [0xff]])
     expect(decodeStrictUtf8(Uint8Array.from(bytes))).toBeUndefined();
 });
 
-test("texts are ordered and measured by their bytes, not by their code units", () => {
+test("compares and measures strings by UTF-8 bytes, not code units", () => {
   const belowSurrogates = "\uFF21";
   const aboveSurrogates = "😀";
   expect(belowSurrogates > aboveSurrogates).toBe(true);

@@ -1,6 +1,6 @@
 const strictDecoder = new TextDecoder("utf-8", {fatal: true, ignoreBOM: true});
 
-/** The text of UTF-8 bytes, or undefined when they are not valid UTF-8. A byte-order mark stays in the text. */
+/** Decodes UTF-8, keeping any byte-order mark; returns undefined if the bytes are invalid. */
 export function decodeStrictUtf8(bytes: Uint8Array): string | undefined {
   try {
     return strictDecoder.decode(bytes);
@@ -9,7 +9,7 @@ export function decodeStrictUtf8(bytes: Uint8Array): string | undefined {
   }
 }
 
-/** Whether a text can be written as UTF-8 without loss: it holds no unpaired surrogate. */
+/** Whether a string has no unpaired surrogate, and so encodes to UTF-8 losslessly. */
 export function isWellFormedText(text: string): boolean {
   return text.isWellFormed();
 }
@@ -29,8 +29,8 @@ export function utf8Length(text: string): number {
 }
 
 /**
- * Orders well-formed texts by their UTF-8 bytes. UTF-16 code units order alike, except that surrogates, which
- * spell the characters beyond U+FFFF, must come last. Nothing is encoded: long lists are sorted with this.
+ * Compares well-formed strings in UTF-8 byte order without encoding them, which matters when sorting long lists. UTF-16
+ * order is the same except that surrogates must sort last.
  */
 export function compareUtf8(left: string, right: string): number {
   const shared = Math.min(left.length, right.length);

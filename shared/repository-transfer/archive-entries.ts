@@ -20,16 +20,16 @@ import {refuse} from "./transfer-errors.ts";
 const READ_ONLY = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 const PIECE_BYTES = 1024 * 1024;
 const LISTED_AT_ONCE = 1000;
-/** The platform's asynchronous calls take many times as long as a small read itself; a large one is worth waiting for. */
+/** Files up to this size are read synchronously: the overhead of an async call would far exceed the read itself. */
 const SMALL_BYTES = 64 * 1024;
 
 const readAside = promisify(read);
 
 export interface ArchiveEntryRead {
   readonly size: number;
-  /** The SHA-256 of the contents, or their Git id when they were read as an object. */
+  /** The SHA-256 of the contents, or the Git object id when read as an object. */
   readonly digest: string;
-  /** All contents of a small file, and of any for which they were asked. */
+  /** The contents, if the file is small or the caller requested them. */
   readonly bytes: Buffer | undefined;
 }
 
@@ -39,16 +39,16 @@ export interface ReadOptions {
   readonly object?: {readonly type: GitObjectType; readonly format: GitObjectFormat};
 }
 
-/** Reads an archive's entries by their paths inside it, and proves in the end that none of them changed. */
+/** Reads an archive's entries by relative path, and finally verifies that none of them changed. */
 export interface ArchiveEntries {
-  /** Entries of a folder can be read once the folder was added. */
+  /** A folder must be added before its entries can be read. */
   addFolder(path: string): void;
   read(path: string, options: ReadOptions): Promise<ArchiveEntryRead>;
   names(folder: string): Iterable<string>;
   checkUnchanged(): Promise<void>;
 }
 
-/** `check` is asked before and after every piece of work, and ends it by throwing. */
+/** `check` is called before and after every unit of work, and aborts it by throwing. */
 export function archiveEntries(root: string, slicer: TimeSlicer, check: () => void): ArchiveEntries {
   const signatures = new Map<string, Signature>();
   const statusOf = (path: string) => lstatSync(`${root}/${path}`, {bigint: true});
@@ -137,7 +137,7 @@ export function archiveEntries(root: string, slicer: TimeSlicer, check: () => vo
   };
 }
 
-/** Reads and hashes at one go, with room for one byte more, which shows that the file grew. */
+/** Reads and hashes in one step. Requests one extra byte to detect a file that has grown. */
 function readSmall(file: number, size: number, {object}: ReadOptions): ArchiveEntryRead {
   const header = object === undefined ? "" : `${object.type} ${size}\0`;
   const block = Buffer.allocUnsafe(header.length + size + 1);
@@ -155,10 +155,10 @@ function isIndependent(status: BigIntStats): boolean {
   return status.isFile() && status.nlink === 1n;
 }
 
-/** Equal for the same, unchanged entry; the mode tells files, folders and links apart. */
+/** The stat fields that identify an unchanged entry. The mode distinguishes files, folders and symlinks. */
 type Signature = Pick<BigIntStats, "dev" | "ino" | "mode" | "size" | "mtimeNs" | "ctimeNs">;
 
-/** The rest of a status would take far more memory for as many entries as an archive has. */
+/** Keeping the full stats of every entry would use far more memory. */
 function signatureOf({dev, ino, mode, size, mtimeNs, ctimeNs}: BigIntStats): Signature {
   return {dev, ino, mode, size, mtimeNs, ctimeNs};
 }

@@ -12,7 +12,7 @@ export interface ArchiveFiles {
   readonly files: readonly TransferFile[];
   readonly directories: readonly string[];
   readonly totalFileBytes: number;
-  /** The distinct contents, by their digests. */
+  /** Distinct file contents by digest. */
   readonly payloads: ReadonlyMap<string, Payload>;
 }
 
@@ -21,7 +21,7 @@ interface Payload {
   readonly link: LinkTarget | undefined;
 }
 
-/** Proves that the working tree is complete, can be written anywhere and leads nowhere else. */
+/** Validates that the working tree is complete, portable, and has no symlink that escapes it. */
 export async function readFiles(
   listed: Pick<ListedManifest, "files" | "directories">,
   {entries, limits, slicer, finish}: ArchiveReading,
@@ -33,7 +33,7 @@ export async function readFiles(
   const links = new Map<string, string>();
   let totalFileBytes = 0;
   for (const value of listed.files) {
-    // Files with contents that are known already read nothing that would wait.
+    // Duplicate contents are not read again, so this loop might otherwise never yield.
     if (slicer.shouldYield()) await slicer.yield();
     const fields = objectKeys(value, ["path", "mode", "size", "sha256"]);
     const path = paths.add(fields.path, "file");

@@ -8,14 +8,14 @@ import {type LinkTarget, linkText, validateLinkGraph} from "./symlink-graph.ts";
 import {refuse} from "./transfer-errors.ts";
 import {placeIn, TOP, type TreePlace} from "./transfer-paths.ts";
 
-/** An object that the archive names outside its own objects. */
+/** An object referenced from outside the object graph. */
 export interface Root {
   readonly oid: string;
-  /** Undefined when any type will do. */
+  /** Undefined if any type is allowed. */
   readonly type: GitObjectType | undefined;
 }
 
-/** Proves that the archive's objects are those that the roots lead to, no more and no fewer. */
+/** Validates that the archive contains exactly the objects reachable from the roots. */
 export function* checkReachability(graph: ObjectGraph, roots: Iterable<Root>): Steps {
   const reached = new Set<GraphObject>();
   const waiting: GraphObject[] = [];
@@ -40,15 +40,15 @@ export function* checkReachability(graph: ObjectGraph, roots: Iterable<Root>): S
     refuse("INVALID_OBJECT", "The archive contains objects outside the declared reachable graph and index.");
 }
 
-/** A tree at one of the places where it can be checked out. */
+/** A tree at one of the paths where it can be checked out. */
 interface PlacedTree {
   readonly tree: GraphObject;
   readonly folder: TreePlace;
 }
 
 /**
- * Proves for every tree that could be written out whole that its links stay inside the project. A tree that several of
- * them share is walked again for each: whether a link is safe depends on its place.
+ * Validates that the symlinks of every tree that could be checked out stay inside the project. A shared subtree is
+ * walked once per root, because a symlink's safety depends on its path.
  */
 export function* checkHistoryLinks(
   graph: ObjectGraph,
@@ -77,7 +77,7 @@ export function* checkHistoryLinks(
     if (object?.type === "tree") atTop.add(object);
   }
   for (const {type, references} of graph.values()) {
-    // Both name one object first: a commit its tree, a tag its target.
+    // The first reference is a commit's tree or a tag's target.
     const first = type === "commit" || type === "tag" ? references[0]?.object : undefined;
     if (first?.type === "tree") atTop.add(first);
     yield;
@@ -91,7 +91,7 @@ export function* checkHistoryLinks(
   }
 }
 
-/** The links of each side of the index's entries, or of those that it kept of resolved conflicts. */
+/** Validates the symlinks of each stage of the index entries or the resolve-undo entries. */
 export function* checkIndexLinks(
   graph: ObjectGraph,
   entries: Iterable<{path: string; mode: string; oid: string; stage: number}>,

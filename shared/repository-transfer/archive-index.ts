@@ -9,7 +9,7 @@ export type ArchiveIndex = Omit<ParsedGitIndex, "version"> & {readonly record: T
 
 const NOTHING: readonly never[] = Object.freeze([]);
 
-/** Proves that the manifest tells of the staging area exactly what the stored file holds. */
+/** Validates that the manifest's index records match the stored index file exactly. */
 export async function readIndex(
   value: unknown,
   format: GitObjectFormat,

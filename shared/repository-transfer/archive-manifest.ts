@@ -4,7 +4,7 @@ import {readManifestText} from "./manifest-text.ts";
 import {count, objectKeys, requireObjectFormat, snapshotDigest} from "./manifest-values.ts";
 import {refuse} from "./transfer-errors.ts";
 
-/** A sealed manifest of the right shape, whose lists and records are still to be checked against the archive. */
+/** A manifest with a valid shape and digest, whose lists have not yet been checked against the archive. */
 export interface ListedManifest {
   readonly objectFormat: GitObjectFormat;
   readonly head: unknown;
@@ -15,7 +15,7 @@ export interface ListedManifest {
   readonly directories: readonly unknown[];
   readonly completeness: Readonly<Record<(typeof COUNTS)[number], unknown>>;
   readonly snapshotSha256: string;
-  /** Of the file as it is stored. */
+  /** Digest of the stored file's bytes. */
   readonly manifestSha256: string;
 }
 

@@ -8,12 +8,12 @@ import type {LinkTarget} from "./symlink-graph.ts";
 import {refuse} from "./transfer-errors.ts";
 import {isObjectType, type TransferObject} from "./transfer-records.ts";
 
-/** A listed object. It has no type until it was read. */
+/** An object listed in the manifest. Its type is unset until it has been read. */
 export interface GraphObject {
   type: GitObjectType | undefined;
-  /** The objects that it names, in its own order; of equal parents only the first. */
+  /** Outgoing references in order, without duplicate parents. */
   references: readonly GraphReference[];
-  /** What a link with a blob's contents would lead to; undefined when they are too long for one. */
+  /** The blob's contents as a symlink target; undefined if they are too long for one. */
   link: LinkTarget | undefined;
 }
 
@@ -21,7 +21,7 @@ export interface GraphReference {
   /** Undefined when the archive does not list the object. */
   readonly object: GraphObject | undefined;
   readonly type: GitObjectType;
-  /** The name of a tree's entry. */
+  /** The tree entry's name. */
   readonly name: string;
   readonly isLink: boolean;
 }
@@ -34,10 +34,10 @@ export interface ArchiveObjects {
   readonly graph: ObjectGraph;
 }
 
-/** Every entry of every tree is met again when the links of history are checked, which has this limit for each object. */
+/** The per-object budget of the history symlink check, which visits every tree entry. */
 export const TREE_ENTRIES_PER_OBJECT = 32;
 
-/** Reads every listed object, proves that it is the one that its id names, and keeps what the graph needs of it. */
+/** Reads every listed object, verifies its id, and keeps only what the graph checks need. */
 export async function readObjects(
   listed: readonly unknown[],
   format: GitObjectFormat,
@@ -46,7 +46,7 @@ export async function readObjects(
   const graph = await finish(placesFor(listed));
   const objects: TransferObject[] = [];
   let totalObjectBytes = 0;
-  // No more can be accepted in the end, and they take most of the memory.
+  // Fail early: more entries would be rejected later anyway, and they dominate memory use.
   let treeEntriesLeft = TREE_ENTRIES_PER_OBJECT * limits.maxObjects;
   for (const value of listed) {
     const fields = objectKeys(value, ["oid", "type", "size"]);
@@ -80,7 +80,7 @@ export function refuseExpansion(): never {
   refuse("LIMIT_EXCEEDED", "Historical tree expansion exceeds the explicit validation limit.");
 }
 
-/** References between objects can then be kept as such, whichever of them is read first. */
+/** Allocates all nodes up front, so that references can point at objects that have not been read yet. */
 function* placesFor(listed: readonly unknown[]): Steps<ObjectGraph> {
   const graph = new Map<string, GraphObject>();
   for (const value of listed) {

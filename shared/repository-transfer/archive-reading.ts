@@ -2,11 +2,11 @@ import type {Steps, TimeSlicer} from "../time-slicing.ts";
 import type {ArchiveEntries} from "./archive-entries.ts";
 import type {TransferLimits} from "./manifest-values.ts";
 
-/** What all parts of one validation share. */
+/** State shared by all stages of one validation. */
 export interface ArchiveReading {
   readonly entries: ArchiveEntries;
   readonly limits: TransferLimits;
   readonly slicer: TimeSlicer;
-  /** Does long work in turns, until the caller wants no result any more. */
+  /** Runs long work in time slices; rejects if the caller aborts. */
   finish<Result>(steps: Steps<Result>): Promise<Result>;
 }

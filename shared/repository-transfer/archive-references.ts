@@ -23,7 +23,7 @@ export function* checkRefs(listed: readonly unknown[], format: GitObjectFormat):
   return refs;
 }
 
-/** Every symbolic reference leads, through listed ones with its own id, to one that is not symbolic. */
+/** Every symbolic ref must resolve to a direct ref through listed refs that have the same id. */
 function* checkChains(refs: RefsByName): Steps {
   const proved = new Set<string>();
   for (const start of refs.values()) {

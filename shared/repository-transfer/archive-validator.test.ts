@@ -30,7 +30,7 @@ function write(archive: TestArchive, change?: Change): string {
 
 const LFS_POINTER = "version https://git-lfs.github.com/spec/v1\noid sha256:0\n";
 
-/** Two commits, a link, an index with all that it can keep, and files of which two are equal. */
+/** Two commits, a symlink, an index with every supported extension, and two files with identical contents. */
 function sample(): TestArchive {
   const archive = createTestArchive();
   const text = archive.object("blob", "text\n");
@@ -67,7 +67,7 @@ function sample(): TestArchive {
   return archive;
 }
 
-test("a whole archive is accepted, as exactly what it is", async () => {
+test("accepts a valid archive and returns its exact contents", async () => {
   const path = write(sample());
   const validation = await validateRepositoryTransferV2(path);
   expect(validation).toEqual({
@@ -79,7 +79,7 @@ test("a whole archive is accepted, as exactly what it is", async () => {
     objectCount: 9,
     totalObjectBytes: 569,
   });
-  // Git and a canonical writer of another language give the same ids and digests.
+  // The expected ids and digests come from Git and an independent canonical JSON writer.
   expect(validation.manifest.source.snapshotSha256).toBe(
     "1464ac1ff7fa4bcaf6e2f4465cab36a2e08d70ea73eaa560630208fc34d54ed0",
   );
@@ -91,7 +91,7 @@ test("a whole archive is accepted, as exactly what it is", async () => {
   expect((await validateRepositoryTransferV2(`${throughLink}/../${written}/`)).directory).toBe(path);
 });
 
-test("an unborn, a detached and an empty checkout are accepted", async () => {
+test("accepts unborn, detached and empty checkouts", async () => {
   const unborn = createTestArchive("sha256");
   unborn.file("a", "");
   const detached = createTestArchive("sha256");
@@ -127,7 +127,7 @@ const alter =
   manifest =>
     void Object.assign(manifest[list].at(position) ?? {}, members);
 
-test("a manifest that tells anything else than what is stored is refused", async () => {
+test("rejects a manifest that does not match the stored data", async () => {
   const head = (value: unknown) => set({head: value});
   const index =
     (members: Record<string, unknown>): Change =>
@@ -264,7 +264,7 @@ test("a manifest that tells anything else than what is stored is refused", async
     });
 });
 
-test("content that no project may hold is refused wherever it stands", async () => {
+test("rejects forbidden content wherever it appears", async () => {
   const build = (fill: (archive: TestArchive) => void) => {
     const archive = createTestArchive();
     fill(archive);
@@ -342,7 +342,7 @@ test("content that no project may hold is refused wherever it stands", async () 
   const accepted = [
     build(archive => archive.file("a", LFS_POINTER.padEnd(4097))),
     build(archive => archive.file("a", `${LFS_POINTER.slice(0, 42)} `)),
-    // A link that is safe at its own place only is safe as long as no root tree holds it elsewhere.
+    // A symlink that is safe at only one depth is accepted unless a root tree also contains it elsewhere.
     build(archive => {
       const inner = archive.tree([["120000", "up", archive.object("blob", "..")]]);
       archive.ref("refs/heads/x", archive.commit(archive.tree([["40000", "d", inner]])));
@@ -352,7 +352,7 @@ test("content that no project may hold is refused wherever it stands", async () 
     await expect(validateRepositoryTransferV2(write(archive))).resolves.toBeDefined();
 });
 
-test("only ordinary files of its own make up an archive", async () => {
+test("rejects entries that are not the archive's own regular files", async () => {
   const refusals: [message: string, change: (path: string, manifest: DraftManifest) => void][] = [
     ["The archive contains unknown root entries.", path => writeFileSync(join(path, "README"), "")],
     ["A payload directory is missing.", path => rmSync(join(path, "files"), {recursive: true})],
@@ -407,7 +407,7 @@ test("only ordinary files of its own make up an archive", async () => {
   });
 });
 
-test("limits bound every count and size", async () => {
+test("enforces every count and size limit", async () => {
   const path = write(sample());
   const exceeded = (label: string) =>
     `${label} exceeds the explicit transfer limit; no partial transfer was accepted.`;
@@ -434,7 +434,7 @@ test("limits bound every count and size", async () => {
       );
   }
 
-  // Sixty-five files seen from two folders are more than thirty-two for each of the four objects.
+  // 65 files reached through two folders exceed the budget of 32 entries for each of the four objects.
   const shared = createTestArchive();
   const blob = shared.object("blob", "");
   const names = Array.from({length: 65}, (_, index) => `f${String(index).padStart(2, "0")}`);
@@ -454,8 +454,8 @@ test("limits bound every count and size", async () => {
   });
 });
 
-test("an archive that changes while it is read is never accepted", async () => {
-  /** The caller's wish to stop is asked for between any two looks at the disk. */
+test("rejects an archive that changes during validation", async () => {
+  /** The abort signal is checked between any two file system calls. */
   const onLook = (act: (look: number) => void) => {
     let look = 0;
     const {signal} = new AbortController();
@@ -472,7 +472,7 @@ test("an archive that changes while it is read is never accepted", async () => {
     looks = look;
   });
   const {fileCount, objectCount} = await validateRepositoryTransferV2(write(sample()), {signal});
-  // In the end names are listed, and one entry after another is proved unchanged: what happens behind that is news.
+  // The final pass lists names and re-checks each entry in turn; a change after an entry's check cannot be detected.
   const last = looks - 2 * (fileCount + objectCount + 6);
 
   const changes: ((path: string, manifest: DraftManifest) => void)[] = [
@@ -480,7 +480,7 @@ test("an archive that changes while it is read is never accepted", async () => {
     path => writeFileSync(join(path, "manifest.json"), "{}"),
     path => writeFileSync(join(path, "more"), ""),
     path => {
-      // The same contents, but at another place.
+      // Identical contents, different inodes.
       cpSync(join(path, "objects"), `${path}-objects`, {recursive: true});
       rmSync(join(path, "objects"), {recursive: true});
       symlinkSync(`${path}-objects`, join(path, "objects"));
@@ -502,7 +502,7 @@ test("an archive that changes while it is read is never accepted", async () => {
     }
 });
 
-test("a caller who wants no result any more gets none", async () => {
+test("rejects when aborted", async () => {
   const stopped = {code: "ABORTED", message: "Repository transfer validation was cancelled."};
   const controller = new AbortController();
   const running = validateRepositoryTransferV2(write(sample()), {signal: controller.signal});

@@ -14,7 +14,7 @@ import {RepositoryTransferError, refuse} from "./transfer-errors.ts";
 import type {RepositoryTransferManifest, TransferHead} from "./transfer-records.ts";
 
 export interface TransferValidationOptions {
-  /** Limits below those of the format. */
+  /** Overrides that lower the format's limits. */
   readonly limits?: Readonly<Partial<TransferLimits>>;
   readonly signal?: AbortSignal;
 }
@@ -23,7 +23,7 @@ export interface RepositoryTransferValidation {
   /** The canonical path of the archive. */
   readonly directory: string;
   readonly manifest: RepositoryTransferManifest;
-  /** Of the manifest's file as it is stored. */
+  /** Digest of the stored manifest file's bytes. */
   readonly manifestSha256: string;
   readonly fileCount: number;
   readonly totalFileBytes: number;
@@ -32,8 +32,8 @@ export interface RepositoryTransferValidation {
 }
 
 /**
- * Proves that a folder is a complete, exact and safe archive, which did not change meanwhile. The archive is only read,
- * as data: no Git runs, and no link in it is followed.
+ * Validates that a folder is a complete, consistent and safe archive that did not change during validation. The archive
+ * is only read as data: Git is never run and symlinks are never followed.
  */
 export async function validateRepositoryTransferV2(
   directory: string,
@@ -95,7 +95,7 @@ async function validateRepositoryTransferV2Internal(
   return Object.freeze({directory: root.path, ...validation});
 }
 
-/** The archive's folder, which may be reached through links but is none. */
+/** Resolves the archive folder. Its ancestors may be symlinks; the folder itself may not. */
 async function findRoot(directory: string) {
   if (typeof directory !== "string" || !isAbsolute(directory))
     refuse("INVALID_ARCHIVE", "The transfer directory must be absolute.");
@@ -128,7 +128,7 @@ function* holdsExactly(
   return found === expected.size;
 }
 
-/** Checks what the manifest tells against what is stored, and the stored objects against each other. */
+/** Checks the manifest against the stored data, and the stored objects against each other. */
 async function readArchive(reading: ArchiveReading, hasIndex: boolean) {
   const {finish, limits} = reading;
   const listed = await readManifest(reading);
@@ -168,7 +168,7 @@ async function readArchive(reading: ArchiveReading, hasIndex: boolean) {
   return {validation: {manifest, manifestSha256, ...totals}, graph, payloads};
 }
 
-/** Everything that names an object from outside, with the type that it must have. */
+/** Yields every root of the object graph with its required type. */
 function* rootsOf(
   refs: RefsByName,
   head: TransferHead,

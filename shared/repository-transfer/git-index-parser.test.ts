@@ -7,7 +7,7 @@ const OTHER = "2".repeat(40);
 const bytes = (...parts: (string | Buffer)[]) => Buffer.concat(parts.map(part => Buffer.from(part)));
 const id = (oid = OID) => Buffer.from(oid, "hex");
 
-test("every entry is read with its state", () => {
+test("parses every entry with its flags", () => {
   const long = `${"d".repeat(250)}/`.repeat(16);
   const parsed = parseGitIndex(
     indexFile(
@@ -45,7 +45,7 @@ test("every entry is read with its state", () => {
   expect(parseGitIndex(wide, "sha256").entries[0]?.oid).toHaveLength(64);
 });
 
-test("sides of a conflict and of a resolved one may differ by case, one side may not", () => {
+test("allows case collisions between conflict stages but not within one", () => {
   const collision = expect.objectContaining({code: "PATH_COLLISION"});
   expect(() => parseGitIndex(indexFile([{path: "README"}, {path: "readme"}]))).toThrow(collision);
   expect(() => parseGitIndex(indexFile([{path: "a"}, {path: "a/b"}]))).toThrow(collision);
@@ -56,7 +56,7 @@ test("sides of a conflict and of a resolved one may differ by case, one side may
   expect(parseGitIndex(indexFile(stages)).entries).toHaveLength(2);
 });
 
-test("an index that no archive can carry, or that is not one, is refused", () => {
+test("rejects a malformed or unsupported index", () => {
   const sorted = "Source index entries are duplicated, unsorted, or mix resolved and unmerged stages.";
   const entries: [entries: TestIndexEntry[], code: string, message: string, version?: number][] = [
     [[{path: "a", mode: "160000"}], "UNSUPPORTED_SUBMODULE", "The source index contains a Git submodule."],
@@ -126,7 +126,7 @@ test("an index that no archive can carry, or that is not one, is refused", () =>
     expect(() => parseGitIndex(file), message).toThrow(expect.objectContaining({code, message}));
 });
 
-test("the cache of trees and the sides of resolved conflicts are read", () => {
+test("parses the cache-tree and resolve-undo extensions", () => {
   const tree = bytes("\x002 2\n", id(), "a\x001 1\n", id(OTHER), "b\x00-1 0\n", "c\x001 0\n", id());
   const undo = bytes("x/y\x00100644\x000\x00120000\x00", id(), id(OTHER), "z\x000\x00100755\x000\x00", id());
   const parsed = parseGitIndex(
@@ -153,7 +153,7 @@ test("the cache of trees and the sides of resolved conflicts are read", () => {
   expect(stale.cacheTreeEntries).toEqual([{path: "a", oid: OID}]);
 });
 
-test("an extension out of form is refused", () => {
+test("rejects a malformed extension", () => {
   const pair = (first: string, second: string) =>
     bytes("\x001 2\n", id(), `${first}\x001 0\n`, id(), `${second}\x001 0\n`, id());
   const cases: [signature: string, data: string | Buffer, code: string, message: string][] = [
@@ -225,7 +225,7 @@ test("an extension out of form is refused", () => {
   expect(() => parseGitIndex(indexFile([], [twice, twice]))).toThrow("Invalid source index extension.");
 });
 
-test("records of the cache of trees are bounded", () => {
+test("limits cache-tree records", () => {
   const records = (count: number) =>
     Buffer.from(
       `\x00-1 ${count}\n${Array.from({length: count}, (_, index) => `n${index}\x00-1 0\n`).join("")}`,

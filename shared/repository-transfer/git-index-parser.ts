@@ -17,16 +17,16 @@ import {type GitIndexEntry, isFileMode} from "./transfer-records.ts";
 export interface ParsedGitIndex {
   readonly version: 2 | 3;
   readonly entries: readonly GitIndexEntry[];
-  /** What each side of a conflict held before it was resolved. */
+  /** The stages of conflicts that have since been resolved. */
   readonly resolveUndoEntries: readonly ResolveUndoEntry[];
-  /** The folders whose trees Git had written already. */
+  /** Directories whose tree objects Git has already written. */
   readonly cacheTreeEntries: readonly CacheTreeEntry[];
   readonly cacheTreeOids: readonly string[];
 }
 
 const HASHED_PIECE_BYTES = 1024 * 1024;
 const HEADER_BYTES = 12;
-/** Times, device, inode, mode, owner and size of an entry, in front of its object id. */
+/** The stat data (times, device, inode, mode, owner, size) that precedes an entry's object id. */
 const STATUS_BYTES = 40;
 const MODE_OFFSET = 24;
 const MAX_RECORDED_LENGTH = 0xfff;
@@ -37,8 +37,8 @@ const SKIP_WORKTREE = 0x4000;
 const INTENT_TO_ADD = 0x2000;
 
 /**
- * Reads a checkout's staging area as data, without Git and without the files that it lists. What an archive could not
- * carry faithfully is refused, so that no state is dropped in silence.
+ * Parses a Git index without running Git or reading the working tree. Throws on anything an archive cannot represent,
+ * so that no state is silently dropped.
  */
 export function parseGitIndex(bytes: Uint8Array, objectFormat: GitObjectFormat = "sha1"): ParsedGitIndex {
   return runToCompletion(readGitIndex(bytes, objectFormat));
@@ -93,7 +93,7 @@ function* readEntries(data: IndexData, version: 2 | 3) {
   return {entries: Object.freeze(entries), position};
 }
 
-/** A resolved path stands alone; the stages of a conflict rise. */
+/** A path has either one resolved entry or conflict stages in ascending order. */
 function follows(previous: GitIndexEntry, entry: GitIndexEntry): boolean {
   const order = compareUtf8(previous.path, entry.path);
   return order < 0 || (order === 0 && previous.stage !== 0 && previous.stage < entry.stage);
@@ -137,7 +137,7 @@ function readEntry({file, end, format, hashBytes}: IndexData, start: number, ver
   return {entry, next};
 }
 
-/** Git marks an extension that readers may skip by a capital letter. */
+/** Git marks optional extensions with an upper-case first letter. */
 const OPTIONAL_EXTENSION = /^[A-Z][A-Za-z0-9]{3}$/;
 
 function* readExtensions(data: IndexData, start: number) {

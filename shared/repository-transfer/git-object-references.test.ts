@@ -15,7 +15,7 @@ const tree = (...entries: Entry[]) =>
     ]),
   );
 
-test("a tree names its entries with the types that they must have", () => {
+test("returns a tree's entries with their required types", () => {
   const body = tree(["100644", "a.txt"], ["40000", "a", OTHER], ["120000", "b"], ["100755", "é"]);
   const entry = {source: "tree-entry", type: "blob", oid: OID};
   const references = parseGitObjectReferences("tree", body);
@@ -34,7 +34,7 @@ test("a tree names its entries with the types that they must have", () => {
   ]);
 });
 
-test("commits name their tree and parents, tags their target; other fields and messages name nothing", () => {
+test("returns a commit's tree and parents and a tag's target, ignoring other headers and messages", () => {
   const commit = [
     `tree ${OID}`,
     `parent ${OTHER}`,
@@ -56,7 +56,7 @@ test("commits name their tree and parents, tags their target; other fields and m
   ]);
 });
 
-test("a malformed object, or one that no archive can carry, is refused", () => {
+test("rejects malformed or unsupported objects", () => {
   const unsorted = "Git tree entries are not uniquely sorted.";
   const malformed = "Malformed Git tree.";
   const trees: [body: Buffer, code: string, message: string][] = [
@@ -81,7 +81,7 @@ test("a malformed object, or one that no archive can carry, is refused", () => {
     ],
     [tree(["40000", "a"], ["100644", "a.txt"]), "INVALID_OBJECT", unsorted],
     [tree(["100644", "b"], ["100644", "a"]), "INVALID_OBJECT", unsorted],
-    // Bytes decide: a character beyond U+FFFF comes after a full-width letter.
+    // Byte order: a character above U+FFFF sorts after a full-width letter.
     [tree(["100644", "😀"], ["100644", "\uFF21"]), "INVALID_OBJECT", unsorted],
     [tree(["100644", "a", "0".repeat(40)]), "INVALID_OBJECT", "Invalid Git object identity."],
   ];

@@ -5,7 +5,7 @@ import {refuse} from "./transfer-errors.ts";
 import {fold, validateTransferPath} from "./transfer-paths.ts";
 import {isFileMode, isObjectType, type TransferFileMode} from "./transfer-records.ts";
 
-/** One object that another names, with the type that it must have. */
+/** A reference to another object, with that object's required type. */
 export type GitObjectReference = HeaderReference | TreeEntryReference;
 
 interface HeaderReference {
@@ -22,12 +22,12 @@ interface TreeEntryReference {
   readonly mode: TransferFileMode | typeof FOLDER_MODE;
 }
 
-/** References one by one; undefined where the reading can pause. */
+/** Yields references one at a time, and undefined where parsing may pause. */
 export type ReferenceSteps = Generator<GitObjectReference | undefined, void, undefined>;
 
 const FOLDER_MODE = "40000";
 
-/** The objects that an object names, in order. What no archive can carry is refused. */
+/** Returns an object's references in order. Throws on anything an archive cannot represent. */
 export function parseGitObjectReferences(
   type: GitObjectType,
   body: Uint8Array,
@@ -74,7 +74,7 @@ function* readTree(body: Buffer, format: GitObjectFormat, hashBytes: number): Re
     const folded = fold(name);
     if (names.has(folded)) refuse("PATH_COLLISION", "A historical Git tree contains colliding paths.");
     names.add(folded);
-    // Git orders a folder as if its name ended with the separator.
+    // Git sorts a directory as if its name ended with a slash.
     const key = mode === FOLDER_MODE ? `${name}/` : name;
     if (compareUtf8(previous, key) >= 0)
       refuse("INVALID_OBJECT", "Git tree entries are not uniquely sorted.");
@@ -116,7 +116,7 @@ function* readHeader(type: "commit" | "tag", body: Buffer, format: GitObjectForm
   }
 }
 
-/** What stands behind a field's name, on each of its lines. */
+/** Yields the value of each header line with this field name. */
 function* valuesOf(field: string, header: string): Generator<string, void, undefined> {
   const start = `\n${field} `;
   for (let at = header.indexOf(start); at !== -1; at = header.indexOf(start, at + 1)) {

@@ -8,7 +8,7 @@ import {isFileMode, type TransferFileMode} from "./transfer-records.ts";
 /** The index file, or the data of one of its extensions. */
 export interface IndexData {
   readonly file: Buffer;
-  /** Where what may be read ends. */
+  /** Exclusive end offset of the readable data. */
   readonly end: number;
   readonly format: GitObjectFormat;
   readonly hashBytes: number;
@@ -21,7 +21,7 @@ export interface ResolveUndoEntry {
   readonly stage: number;
 }
 
-/** A folder, or the top as the empty path, and its tree. */
+/** A directory and its tree. The root has the empty path. */
 export interface CacheTreeEntry {
   readonly path: string;
   readonly oid: string;
@@ -31,7 +31,7 @@ const MAX_CACHE_TREE_RECORDS = DEFAULT_LIMITS.maxDirectories + 1;
 const MAX_CACHE_TREE_FILES = 4 * DEFAULT_LIMITS.maxFiles;
 const CACHE_TREE_COUNTS = /^(-1|0|[1-9][0-9]*) (0|[1-9][0-9]*)$/;
 
-/** A folder of the cache tree that still expects records of subfolders. */
+/** A cache-tree directory that still expects subdirectory records. */
 interface Frame {
   readonly folder: TreePlace | undefined;
   readonly names: Set<string>;
@@ -65,7 +65,7 @@ export function* readCacheTree(data: IndexData): Steps<readonly CacheTreeEntry[]
     if (files > MAX_CACHE_TREE_FILES || subfolders > DEFAULT_LIMITS.maxDirectories)
       refuse("LIMIT_EXCEEDED", "Cache-tree counts exceed the explicit transfer limits.");
     position = countsEnd + 1;
-    // Git leaves out the tree of a folder that changed since.
+    // An invalidated entry has no tree id.
     if (files !== -1) {
       if (position + hashBytes > end) refuse("INVALID_INDEX", "Truncated cache-tree object identity.");
       const oid = requireOid(file.toString("hex", position, position + hashBytes), format, "INVALID_INDEX");

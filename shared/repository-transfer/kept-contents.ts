@@ -3,13 +3,13 @@ import type {ArchiveEntryRead} from "./archive-entries.ts";
 import {type LinkTarget, readLinkTarget} from "./symlink-graph.ts";
 import {refuse} from "./transfer-errors.ts";
 
-/** A link's target, and a pointer, are never longer. */
+/** Upper bound on the size of a symlink target or an LFS pointer. */
 const KEPT_BYTES = 4096;
 const POINTER_START = Buffer.from(LFS_POINTER_VERSION);
 
 /**
- * What stays in memory of a file's or blob's contents: the target that a link with them would have, or undefined when
- * they are too long for one. A pointer to content that Git LFS keeps elsewhere is refused with `message`.
+ * Reduces a file or blob to what must stay in memory: its contents as a symlink target, or undefined if they are too
+ * long for one. Throws with `message` for a Git LFS pointer.
  */
 export function keepContents({size, bytes}: ArchiveEntryRead, message: string): LinkTarget | undefined {
   if (bytes === undefined || size > KEPT_BYTES) return undefined;

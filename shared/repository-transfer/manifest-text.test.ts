@@ -8,7 +8,7 @@ const NOT_JSON = "The transfer manifest is not valid JSON.";
 const REPEATED = "Duplicate manifest keys are not accepted.";
 const TOO_DEEP = "Manifest nesting exceeds the supported depth.";
 
-test("the platform's own reader finds the same values", () => {
+test("parses the same values as JSON.parse", () => {
   for (const text of [
     "{}",
     " [ ] ",
@@ -24,7 +24,7 @@ test("the platform's own reader finds the same values", () => {
   }
 });
 
-test("what is no JSON, repeats a name or is nested too deeply is refused", () => {
+test("rejects invalid JSON, duplicate keys and excessive nesting", () => {
   const cases: [text: string | Uint8Array, message: string][] = [
     ...[
       "",
@@ -64,7 +64,7 @@ test("what is no JSON, repeats a name or is nested too deeply is refused", () =>
     ['{"name":1,"n\\u0061me":1}', REPEATED],
     ['{"__proto__":1,"__proto__":2}', REPEATED],
     [`{${Array.from({length: 12}, (_, index) => `"${index}":0`)}}`, "Unexpected or missing manifest fields."],
-    // A text must be JSON before anything else about it counts.
+    // Syntax errors take precedence over other errors.
     ['{"a":1,"a":2', NOT_JSON],
     [`${"[".repeat(65)}${"]".repeat(65)}`, TOO_DEEP],
     [`${'{"a":'.repeat(65)}1${"}".repeat(65)}`, TOO_DEEP],

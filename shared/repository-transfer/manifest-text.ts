@@ -13,14 +13,14 @@ const RECORD_START = 0x7b;
 const RECORD_END = 0x7d;
 
 /**
- * Reads the manifest's JSON as the platform would, but in steps: a large one would hold up the event loop. Of members
- * that repeat a name the platform silently keeps the last; here they are refused, as is too deep nesting.
+ * Incremental JSON parser, because `JSON.parse` on a large manifest would block the event loop. Unlike `JSON.parse` it
+ * rejects duplicate keys and excessive nesting.
  */
 export function* readManifestText(bytes: Buffer): Steps<unknown> {
   if (!isUtf8(bytes)) refuse("INVALID_MANIFEST", "Invalid UTF-8 is not supported.");
   const reader = createTokenReader(bytes);
   const builder = createValueBuilder();
-  /** What ends each open container. Each takes another character, so that half the length is enough. */
+  /** Stack of expected closing brackets. Each needs a second character, so half the input length is enough. */
   const ends = Buffer.alloc(Math.ceil(bytes.length / 2) + 1);
   let depth = 0;
   const readName = () => {
@@ -101,7 +101,7 @@ function createTokenReader(bytes: Buffer) {
     }
   };
   return {
-    /** The next character that is no whitespace; undefined at the end. */
+    /** Returns the next non-whitespace character, or undefined at the end. */
     peek,
     take,
     string,
@@ -116,9 +116,9 @@ function createTokenReader(bytes: Buffer) {
   };
 }
 
-/** A small list or record takes fifty times the memory of its text, and counts as some more values. */
+/** A small array or object takes about fifty times the memory of its text, so it counts as several values. */
 const CONTAINER_WEIGHT = 5;
-/** More than any manifest within the limits holds: references, objects, files, folders and index entries. */
+/** Exceeds any manifest within the limits on refs, objects, files, directories and index entries. */
 const MAX_WEIGHT =
   2 * (CONTAINER_WEIGHT + 3) * DEFAULT_LIMITS.maxObjects +
   (CONTAINER_WEIGHT + 4) * DEFAULT_LIMITS.maxFiles +
@@ -126,16 +126,19 @@ const MAX_WEIGHT =
   (CONTAINER_WEIGHT + 6) * 4 * DEFAULT_LIMITS.maxFiles +
   100;
 
-/** The manifest itself has so many; no record in it has more. */
+/** The top-level object has this many keys; no nested object has more. */
 const MAX_MEMBERS = 11;
 
 interface OpenContainer {
   readonly value: unknown[] | Record<string, unknown>;
-  /** How many names a record has so far. */
+  /** Number of keys seen so far in an object. */
   names: number;
 }
 
-/** Puts values together. After the first refusal it keeps nothing more; text that is no JSON comes before it. */
+/**
+ * Builds the parsed value. After the first error it stops building and defers the error, since syntax errors take
+ * precedence.
+ */
 function createValueBuilder() {
   const containers: OpenContainer[] = [];
   let root: unknown;
@@ -149,7 +152,7 @@ function createValueBuilder() {
     const container = containers.at(-1)?.value;
     if (container === undefined) root = value;
     else if (Array.isArray(container)) container.push(value);
-    // Plain assignment would take this name for the record's prototype.
+    // Plain assignment would set the object's prototype.
     else if (name === "__proto__") Object.defineProperty(container, name, {value, enumerable: true});
     else container[name] = value;
   };

@@ -5,10 +5,10 @@ const textOf = (value: unknown) => [...canonical(value)].join("");
 
 const nested = (depth: number): unknown => (depth === 0 ? 1 : [nested(depth - 1)]);
 
-test("a value has one canonical text, whatever its source looked like", () => {
+test("serialises a value to one canonical form regardless of its source formatting", () => {
   const cases: [value: unknown, text: string][] = [
     [{b: [1, {}, []], a: {z: null, y: false}}, '{"a":{"y":false,"z":null},"b":[1,{},[]]}'],
-    // Names are ordered by code units: an emoji's surrogates come before a full-width letter.
+    // Keys sort by code units: an emoji's surrogates precede a full-width letter.
     [{"\uFF21": 1, "😀": 2, a: 3, B: 4}, '{"B":4,"a":3,"😀":2,"\uFF21":1}'],
     [
       '"\\\b\t\n\f\r\0\x1f/\x7f\u2028é😀\uD800',
@@ -24,7 +24,7 @@ test("a value has one canonical text, whatever its source looked like", () => {
     expect(() => textOf(value)).toThrow("Manifest values must be finite JSON data.");
 });
 
-test("the snapshot digest covers everything but its own member at the top", () => {
+test("the snapshot digest covers everything except its own top-level field", () => {
   const manifest = {list: [1, {b: null, a: "é"}], format: "x"};
   const digest = "57d5ccd707c71bc93e9f076df34edadc9e803b3462ab9c409f935128172b0102";
   expect(computeSnapshotSha256(manifest)).toBe(digest);
@@ -49,7 +49,7 @@ test("limits can be lowered, never raised", () => {
   expect(Object.isFrozen(DEFAULT_LIMITS)).toBe(true);
 });
 
-test("object ids are lower-case digits of their format's width, and not only zeros", () => {
+test("object ids are non-zero lower-case hex of the format's width", () => {
   expect(validOid("0a".repeat(20), "sha1")).toBe(true);
   expect(validOid("0a".repeat(32), "sha256")).toBe(true);
   for (const oid of [

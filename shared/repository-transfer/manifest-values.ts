@@ -12,7 +12,7 @@ const MIB = 1024 * 1024;
 export const DEFAULT_LIMITS = Object.freeze({
   maxFiles: 100_000,
   maxDirectories: 100_000,
-  /** Bounds the references as well. */
+  /** Also limits the number of refs. */
   maxObjects: 250_000,
   maxFileBytes: 256 * MIB,
   maxTotalFileBytes: 1024 * MIB,
@@ -22,7 +22,7 @@ export const DEFAULT_LIMITS = Object.freeze({
   maxIndexBytes: 64 * MIB,
 });
 
-/** The limits with some of them lowered, none below `minimum`; undefined when that is not what was asked for. */
+/** Applies overrides to the limits; returns undefined unless all are valid and between `minimum` and the default. */
 export function lowerLimits(
   overrides: Readonly<Partial<TransferLimits>> = {},
   minimum: 0 | 1,
@@ -44,10 +44,7 @@ export function refuseDepth(): never {
 
 const PIECE_LENGTH = 4096;
 
-/**
- * The one text that a JSON value has whatever its source looked like, in pieces: members in the order of their names'
- * code units, and no whitespace.
- */
+/** Yields a value's canonical JSON in chunks: keys sorted by code units, no whitespace. */
 export function* canonical(value: unknown, depth = 0): Generator<string, void, undefined> {
   const flat = flatText(value, depth);
   if (flat !== undefined) return yield flat;
@@ -71,7 +68,7 @@ export function* canonical(value: unknown, depth = 0): Generator<string, void, u
   yield text + end;
 }
 
-/** The text of a value that holds no others, or of a record of such values: of nearly everything in a manifest. */
+/** Fast path for scalars and flat objects, which make up nearly all of a manifest. */
 function flatText(value: unknown, depth: number): string | undefined {
   if (depth > MAX_MANIFEST_DEPTH) refuseDepth();
   if (isScalar(value)) return JSON.stringify(value);
@@ -110,7 +107,7 @@ export function* snapshotDigest(manifest: unknown): Steps<string> {
   return hash.digest("hex");
 }
 
-/** The digest that seals a manifest: of its canonical text without the member that holds the digest. */
+/** Hashes a manifest's canonical JSON, excluding the field that holds this digest. */
 export function computeSnapshotSha256(manifest: unknown): string {
   return runToCompletion(snapshotDigest(manifest));
 }
@@ -119,7 +116,7 @@ type Fields<Required extends string, Optional extends string> = Readonly<
   Record<Required, unknown> & Partial<Record<Optional, unknown>>
 >;
 
-/** A JSON object with every required member and none that is unknown. */
+/** Validates an object that has every required key and no unknown ones. */
 export function objectKeys<Required extends string, Optional extends string = never>(
   value: unknown,
   required: readonly Required[],
@@ -146,7 +143,7 @@ function hasMembers<Required extends string, Optional extends string>(
   );
 }
 
-/** Whether a value has the members of a flat record and no others. */
+/** Shallow equality with a flat record. */
 export function isSameRecord(value: unknown, record: object): boolean {
   if (!isRecord(value)) return false;
   const members = Object.entries(record);
@@ -165,7 +162,7 @@ export function* areSameRecords(values: readonly unknown[], records: readonly ob
   return true;
 }
 
-/** A whole number from 0 to `max`. */
+/** Validates an integer from 0 to `max`. */
 export function count(value: unknown, max: number, label: string): number {
   if (typeof value !== "number" || !Number.isSafeInteger(value) || value < 0)
     refuse("INVALID_MANIFEST", `Invalid ${label}.`);
@@ -182,7 +179,7 @@ export function requireObjectFormat(value: unknown): GitObjectFormat {
   return value;
 }
 
-/** The hex digits of an object id. */
+/** The number of hex digits in an object id. */
 export function oidWidth(format: GitObjectFormat): 40 | 64 {
   return requireObjectFormat(format) === "sha1" ? 40 : 64;
 }

@@ -1,16 +1,16 @@
-/** A stretch of a tree of paths in which no other path begins or ends. */
+/** A radix tree node: a run of path segments at which no other path forks or ends. */
 export interface Branch<Value> {
-  /** Some path that runs through here. The branch covers its parts from `start` to `end`. */
+  /** Any path through this node. The node covers its segments from `start` to `end`. */
   readonly path: string;
   start: number;
   readonly end: number;
   above: Branch<Value> | undefined;
   below: Map<string, Branch<Value>> | undefined;
-  /** What was put at the path that ends with this branch. */
+  /** The value stored for the path that ends at this node. */
   value: Value | undefined;
 }
 
-/** One folder or file of the tree: the part of `branch.path` that ends at `end`. */
+/** A folder or file in the tree: the segment of `branch.path` that ends at `end`. */
 export interface Place<Value> {
   readonly branch: Branch<Value>;
   readonly end: number;
@@ -18,19 +18,19 @@ export interface Place<Value> {
 
 export interface PathTree<Value> {
   readonly root: Place<Value>;
-  /** The place that a part leads to, if some path runs there. */
+  /** Returns the child for a segment, if any path contains it. */
   down(place: Place<Value>, part: string): Place<Value> | undefined;
   up(place: Place<Value>): Place<Value> | undefined;
   /**
-   * Makes a branch end where `path` ends, for a value of its own. `onKnown` hears of each place on the way that stands
-   * already, with the part that led there. Places taken before are no longer good.
+   * Inserts a path, splitting a node if needed so that one ends there. `onKnown` is called for each existing position
+   * on the way, with its segment. Invalidates positions obtained earlier.
    */
   add(path: string, onKnown?: (place: Place<Value>, part: string, isLast: boolean) => void): Branch<Value>;
 }
 
 /**
- * Paths whose parts count as equal when `key` says so. However deep they are, the tree holds at most two branches for
- * each: a hostile list of paths takes no more memory than its own text.
+ * Creates a radix tree of paths whose segments are compared by `key`. Each path adds at most two nodes however deep it
+ * is, so memory stays proportional to the input.
  */
 export function createPathTree<Value>(key: (part: string) => string): PathTree<Value> {
   const attach = (branch: Branch<Value>, above: Branch<Value>) => {
@@ -100,7 +100,7 @@ function partEnd(path: string, start: number): number {
   return slash === -1 ? path.length : slash;
 }
 
-/** The place's own name, as it was written. */
+/** Returns the segment at a position, in its original spelling. */
 export function nameOf({branch, end}: Place<unknown>): string {
   return branch.path.slice(branch.path.lastIndexOf("/", end - 1) + 1, end);
 }

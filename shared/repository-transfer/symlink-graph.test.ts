@@ -9,7 +9,7 @@ const ESCAPES = "A symlink escapes the project root.";
 const NOT_INTERNAL = "Symlinks must have internal relative targets.";
 const UNSAFE_PART = "A source path cannot be represented safely in the sandbox.";
 
-test("a link's target stays inside the project and names only safe paths", () => {
+test("requires a symlink target to be a safe path inside the project", () => {
   for (const [name, target] of [
     ["docs/up", ".."],
     ["a/b/c", "../..//./x/../a"],
@@ -36,7 +36,7 @@ test("a link's target stays inside the project and names only safe paths", () =>
     expect(() => textAt(name, target), `${name} ${target}`).toThrow(expect.objectContaining({code, message}));
 });
 
-test("links are followed through each other as a file system would", () => {
+test("resolves chains of symlinks as a file system would", () => {
   const check = (links: Record<string, string>) => () =>
     runToCompletion(validateLinkGraph(new Map(Object.entries(links))));
   const chain = (length: number) =>
@@ -47,10 +47,10 @@ test("links are followed through each other as a file system would", () => {
     {y: "x/up"},
     {"x/up": "..", y: "x/up"},
     {a: "b/c/..", "b/c": "../d"},
-    // One that resolves through forty others.
+    // A symlink that resolves through forty others.
     chain(41),
     {...chain(41), again: "l1", "d/more": "../l1"},
-    // Twice through the same one.
+    // Passes through the same symlink twice.
     {a: "d", b: "a/../a/../a"},
   ];
   for (const links of safe) expect(check(links), JSON.stringify(links)).not.toThrow();

@@ -8,16 +8,16 @@ import {fold, pathFlaw} from "./transfer-paths.ts";
 export const MAX_LINK_BYTES = 4096;
 const MAX_EXPANSIONS = 40;
 
-/** What some contents say as a link's target, wherever the link stands. */
+/** Contents parsed as a symlink target, independent of the symlink's location. */
 export interface LinkTarget {
   readonly text: string;
-  /** How many folders it climbs above the link's own, as far as it was read. */
+  /** How many levels the parsed part climbs above the symlink's folder. */
   readonly climb: number;
-  /** Why no link may hold it; reading ended there. */
+  /** Why it is not a valid target. Parsing stopped there. */
   readonly flaw?: {readonly code: RepositoryTransferErrorCode; readonly message: string};
 }
 
-/** Most files of a project hold no link's target. They share these records, so that knowing many costs little. */
+/** Most files are not valid targets. They share these objects to save memory. */
 const unsafe = (message: string): LinkTarget => ({
   text: "",
   climb: 0,
@@ -44,26 +44,26 @@ export function readLinkTarget(bytes: Uint8Array): LinkTarget {
   return {text, climb};
 }
 
-/** The text of a link that has `depth` folders above it, if it leads no higher than the project's root. */
+/** Returns the target of a symlink `depth` folders deep; throws if it is invalid or escapes the project root. */
 export function linkText({text, climb, flaw}: LinkTarget, depth: number): string {
   if (climb > depth) refuse("UNSAFE_SYMLINK", "A symlink escapes the project root.");
   if (flaw !== undefined) refuse(flaw.code, flaw.message);
   return text;
 }
 
-/** A folder or file: `beyond` parts below a place, where no link's path runs. */
+/** A location `beyond` segments below a tree position, where there can be no further symlinks. */
 interface Position {
   readonly place: Place<string>;
   readonly beyond: number;
 }
 
 /**
- * Proves that no link of one tree, followed through the others as a file system that ignores case would, leaves the
- * root or leads in a circle. `links` holds the target of each link's path.
+ * Validates that no symlink in a tree escapes the root or forms a cycle when resolved through the others on a
+ * case-insensitive file system. `links` maps each symlink's path to its target.
  */
 export function* validateLinkGraph(links: ReadonlyMap<string, string>): Steps {
   const tree = createPathTree<string>(fold);
-  /** Where links that others lead through end, and how many links that takes. */
+  /** Memoises where intermediate symlinks resolve to, and how many expansions that takes. */
   const ends = new Map<Branch<string>, {readonly position: Position; readonly expansions: number}>();
   let expansions = 0;
 
@@ -108,7 +108,7 @@ export function* validateLinkGraph(links: ReadonlyMap<string, string>): Steps {
     yield;
   }
   for (const path of links.keys()) {
-    // The way along a link's own path ends by following it, which is no expansion yet.
+    // Resolving the symlink's own path follows it once, which does not count as an expansion.
     expansions = -1;
     walk({place: tree.root, beyond: 0}, path);
     yield;

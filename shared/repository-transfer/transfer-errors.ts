@@ -1,4 +1,4 @@
-/** What the archive rules and the validator refuse; the exporter shares some of these. */
+/** Codes thrown by the format rules and the validator; the exporter shares some. */
 type ArchiveErrorCode =
   | "ABORTED"
   | "INVALID_OPTIONS"
@@ -16,7 +16,7 @@ type ArchiveErrorCode =
   | "UNSAFE_SYMLINK"
   | "UNSUPPORTED_LFS";
 
-/** What only the exporter and the sealed access to a checkout refuse. */
+/** Codes thrown only by the exporter and by sealed access to a checkout. */
 type SourceErrorCode =
   | "INVALID_LIMITS"
   | "INVALID_ARGUMENT"
@@ -47,9 +47,9 @@ type SourceErrorCode =
 
 export type RepositoryTransferErrorCode = ArchiveErrorCode | SourceErrorCode;
 
-/** A refusal of the repository transfer: one code, one fixed sentence, no retry and no partial result. */
+/** A repository transfer failure with a code and a fixed message. Never retried; there is no partial result. */
 export class RepositoryTransferError extends Error {
-  /** Callers in other bundles know the type by this name. */
+  /** Callers in other bundles identify the class by this name. */
   override readonly name = "RepositoryTransferError";
   readonly code: RepositoryTransferErrorCode;
 
@@ -63,7 +63,7 @@ export function refuse(code: RepositoryTransferErrorCode, message: string): neve
   throw new RepositoryTransferError(code, message);
 }
 
-/** The sentences of those codes for which reading a source knows only one. Others stand with their checks. */
+/** Messages for codes that have only one when reading a source. The others are defined at their checks. */
 const SOURCE_MESSAGES = {
   ABORTED: "Repository export was interrupted. No complete export was produced.",
   INVALID_LIMITS: "Export limits must be explicit nonnegative bounds within the supported capacity.",
@@ -85,7 +85,7 @@ const SOURCE_MESSAGES = {
   ARTIFACT_CHANGED: "An output artifact changed during export.",
 } as const satisfies Partial<Record<RepositoryTransferErrorCode, string>>;
 
-/** The refusal of a source, for codes that always read the same there. */
+/** Creates the error for a source code that has a fixed message. */
 export function sourceRefusal(code: keyof typeof SOURCE_MESSAGES): RepositoryTransferError {
   return new RepositoryTransferError(code, SOURCE_MESSAGES[code]);
 }

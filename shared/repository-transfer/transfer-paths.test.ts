@@ -4,7 +4,7 @@ import {fold, type PathKind, pathRegistry, validateTransferPath, validRef} from 
 const UNSAFE_PATH = "A source path is not a safe relative UTF-8 path.";
 const UNSAFE_PART = "A source path cannot be represented safely in the sandbox.";
 
-test("a path names the same file on every system and nothing of Git's", () => {
+test("accepts only portable paths outside Git metadata", () => {
   const long = `${"a/".repeat(2047)}bc`;
   for (const path of [
     "a/b",
@@ -36,7 +36,7 @@ test("a path names the same file on every system and nothing of Git's", () => {
     );
 });
 
-test("names that some file system takes for one fold alike", () => {
+test("folds names that some file system treats as equal", () => {
   for (const names of [
     ["Straße", "STRASSE", "strasse"],
     ["\u00e9", "e\u0301", "É"],
@@ -46,7 +46,7 @@ test("names that some file system takes for one fold alike", () => {
   expect(fold("a")).not.toBe(fold("á"));
 });
 
-test("paths that would meet in one place are refused, at any depth", () => {
+test("rejects colliding paths at any depth", () => {
   const cases: [paths: [path: string, kind: PathKind][], isRefused: boolean][] = [
     [
       [
@@ -149,7 +149,7 @@ test("paths that would meet in one place are refused, at any depth", () => {
   }
 });
 
-test("a registry knows whether all folders above a path were added", () => {
+test("tracks whether all parent folders of a path were added", () => {
   const registry = pathRegistry();
   for (const path of ["a", "a/b/c", "d"]) registry.add(path, "directory");
   for (const path of ["a/b/c/file", "a/file", "d/e/file", "top"]) registry.add(path, "file");
@@ -166,14 +166,14 @@ test("a registry knows whether all folders above a path were added", () => {
   expect(["a/b/c", "a/b/c/file", "d/e/file"].map(complete)).toEqual([true, true, false]);
 });
 
-test("deep paths take no more memory than their text", () => {
+test("uses memory proportional to the input for deep paths", () => {
   const before = process.memoryUsage().heapUsed;
   const registry = pathRegistry();
   for (let index = 0; index < 1000; index++) registry.add(`p${index}${"/ab".repeat(1300)}`, "file");
   expect(process.memoryUsage().heapUsed - before).toBeLessThan(150_000_000);
 });
 
-test("a reference's name is one for Git and a safe path", () => {
+test("requires a ref name to be valid for Git and a safe path", () => {
   for (const name of ["refs/heads/main", "refs/tags/v1.0", "refs/x@y", "refs/heads/feature/ü"])
     expect(validRef(name), name).toBe(true);
   for (const name of [

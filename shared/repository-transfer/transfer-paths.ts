@@ -7,20 +7,20 @@ const MAX_PATH_BYTES = 4096;
 
 const ASCII_ONLY = /^[\0-\x7f]*$/;
 
-/** Equal for names that some file system takes for one, whatever their case and normalization. */
+/** Folds case and Unicode normalisation, so that names which collide on some file system compare equal. */
 export function fold(text: string): string {
   if (ASCII_ONLY.test(text)) return text.toLowerCase();
   return text.normalize("NFC").toLowerCase().toUpperCase().toLowerCase().normalize("NFC");
 }
 
-/** Answers a relative path that every receiving file system can hold and that leads to no Git metadata. */
+/** Validates and returns a relative path that is portable and does not enter Git metadata. */
 export function validateTransferPath(value: unknown): string {
   if (!isSafeText(value)) refuse("INVALID_PATH", UNSAFE_PATH);
   if (!hasSafeParts(value)) refuse("INVALID_PATH", UNSAFE_PART);
   return value;
 }
 
-/** Why a text is no safe path, if so. */
+/** Returns the reason a path is unsafe, if any. */
 export function pathFlaw(text: string): string | undefined {
   if (!isSafeText(text)) return UNSAFE_PATH;
   return hasSafeParts(text) ? undefined : UNSAFE_PART;
@@ -45,7 +45,7 @@ function hasSafeParts(path: string): boolean {
     .every(part => isPortableName(part) && !HIDDEN_CHARACTERS.test(part) && fold(part) !== ".git");
 }
 
-/** A place in a tree, with what would take long to count anew for every path below it. */
+/** A position in a tree, with totals cached so that they are not recomputed for each descendant. */
 export interface TreePlace {
   readonly path: string;
   readonly bytes: number;
@@ -54,7 +54,7 @@ export interface TreePlace {
 
 export const TOP: TreePlace = {path: "", bytes: 0, depth: 0};
 
-/** The place that a valid name has in a folder. Only the length of the whole path can still be wrong. */
+/** Returns the position of a valid name in a folder. Only the total path length still needs checking. */
 export function placeIn(folder: TreePlace, name: string): TreePlace {
   const prefix = folder.depth === 0 ? "" : `${folder.path}/`;
   const bytes = folder.bytes + (prefix === "" ? 0 : 1) + utf8Length(name);
@@ -64,10 +64,10 @@ export function placeIn(folder: TreePlace, name: string): TreePlace {
 
 export type PathKind = "file" | "directory";
 
-/** The paths of one tree: what would meet in one place on some receiving file system is refused. */
+/** The paths of one tree. Rejects paths that would collide on some destination file system. */
 export interface PathRegistry {
   add(path: unknown, kind: PathKind): string;
-  /** Whether every folder above the path was itself added. */
+  /** Whether every parent folder of the path has been added. */
   hasFoldersOf(path: string): boolean;
 }
 
@@ -99,7 +99,7 @@ function refuseCollision(): never {
   refuse("PATH_COLLISION", "Source paths collide by case, normalization, or file/directory identity.");
 }
 
-/** Whether a value names a reference as Git does, with a name that is also a safe path. */
+/** Whether a value is a valid Git ref name and also a safe path. */
 export function validRef(value: unknown): value is string {
   return (
     typeof value === "string" &&

@@ -3,11 +3,11 @@ import type {GitObjectFormat, GitObjectType} from "../bytes/digests.ts";
 /** A regular file, an executable, or a symbolic link. */
 export type TransferFileMode = "100644" | "100755" | "120000";
 
-/** What `manifest.json` holds. Members are written in the order in which they stand here. */
+/** The contents of `manifest.json`. Fields are written in this order. */
 export interface RepositoryTransferManifest {
   readonly format: "repository-transfer-v2";
   readonly version: 2;
-  /** Fixes the width of every object id and the hash behind ids and the index's checksum. */
+  /** Determines the width of object ids and the hash used for ids and the index checksum. */
   readonly objectFormat: GitObjectFormat;
   readonly head: TransferHead;
   readonly refs: readonly TransferRef[];
@@ -27,7 +27,7 @@ export type TransferHead =
 
 export interface TransferRef {
   readonly name: string;
-  /** For a symbolic reference, the id at the end of its chain. */
+  /** For a symbolic ref, the id it resolves to. */
   readonly oid: string;
   readonly symbolicTarget?: string;
 }
@@ -59,7 +59,7 @@ export interface GitIndexEntry {
 export interface TransferFile {
   readonly path: string;
   readonly mode: TransferFileMode;
-  /** Of the contents; those of a link are its target's text. */
+  /** Size of the contents; for a symlink, of its target string. */
   readonly size: number;
   readonly sha256: string;
 }

@@ -1,7 +1,7 @@
 import {expect, test} from "vitest";
 import {formatBytes} from "./byte-sizes.ts";
 
-test("sizes read in the largest unit that fits, rounded before the unit is chosen", () => {
+test("formats with the largest unit that fits, rounding first", () => {
   const texts: [number, string][] = [
     [Number.NaN, "0 bytes"],
     [-5, "0 bytes"],

@@ -2,7 +2,7 @@ const UNITS = ["KB", "MB", "GB", "TB", "PB"] as const;
 
 const oneDecimal = (value: number) => Math.round(value * 10) / 10;
 
-/** A size as people read it, in decimal units: "999 bytes", "1.5 KB", "67.1 MB". */
+/** Formats a size in decimal units: "999 bytes", "1.5 KB", "67.1 MB". */
 export function formatBytes(bytes: number): string {
   const whole = Number.isFinite(bytes) && bytes > 0 ? Math.round(bytes) : 0;
   if (whole < 1000) return whole === 1 ? "1 byte" : `${whole} bytes`;

@@ -7,7 +7,7 @@ import {computeSnapshotSha256} from "../manifest-values.ts";
 
 type Content = string | Uint8Array;
 
-/** A manifest as tests change it: nothing about it need be right. */
+/** A loosely typed manifest that tests can corrupt. */
 export interface DraftManifest extends Record<string, unknown> {
   refs: Record<string, unknown>[];
   objects: Record<string, unknown>[];
@@ -17,19 +17,19 @@ export interface DraftManifest extends Record<string, unknown> {
   completeness: Record<string, unknown>;
 }
 
-/** Puts an archive together without Git; only what a test changes about it is wrong. */
+/** Builds an archive without Git. It is valid unless a test changes it. */
 export interface TestArchive {
   readonly format: GitObjectFormat;
   object(type: GitObjectType, body: Content): string;
   tree(entries: readonly (readonly [mode: string, name: string, oid: string])[]): string;
   commit(tree: string, ...parents: string[]): string;
-  /** A file of the working tree, with every folder above it. */
+  /** Adds a working tree file and its parent folders. */
   file(path: string, content: Content, mode?: string): void;
   directory(path: string): void;
   ref(name: string, oid: string, symbolicTarget?: string): void;
   head: Record<string, unknown>;
   index: Buffer | undefined;
-  /** Writes the archive into a new folder, sealed after `change`. */
+  /** Writes the archive to a new folder, computing the digest after applying `change`. */
   write(folder: string, change?: (manifest: DraftManifest) => void): DraftManifest;
 }
 
@@ -130,7 +130,7 @@ export interface TestIndexEntry {
   readonly extendedFlags?: number;
 }
 
-/** An index file as Git writes it, in which each entry's stage, name length and filler are right unless given. */
+/** Serialises a Git index. Stage, name length and padding are valid unless overridden. */
 export function indexFile(
   entries: readonly TestIndexEntry[],
   extensions: readonly (readonly [signature: string, data: Content])[] = [],
