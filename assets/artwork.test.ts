@@ -4,7 +4,7 @@ import {SPRITES} from "./drawing/cubes/all.ts";
 import {picture} from "./drawing/pen.ts";
 import {characterOf, TOBBLE_COUNT, tobblePicture} from "./drawing/tobble/tobble.ts";
 
-it("draws no two tobbles alike", () => {
+it("generates a distinct image for every tobble", () => {
   const looks = new Set<string>();
   const numbered = new Map<unknown, number>();
   const numberOf = (part: unknown) => {
@@ -28,11 +28,11 @@ async function reachesEdge(svg: string): Promise<boolean> {
   const {width, height} = info;
   const isEdge = (index: number) =>
     index < width || index >= width * (height - 1) || index % width === 0 || index % width === width - 1;
-  // What is left of a shadow or of an outline's soft rim may touch the edge.
+  // Faint shadow or anti-aliasing pixels may touch the edge.
   return data.some((alpha, index) => alpha > 80 && isEdge(index));
 }
 
-it("cuts nothing off at a picture's edge", async () => {
+it("does not clip artwork at the image edge", async () => {
   const cut: string[] = [];
   for (const {id, drawing, units} of SPRITES)
     if (/^(still|swing|swim)-/.test(id) && (await reachesEdge(picture(...units, drawing)))) cut.push(id);

@@ -5,8 +5,8 @@ import {SPRITES} from "./drawing/cubes/all.ts";
 import {markPicture} from "./drawing/tobble/mark.ts";
 
 /**
- * Draws the committed artwork anew, after a change to its drawings: the pictures that emblems are put together
- * from, and the product's mark. Run it by hand: `node assets/draw-committed.ts`.
+ * Regenerates the committed artwork: the emblem sprites and the logo. Run it manually after changing a drawing: `node
+ * assets/draw-committed.ts`.
  */
 const cubes = join(import.meta.dirname, "cubes");
 await rm(cubes, {recursive: true, force: true});

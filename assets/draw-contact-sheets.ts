@@ -7,8 +7,8 @@ import {SPRITES} from "./drawing/cubes/all.ts";
 import {characterOf, TOBBLE_COUNT, tobblePicture} from "./drawing/tobble/tobble.ts";
 
 /**
- * Puts the artwork on two sheets to judge it by, large and as small as it is shown:
- * `node assets/draw-contact-sheets.ts [folder]`.
+ * Renders two contact sheets for reviewing the artwork, enlarged and at display size: `node
+ * assets/draw-contact-sheets.ts [folder]`.
  */
 const folder = process.argv[2] ?? join(tmpdir(), "lumora-artwork");
 

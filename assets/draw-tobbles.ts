@@ -5,9 +5,8 @@ import {fallbackPicture} from "./drawing/tobble/mark.ts";
 import {characterOf, TOBBLE_COUNT, tobblePicture} from "./drawing/tobble/tobble.ts";
 
 /**
- * Draws the pictures of all tobbles, and the one shown where a picture is missing, into the folder given:
- * `node assets/draw-tobbles.ts <folder>`. Each picture is one job of the thread pool, whose size says how many are
- * drawn at a time.
+ * Renders every tobble and the fallback image into a folder: `node assets/draw-tobbles.ts <folder>`. Each image is one
+ * libuv thread pool job, so the pool size sets the concurrency.
  */
 const [folder] = process.argv.slice(2);
 if (!folder) throw new Error("Name the folder to draw into.");

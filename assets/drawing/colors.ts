@@ -1,4 +1,4 @@
-/** The palette that every picture is painted from: the studio's own colours and the nine of the emblems' glass. */
+/** The shared palette: the application's colours and the nine emblem glass colours. */
 export const INK = "#400000";
 export const PAPER = "#fffdf6";
 export const YELLOW = "#ffe233";
@@ -9,7 +9,7 @@ function channels(color: string): [number, number, number] {
   return [value >> 16, (value >> 8) & 255, value & 255];
 }
 
-/** The colour a share of the way from one to another. */
+/** Interpolates linearly between two colours. */
 export function mix(from: string, to: string, share: number): string {
   const target = channels(to);
   const mixed = channels(from).map((value, index) =>
@@ -20,13 +20,13 @@ export function mix(from: string, to: string, share: number): string {
   return `#${mixed.join("")}`;
 }
 
-/** The side away from the light: warmer and deeper, never grey. */
+/** A colour's shadow tone: warmer and darker, never grey. */
 export const shaded = (color: string, share = 0.2) => mix(color, "#7a1f4d", share);
 
-/** The side towards the light. */
+/** A colour's highlight tone. */
 export const lit = (color: string, share = 0.45) => mix(color, "#fffbe0", share);
 
-/** How far two colours lie apart, from 0 to about 440. */
+/** Euclidean RGB distance, from 0 to about 440. */
 export function distance(one: string, other: string): number {
   const target = channels(other);
   return Math.hypot(...channels(one).map((value, index) => value - (target[index] ?? 0)));

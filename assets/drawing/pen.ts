@@ -1,25 +1,25 @@
 import {INK, lit, shaded} from "./colors.ts";
 
 export type FormOptions = {
-  /** Drawn on the form and cut off at its outline: patches, stripes, a sheen. */
+  /** SVG drawn on the shape and clipped to its outline: patches, stripes, highlights. */
   inside?: string;
-  /** How far the shade reaches in from the lower right, in line widths; 0 for none. */
+  /** Depth of the shading from the lower right, in line widths; 0 for none. */
   depth?: number;
   shade?: string;
 };
 
 export type Pen = {
-  /** A filled shape with the light on its upper left, its shade on the lower right, and an ink outline. */
+  /** A filled, outlined shape, lit from the upper left. */
   form(path: string, color: string, options?: FormOptions): string;
   /** A line in ink, or in the colour given; width in line widths. */
   line(path: string, color?: string, width?: number): string;
-  /** An outlined tube of one thickness, in line widths: tentacles, stems, straps. Several paths grow together. */
+  /** An outlined tube of constant thickness, in line widths: tentacles, stems, straps. Multiple paths merge. */
   tube(paths: string | readonly string[], color: string, width: number): string;
   /** A flat patch without an outline. */
   patch(path: string, color: string, opacity?: number): string;
 };
 
-/** All pictures are drawn with this pen, so that they share one hand, one light and one line weight. */
+/** Drawing primitives shared by all artwork, for a consistent style, lighting and line weight. */
 export function createPen(width: number): Pen {
   const line: Pen["line"] = (path, color = INK, lines = 1) =>
     `<path d="${path}" fill="none" stroke="${color}" stroke-width="${round(width * lines)}" stroke-linecap="round" stroke-linejoin="round"/>`;
@@ -43,13 +43,13 @@ export function createPen(width: number): Pen {
   };
 }
 
-/** The part of a drawing that lies within an outline. */
+/** Clips a drawing to a path. */
 export function clipped(path: string, drawing: string): string {
   const id = `c${hash(path)}`;
   return `<clipPath id="${id}"><path d="${path}"/></clipPath><g clip-path="url(#${id})">${drawing}</g>`;
 }
 
-/** A soft glint along a path, on the side of the light. */
+/** A soft highlight along a path. */
 export function glint(pen: Pen, path: string, color = "#ffffff", width = 0.9): string {
   return `<g opacity="0.75">${pen.line(path, lit(color, 0.9), width)}</g>`;
 }
@@ -69,7 +69,7 @@ export function picture(width: number, height: number, drawing: string): string 
 
 const round = (value: number) => Math.round(value * 1000) / 1000;
 
-/** Equal outlines may share a clip, so an id that follows from the outline keeps drawings repeatable. */
+/** Clip ids are derived from the path, which keeps the output deterministic. */
 function hash(text: string): string {
   let value = 0x811c9dc5;
   for (let index = 0; index < text.length; index++)

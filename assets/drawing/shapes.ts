@@ -1,10 +1,10 @@
-/** Outlines as SVG path data. Points are [x, y], y downwards. */
+/** Helpers that build SVG path data. Points are [x, y], with y pointing down. */
 export type Point = readonly [number, number];
 
-/** Points as they are, or written as SVG writes them: "66,32 54,16 30,6". */
+/** A list of points, or a string in SVG syntax: "66,32 54,16 30,6". */
 export type Points = string | readonly Point[];
 
-/** The numbers of each point of a text; a third one is for whoever asks for it, such as a width. */
+/** Parses a points string. A point may have a third number, such as a width. */
 function written(text: string): (readonly [number, number, number])[] {
   return text.split(" ").map(point => {
     const [x = 0, y = 0, more = 0] = point.split(",").map(Number);
@@ -15,7 +15,7 @@ function written(text: string): (readonly [number, number, number])[] {
 export const pointsOf = (points: Points): readonly Point[] =>
   typeof points === "string" ? written(points).map(([x, y]) => [x, y]) : points;
 
-/** One drawing for each of the points, put together. */
+/** Concatenates one drawing per point. */
 export function each(
   points: string,
   draw: (x: number, y: number, more: number, index: number) => string,
@@ -32,7 +32,7 @@ export function ellipse(x: number, y: number, rx: number, ry = rx): string {
   return `M${at([x - rx, y])}a${number(rx)} ${number(ry)} 0 1 1 ${number(2 * rx)} 0a${number(rx)} ${number(ry)} 0 1 1 ${number(-2 * rx)} 0Z`;
 }
 
-/** A soft curve through the points, closed or open. */
+/** A smooth curve through the points, closed or open. */
 export function curve(line: Points, closed = false, tension = 1): string {
   const points = pointsOf(line);
   const count = points.length;
@@ -92,7 +92,7 @@ export type Spine = string | readonly (readonly [number, number, number])[];
 
 export const spineOf = (line: Spine) => (typeof line === "string" ? written(line) : line);
 
-/** A band along a soft line, as wide at every point as its third number says: stems, leaves, tentacles. */
+/** A band along a smooth curve, whose width at each point is the third number: stems, leaves, tentacles. */
 export function ribbon(line: Spine): string {
   const spine = spineOf(line);
   const left: Point[] = [];

@@ -23,7 +23,7 @@ const byName: Readonly<Record<string, string>> = {
 export type Sprite = {
   id: string;
   drawing: string;
-  /** The drawing's own units, and the pixels it is kept at: about twice what the largest emblem shows. */
+  /** The SVG viewBox size and the raster size, which is about twice that of the largest emblem. */
   units: readonly [number, number];
   pixels: readonly [number, number];
 };

@@ -11,7 +11,7 @@ const blossom = (x: number, y: number, color: string, size = 6) =>
   pen.form(polygon(starPoints(x, y, size, size * 0.62, 6), 1.5), color, {depth: 0}) +
   pen.patch(ellipse(x, y, size * 0.3), "#ffe233");
 
-/** Spines as short light ticks. */
+/** Cactus spines as short light strokes. */
 const ticks = (places: string) =>
   each(places, (x, y) => pen.line(`M${x - 2} ${y - 2}L${x} ${y}L${x + 2} ${y - 2}`, "#eaffda", 0.55));
 
@@ -118,7 +118,7 @@ function devilIvy(): string {
   );
 }
 
-/** Plants that stand still. */
+/** Plants that are not animated. */
 export const STURDY_PLANT_DRAWINGS: Readonly<Record<string, string>> = {
   "bunny-ears-cactus": bunnyEars(),
   "saguaro-cactus": saguaro(),

@@ -3,10 +3,10 @@ import {createPen} from "../pen.ts";
 import {blob, curve, each, ellipse, polygon} from "../shapes.ts";
 import type {Hue} from "./hues.ts";
 
-/** Swimmers are drawn on 100 × 100 units, looking right. */
+/** Swimmers use a 100 × 100 viewBox and face right. */
 export const pen = createPen(4.4);
 
-/** Every creature looks at you the same way: a bright eye with a glint. */
+/** The eye shared by all creatures. */
 export function eye(x: number, y: number, radius = 7): string {
   return (
     pen.patch(ellipse(x, y, radius), "#ffffff") +
@@ -20,7 +20,7 @@ export function eye(x: number, y: number, radius = 7): string {
 export const rays = (color: string, ...paths: string[]) =>
   paths.map(path => pen.line(path, shaded(color, 0.32), 0.5)).join("");
 
-/** The near fin: open where it grows out of the flank, or it would read as a mouth. */
+/** The pectoral fin. Its outline is open at the base, or it would look like a mouth. */
 function nearFin(x: number, y: number, color: string, size = 1): string {
   const point = (dx: number, dy: number) => `${x + dx * size} ${y + dy * size}`;
   const edge = `M${point(0, 0)}C${point(-8, -1)} ${point(-20, 3)} ${point(-20, 11)}C${point(-20, 19)} ${point(-9, 19)} ${point(1, 8)}`;

@@ -110,7 +110,7 @@ function sunflower(): string {
   );
 }
 
-/** What blooms; all of it sways. */
+/** Flowers; all have the sway animation. */
 export const FLOWER_DRAWINGS: Readonly<Record<string, string>> = {
   ...hueFamily("tulip", tulip, ["orange", "purple", "red", "yellow"]),
   ...hueFamily("orchid", orchid, ["purple", "red", "white"]),

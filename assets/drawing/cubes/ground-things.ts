@@ -2,10 +2,10 @@ import {INK, lit, mix, shaded} from "../colors.ts";
 import {createPen, glint} from "../pen.ts";
 import {blob, curve, each, ellipse, polygon} from "../shapes.ts";
 
-/** Things on the ground are drawn on 80 × 150 units and stand on the point (40, 127). */
+/** Ground objects use an 80 × 150 viewBox, anchored at (40, 127). */
 export const pen = createPen(2.4);
 
-/** The shadow that keeps a thing on the ground. */
+/** A contact shadow. */
 export const shadow = (width: number, x = 42, y = 128) =>
   pen.patch(ellipse(x, y, width / 2, width * 0.13 + 1.5), INK, 0.2);
 
@@ -124,7 +124,7 @@ function moss(scale: number): string {
   );
 }
 
-/** What lies on the ground by nature. */
+/** Natural ground objects. */
 export const FOUND_DRAWINGS: Readonly<Record<string, string>> = {
   "small-rock": smallRock,
   "medium-rock": mediumRock,

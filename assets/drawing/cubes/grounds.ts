@@ -3,10 +3,10 @@ import {INK, lit, shaded} from "../colors.ts";
 import {clipped, createPen} from "../pen.ts";
 import {curve, each, ellipse, type Point} from "../shapes.ts";
 
-/** The grounds and the frame cover the whole stage. */
+/** Grounds and the frame cover the whole emblem. */
 const pen = createPen(2.4);
 
-/** The inner side of the glass: a little room is left to its outline, which grows as the emblem shrinks. */
+/** The inside of the glass, inset to leave room for the outline, which gets relatively thicker in small emblems. */
 const INSIDE = roundedHexagonPath(0.945, 13);
 
 const LEFT: Point = [11, 268];
@@ -19,13 +19,13 @@ const between = (from: Point, to: Point, share: number, lift = 0): Point => [
   from[1] + (to[1] - from[1]) * share - lift,
 ];
 
-/** A soft edge from corner to corner that rises and falls like heaped sand. */
+/** A wavy edge between two corners, like heaped sand. */
 const edge = (from: Point, to: Point, ...lifts: number[]): Point[] =>
   lifts.map((lift, index) => between(from, to, (index + 1) / (lifts.length + 1), lift));
 
 type Soil = {top: string; side: string; grains: string};
 
-/** Places on the floor, spread as if strewn. */
+/** Scattered positions on the floor. */
 const STREWN =
   "96,262 130,226 158,300 204,214 232,276 270,250 120,296 186,250 214,320 150,336 66,268 290,278 176,196";
 
@@ -33,7 +33,7 @@ function ground({top, side, grains}: Soil, details: string): string {
   const back = [LEFT, ...edge(LEFT, BACK, 5, -2, 4), BACK, ...edge(BACK, RIGHT, 4, -3, 5), RIGHT];
   const front = [RIGHT, ...edge(RIGHT, FRONT, -3, 5, -2, 4), FRONT, ...edge(FRONT, LEFT, 4, -3, 5, -2), LEFT];
   const rim = curve(front);
-  // The front edge goes on where the back one ends.
+  // The front edge continues from the end of the back edge.
   const surface = `${curve(back)}${rim.slice(rim.indexOf("C"))}Z`;
   const walls =
     pen.patch("M175 0L350 100L350 270L175 172Z", "#643188", 0.07) +
@@ -70,7 +70,7 @@ export const GROUND_DRAWINGS: Readonly<Record<string, string>> = {
   ),
 };
 
-/** The near edges of the cube and the light on its panes, for views large enough to carry them. */
+/** The cube's front edges and reflections, used only at larger sizes. */
 export const FRAME_DRAWING =
   pen.patch("M34 138L66 157L66 250L34 231Z", "#ffffff", 0.3) +
   pen.patch("M76 163L86 169L86 262L76 256Z", "#ffffff", 0.3) +

@@ -1,4 +1,4 @@
-/** The coats in which a kind of creature or plant comes: its body, its fins or leaves, its markings. */
+/** A colour variant of a creature or plant: body, fins or leaves, and markings. */
 export type Hue = {body: string; fin: string; mark: string};
 
 export const HUES = {
@@ -11,7 +11,7 @@ export const HUES = {
   yellow: {body: "#ffd930", fin: "#fff08f", mark: "#f08c00"},
 } as const satisfies Record<string, Hue>;
 
-/** One kind in several coats, as drawings by name: "red-tulip" and so on. */
+/** Draws each colour variant of a kind, keyed by name, such as "red-tulip". */
 export function hueFamily(kind: string, draw: (hue: Hue) => string, hues: readonly (keyof typeof HUES)[]) {
   return Object.fromEntries(hues.map(hue => [`${hue}-${kind}`, draw(HUES[hue])]));
 }

@@ -10,7 +10,7 @@ const RED = "#f2504b";
 const tilted = (drawing: string, turn: number, x = 40, y = 127) =>
   `<g transform="rotate(${turn} ${x} ${y})">${drawing}</g>`;
 
-/** Sand heaped around what is stuck in the ground. */
+/** Sand heaped around a half-buried object. */
 const heap = (x: number, width: number, color = "#f1d9a6") =>
   pen.form(
     blob([
@@ -296,7 +296,7 @@ function toothbrush(): string {
 const gleam = (x: number, y: number, size: number) =>
   pen.patch(polygon(starPoints(x, y, size, size * 0.28, 4)), "#ffffff");
 
-/** What somebody dropped into the water. */
+/** Man-made ground objects. */
 export const LOST_DRAWINGS: Readonly<Record<string, string>> = {
   anchor: anchor(),
   "beer-cap": beerCap(),

@@ -4,7 +4,7 @@ import {blob, curve, each, ellipse, type Point, pointsOf, ribbon, type Spine, sp
 import {pen, shadow} from "./ground-things.ts";
 import {type Hue, hueFamily} from "./hues.ts";
 
-/** Leaves have two greens; what is not green has the same relation between its two. */
+/** The light and dark tones of a leaf. */
 export type Leaf = {light: string; deep: string};
 
 export const GREEN: Leaf = {light: "#72cc5e", deep: "#2f9a5c"};
@@ -244,7 +244,7 @@ function sprout(top: number, scale: number): string {
   );
 }
 
-/** A soft bush that forks and forks again, as algae grow on reefs: the branches of one row are one piece. */
+/** A repeatedly forking bush. The branches of each level form one shape. */
 function algae({light, deep}: Leaf): string {
   const row = (color: string, ...branches: string[]) =>
     pen.tube(

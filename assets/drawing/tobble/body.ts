@@ -2,7 +2,7 @@ import {ORANGE, YELLOW} from "../colors.ts";
 import {createPen, glint} from "../pen.ts";
 import {blob, curve, each, ellipse, type Point} from "../shapes.ts";
 
-/** Tobbles are drawn on 128 × 128 units and stand on the line y = 112; a round frame may cut the corners. */
+/** Tobbles use a 128 × 128 viewBox with their feet at y = 112. A round frame may crop the corners. */
 export const pen = createPen(4.2);
 
 export type Build = {
@@ -55,7 +55,7 @@ const spots =
   ({shade}) =>
     each(places, (x, y, radius) => pen.patch(ellipse(x, y, radius), shade));
 
-/** Markings of the coat, cut off at the body's outline. */
+/** Body markings, clipped to the outline. */
 export const PATTERNS: readonly Pattern[] = [
   () => "",
   lightBelly,

@@ -2,7 +2,7 @@ import {INK, mix, ORANGE} from "../colors.ts";
 import {box, curve, ellipse, polygon, starPoints} from "../shapes.ts";
 import {pen} from "./body.ts";
 
-/** Faces are drawn with the eyes on this line and moved to where the head has them. */
+/** Faces are drawn with the eyes at this y, then translated to fit the head. */
 export const FACE_LEVEL = 62;
 const LEVEL = FACE_LEVEL;
 const LEFT = 49;
@@ -24,7 +24,7 @@ export const plainEyes = () => both(x => dot(x));
 
 export type Eyes = () => string;
 
-/** Eyes that go behind glasses: nothing about them reaches the frame. */
+/** Eyes that fit behind glasses without touching the frame. */
 export const CALM_EYES: readonly Eyes[] = [
   plainEyes,
   () => both(x => dot(x, LEVEL, 7.6) + pen.patch(ellipse(x + 2.4, LEVEL + 3, 1.5), "#ffffff")),
@@ -33,7 +33,7 @@ export const CALM_EYES: readonly Eyes[] = [
   () => dot(LEFT) + arc(RIGHT, -7),
 ];
 
-/** What the eyes say. */
+/** Eye expressions. */
 export const EYES: readonly Eyes[] = [
   ...CALM_EYES,
   () => both(x => open(x)),
@@ -101,10 +101,10 @@ const bridge = `M${LEFT + 11} ${LEVEL}Q64 ${LEVEL - 5} ${RIGHT - 11} ${LEVEL}`;
 const arms = `M${LEFT - 11} ${LEVEL - 2}L10 ${LEVEL - 8}M${RIGHT + 11} ${LEVEL - 2}L118 ${LEVEL - 8}`;
 const gleam = (x: number) => pen.line(`M${x - 5} ${LEVEL + 4}l7 -9`, "#ffffff", 0.8);
 
-/** What is worn over the eyes, and what is seen of them. */
+/** Draws eyewear together with whatever is visible of the eyes. */
 export type Glasses = (eyes: string, color: string) => string;
 
-/** Clear panes make the eyes stand out. */
+/** Glasses with clear lenses. */
 const spectacles =
   (pane: (x: number, side: -1 | 1) => string): Glasses =>
   (eyes, color) => {
@@ -120,7 +120,7 @@ const spectacles =
 
 const MONOCLE = "#94600f";
 
-/** All are cut off at the head, where their arms go behind it. */
+/** All are clipped to the head, so that their arms appear to go behind it. */
 export const GLASSES: readonly Glasses[] = [
   spectacles(x => ellipse(x, LEVEL, 12.5)),
   spectacles(x => box(x - 12.5, LEVEL - 10.5, 25, 21, 5)),
@@ -161,7 +161,7 @@ export const GLASSES: readonly Glasses[] = [
   // An eye patch
   eyes =>
     eyes + pen.line("M10 42L118 77", INK, 0.8) + pen.patch("M65 52L93 57Q94 76 79 77Q65 73 65 52Z", INK),
-  // Two colours for seeing depth
+  // Anaglyph 3D glasses
   () =>
     pen.line(arms, INK, 1.2) +
     pen.form("M34 51L94 51L94 73L70 73L66 65L62 65L58 73L34 73Z", "#ffffff", {

@@ -4,18 +4,18 @@ import {blob, curve, ellipse, polygon, starPoints} from "../shapes.ts";
 import {pen} from "./body.ts";
 
 /**
- * Hats are drawn around the top of the head, (0, 0), on a head that is 60 wide where a brim sits, at y = 13.
- * They take a main colour and a second one; what has a colour of its own in life keeps it.
+ * Hats are drawn with the top of the head at (0, 0); the head is 60 wide at the brim line, y = 13. They take a main and
+ * a trim colour, which hats with a natural colour ignore.
  */
 export type Hat = {
-  /** How far it reaches above the head. */
+  /** Height above the head. */
   rise: number;
-  /** What is seen behind the head. */
+  /** The layer behind the head. */
   behind?: (color: string, trim: string) => string;
   before: (color: string, trim: string) => string;
 };
 
-/** For what is put together from many small pieces. */
+/** A thinner pen for hats with many small parts. */
 const fine = createPen(3.4);
 
 const LEAF = "#5cbf62";
@@ -28,7 +28,7 @@ const dome = (height: number) => `M-31 13C-32 ${-height} 32 ${-height} 31 13Q0 2
 const pompom = (x: number, y: number, color: string, size = 7) =>
   pen.form(polygon(starPoints(x, y, size, size * 0.82, 9), 1.5), color, {depth: 0.7});
 
-/** No hat but a few feathers, in the colour of the coat. */
+/** No hat: a few feathers in the body colour. */
 export const bare: Hat = {
   rise: 22,
   before: color =>

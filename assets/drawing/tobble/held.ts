@@ -5,7 +5,7 @@ import {blob, box, curve, ellipse, polygon, starPoints} from "../shapes.ts";
 /** Smaller things take a finer line, or they would be all outline. */
 const pen = createPen(3.2);
 
-/** What a tobble holds up, drawn around the tip of its wing, (0, 0). They reach at most 36 up, 14 down and 16 aside. */
+/** A held item, drawn with the wing tip at (0, 0). It extends at most 36 up, 14 down and 16 to either side. */
 export type Held = (color: string, trim: string) => string;
 
 const turned = (turn: number, drawing: string) => moved(drawing, 0, 0, {turn});
@@ -160,7 +160,7 @@ const pizza: Held = () =>
     }) + pen.form(box(-17, -28, 34, 8, 4), "#d98d45", {depth: 0.5}),
   );
 
-/** The first holds nothing. */
+/** The first entry means no item. */
 export const HELD: readonly (Held | undefined)[] = [
   undefined,
   pencil,

@@ -7,7 +7,7 @@ const fine = createPen(4);
 const deep = mix(ORANGE, INK, 0.3);
 const HEAD = "M12 14C12 9 16 7 21 8C28 9 40 8 50 8A41 41 0 1 1 9 49C9 38 12 26 12 14Z";
 
-/** The head whose forelock runs out into the corner that the pointer points with. On 96 × 96 units. */
+/** The logo: a head whose forelock forms the tip of a pointer. Uses a 96 × 96 viewBox. */
 export function markDrawing(color = YELLOW, shade = "#f5b521"): string {
   const eye = (x: number) =>
     pen.patch(ellipse(x, 44, 6.2, 7), INK) + pen.patch(ellipse(x - 1.9, 41.2, 2.2), "#ffffff");
@@ -27,10 +27,10 @@ export function markDrawing(color = YELLOW, shade = "#f5b521"): string {
   );
 }
 
-/** The product's mark as a file of its own. */
+/** The logo as a standalone SVG. */
 export const markPicture = () => picture(96, 96, `<title>Lumora</title>${markDrawing()}`);
 
-/** Stands in for a tobble whose picture cannot be loaded: nobody in particular. */
+/** A generic placeholder for a tobble image that fails to load. */
 export const fallbackPicture = () =>
   picture(
     128,

@@ -8,7 +8,7 @@ import {tobbleFigure} from "./tobble.ts";
 
 const SCALE = 0.72;
 
-/** The creature that lives in emblems: on 80 × 150 units, its feet on the point (40, 127), waving. */
+/** The waving mascot for emblems. Uses an 80 × 150 viewBox, anchored at (40, 127). */
 export function standingTobble(): string {
   const figure = tobbleFigure({
     hat: bare,

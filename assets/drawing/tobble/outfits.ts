@@ -4,15 +4,15 @@ import {ellipse, polygon, starPoints} from "../shapes.ts";
 import {type Build, bodyPath, pen} from "./body.ts";
 
 /**
- * Dresses a body. `neck` is the height below the bill where clothes begin; cloth is cut off at the body's outline,
- * but for what hangs freely.
+ * Draws an outfit. `neck` is the y below the bill where clothes start. Cloth is clipped to the body, except for loose
+ * parts.
  */
 export type Outfit = (body: string, build: Build, neck: number, color: string, trim: string) => string;
 
 /** A neckline that hangs from the sides of the head to just below the bill. */
 const neckline = (y: number, sides = 13) => `M0 ${y - sides}Q64 ${y + sides + 4} 128 ${y - sides}`;
 
-/** Cloth on the body: its upper edge gets a line, its sides share the body's. */
+/** Cloth on the body. Only its upper edge is stroked; the sides share the body's outline. */
 function cloth(build: Build, top: string, color: string, inside: string): string {
   const shade = pen.patch("M0 108Q74 108 128 84L128 130L0 130Z", shaded(color));
   const piece = pen.form(`${top}L128 130L0 130Z`, color, {depth: 0, inside: shade + inside});
@@ -96,7 +96,7 @@ const cape: Outfit = (body, {belly}, neck, color, trim) =>
   pen.tube(`M${66 - belly} ${neck - 5}Q64 ${neck + 11} ${62 + belly} ${neck - 5}`, color, 0.8) +
   pen.form(ellipse(64, neck + 5, 5), trim, {depth: 0});
 
-/** It goes all around: one half behind the body, the other before it. */
+/** Drawn in two halves, one behind the body and one in front. */
 const swimRing: Outfit = (body, {belly}, neck, color) => {
   const [reach, y] = [belly + 2, neck + 4];
   const half = (sweep: 0 | 1) => {

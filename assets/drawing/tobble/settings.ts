@@ -1,7 +1,7 @@
 import {createPen} from "../pen.ts";
 import {blob, box, curve, each, ellipse, polygon, starPoints} from "../shapes.ts";
 
-/** Where a tobble stands. Painted without outlines, so that the creature stays in front. */
+/** A background. It has no outlines, so that the figure stands out. */
 export type Setting = {color: string; draw: () => string};
 
 const brush = createPen(4);

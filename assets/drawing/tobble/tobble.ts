@@ -24,7 +24,7 @@ import {SETTINGS, type Setting} from "./settings.ts";
 export const TOBBLE_COUNT = 10_000;
 export const TOBBLE_SIZE = 128;
 
-/** What a tobble looks like wherever it stands. */
+/** A tobble's appearance, without its background. */
 export type Looks = {
   hat: Hat;
   held: Held | undefined;
@@ -39,19 +39,19 @@ export type Looks = {
   trim: string;
 };
 
-/** Everything that tells one tobble from another. */
+/** A tobble's appearance and background. */
 export type Character = Looks & {setting: Setting};
 
 const CLOTH = ["#f2504b", "#4f78d8", "#2bb8a6", "#ff7b99", "#9a63e0", "#4fae58", "#ff8a3d", "#7a55c7"];
 const TRIMS = ["#ffffff", "#ffe233", "#ff9db3", "#81d8ff"];
 
 /**
- * Hat, place and what is held are told apart even when small. Their combinations are as many as there are tobbles,
- * and each is dealt out once: no two are alike.
+ * Hat, background and held item are distinguishable even at small sizes. Each combination is assigned to exactly one
+ * tobble, so no two are alike.
  */
 const COMBINATIONS = shuffled(TOBBLE_COUNT);
 
-/** The character of a number from 1. What the combination leaves open is drawn from the number. */
+/** Returns the character for a 1-based number, which also seeds the traits that its combination does not fix. */
 export function characterOf(number: number): Character {
   const combination = nth(COMBINATIONS, number - 1);
   const random = createEmblemRandom(`tobble:${number}`);
@@ -92,10 +92,10 @@ function nth<Item>(list: readonly Item[], index: number): Item {
 
 const FLOOR = 114;
 
-/** A wide head takes a larger hat, but not so large that it falls over the eyes. */
+/** Hats scale with head width, but not enough to cover the eyes. */
 const hatScale = ({head}: Build) => 0.5 + head / 76;
 
-/** The creature alone, on the line y = 112. */
+/** The figure without a background, with its feet at y = 112. */
 export function tobbleFigure(character: Looks): string {
   const {hat, held, build, coat, color, trim} = character;
   const hatColor = hat === bare ? coat.color : color;
@@ -122,7 +122,7 @@ export function tobbleFigure(character: Looks): string {
   );
 }
 
-/** As large as a round frame allows; with something in its wing it steps aside to make room. */
+/** The figure fills a round frame, shifted sideways if it holds an item. */
 export function tobblePicture(character: Character): string {
   const {hat, held, build, setting} = character;
   const height = FLOOR + 4 - build.top + hat.rise * hatScale(build);
