@@ -115,6 +115,7 @@ test.each<[string, (line: string, index: number) => string]>([
   ["added lines", line => `+${line}`],
   ["removed lines", line => `-${line}`],
   ["cat -n", (line, index) => `    ${index + 8}\t${line}`],
+  ["escaped tabs", (line, index) => `    ${index + 8}\\t${line}`],
   ["numbered reads", (line, index) => `    ${index + 8}→${line}`],
   ["grep -n", (line, index) => `certs/dev.pem:${index + 8}:${line}`],
 ])("redacts any excerpt of a private key: %s", (_name, prefixed) => {
@@ -158,7 +159,7 @@ test.each([
   "pod/token-service-7d9f8b6c5-x2x4z is on secret-rotation-a1b2c3; call_a1B2c3D4e5F6g7H8i9J0k1L2",
   "docker run -u 1000:1000 -p 8080:80 app; cd $PWD; echo PWD=/home/ada",
   "TOKEN=createToken(user)\nSECRET_KEY: SecretStr\nAPI_KEY: apiKey\ntoken: Token\nPASSWORD=$(pass1)x",
-  "if(a){token=read(b[0])}else{c=1}; const token = 0xdeadbeef;",
+  "if(a){token=read(b[0])}else{c=1}; {pass:!1}}for(let a of b); const token = 0xdeadbeef;",
   `-----BEGIN CERTIFICATE-----\n${`${keyLine}\n`.repeat(4)}-----END CERTIFICATE-----`,
   `${"4c0f".repeat(16)}\n`.repeat(4),
   "Invalid password\n4f3c2b1a0 Fix token refresh\n8d7c6b5a9 Add login",

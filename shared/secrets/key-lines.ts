@@ -52,18 +52,20 @@ export function startOfKeyLines(text: string, from: number, limit: number): numb
 
 /** A full line as OpenSSL (64 columns) or OpenSSH (70) writes it. Requiring both cases rules out hex digests. */
 const FULL_LINE = String.raw`(?=${BASE64}{0,63}[a-z])(?=${BASE64}{0,63}[A-Z])\+?(?:${BASE64}{70}|${BASE64}{64})${LINE_END}`;
-const FIRST_FULL_LINE = new RegExp(FULL_LINE, "y");
+const FIRST_FULL_LINE = new RegExp(String.raw`(?<!\])${FULL_LINE}`, "y");
 const NEXT_FULL_LINE = new RegExp(`${LINE_BREAK}${LINE_PREFIX}${FULL_LINE}`, "y");
 /** A boundary next to the lines shows that they are something public, such as a certificate. */
-const OPENING_BEFORE = /(?<=-----BEGIN [A-Z\d ]{1,40}-----[^[]{0,200})/y;
-const CLOSING_AFTER = /[^[]{0,200}-----END [A-Z\d ]{1,40}-----/y;
+const OPENING_BEFORE = /(?<=-----BEGIN (?![A-Z\d ]{0,40}PRIVATE)[A-Z\d ]{1,40}-----[^[]{0,200})/y;
+const CLOSING_AFTER = /[^[]{0,200}-----END (?![A-Z\d ]{0,40}PRIVATE)[A-Z\d ]{1,40}-----/y;
 
 /** Yields blocks that are wrapped like a key but have no boundary line that says what they are. */
 export function* unmarkedKeySpans(text: string, from: number, limit: number): Generator<Span> {
   // Every full line covers one of these probes, so most of the text is never read.
   let floor = from;
   for (let probe = from + MIN_LINE_LENGTH; probe < limit; probe += MIN_LINE_LENGTH) {
-    const start = startOfRun(text, probe, Math.max(floor, probe - 2 * MIN_LINE_LENGTH));
+    let start = startOfRun(text, probe, Math.max(floor, probe - 2 * MIN_LINE_LENGTH));
+    // The letter of an escape such as `\t` is not part of the line.
+    if (text[start - 1] === "\\") start++;
     let end = start < probe ? endOfMatch(FIRST_FULL_LINE, text, start) : undefined;
     if (end === undefined || end > limit) continue;
     let lines = 1;

@@ -155,7 +155,7 @@ function passwordWithBrackets(
     ? continuesAfterBracket ||
       looksRandom(withoutBrackets) ||
       (!isIdentifier(word) && looksUnusual(withoutBrackets))
-    : continuesAfterBracket && /\d/.test(value) && !/[,;=]/.test(value);
+    : continuesAfterBracket && /\d/.test(value) && !/[,;=:?]|^[^([{]*[)\]}]/.test(value);
   return isPassword ? {start, end} : undefined;
 }
 
