@@ -18,12 +18,12 @@ import {count} from "./manifest-values.ts";
 import {refuse} from "./transfer-errors.ts";
 
 const READ_ONLY = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
-const PIECE_BYTES = 1024 * 1024;
-const LISTED_AT_ONCE = 1000;
+const CHUNK_BYTES = 1024 * 1024;
+const READDIR_BATCH_SIZE = 1000;
 /** Files up to this size are read synchronously: the overhead of an async call would far exceed the read itself. */
 const SMALL_BYTES = 64 * 1024;
 
-const readAside = promisify(read);
+const readAsync = promisify(read);
 
 export interface ArchiveEntryRead {
   readonly size: number;
@@ -66,12 +66,12 @@ export function archiveEntries(root: string, slicer: TimeSlicer, check: () => vo
     const hasher =
       object === undefined ? createHash("sha256") : gitObjectHasher(object.type, size, object.format);
     const contents = collect ? Buffer.allocUnsafe(size + 1) : undefined;
-    const piece = contents ?? Buffer.allocUnsafe(PIECE_BYTES);
+    const chunk = contents ?? Buffer.allocUnsafe(CHUNK_BYTES);
     let length = 0;
     while (length <= size) {
       const start = contents === undefined ? 0 : length;
-      const target = piece.subarray(start, start + Math.min(PIECE_BYTES, size + 1 - length));
-      const {bytesRead} = await readAside(file, target, 0, target.length, null);
+      const target = chunk.subarray(start, start + Math.min(CHUNK_BYTES, size + 1 - length));
+      const {bytesRead} = await readAsync(file, target, 0, target.length, null);
       if (bytesRead === 0) break;
       hasher.update(target.subarray(0, bytesRead));
       length += bytesRead;
@@ -122,7 +122,7 @@ export function archiveEntries(root: string, slicer: TimeSlicer, check: () => vo
     },
 
     *names(folder) {
-      using directory = opendirSync(`${root}/${folder}`, {bufferSize: LISTED_AT_ONCE});
+      using directory = opendirSync(`${root}/${folder}`, {bufferSize: READDIR_BATCH_SIZE});
       for (let entry = directory.readSync(); entry !== null; entry = directory.readSync()) yield entry.name;
     },
 

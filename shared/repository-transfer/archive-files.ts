@@ -1,12 +1,12 @@
 import type {Steps} from "../time-slicing.ts";
 import type {ListedManifest} from "./archive-manifest.ts";
-import type {ArchiveReading} from "./archive-reading.ts";
 import {keepContents} from "./kept-contents.ts";
 import {count, isSha256, objectKeys} from "./manifest-values.ts";
 import {type LinkTarget, linkText, MAX_LINK_BYTES, validateLinkGraph} from "./symlink-graph.ts";
 import {refuse} from "./transfer-errors.ts";
 import {type PathRegistry, pathRegistry} from "./transfer-paths.ts";
 import {isFileMode, type TransferFile} from "./transfer-records.ts";
+import type {ValidationContext} from "./validation-context.ts";
 
 export interface ArchiveFiles {
   readonly files: readonly TransferFile[];
@@ -24,7 +24,7 @@ interface Payload {
 /** Validates that the working tree is complete, portable, and has no symlink that escapes it. */
 export async function readFiles(
   listed: Pick<ListedManifest, "files" | "directories">,
-  {entries, limits, slicer, finish}: ArchiveReading,
+  {entries, limits, slicer, finish}: ValidationContext,
 ): Promise<ArchiveFiles> {
   const paths = pathRegistry();
   const directories = await finish(checkDirectories(listed.directories, paths));

@@ -1,9 +1,9 @@
 import type {GitObjectFormat} from "../bytes/digests.ts";
-import type {ArchiveReading} from "./archive-reading.ts";
 import {type ParsedGitIndex, readGitIndex} from "./git-index-parser.ts";
 import {areSameRecords, count, objectKeys} from "./manifest-values.ts";
 import {refuse} from "./transfer-errors.ts";
 import type {TransferIndex} from "./transfer-records.ts";
+import type {ValidationContext} from "./validation-context.ts";
 
 export type ArchiveIndex = Omit<ParsedGitIndex, "version"> & {readonly record: TransferIndex};
 
@@ -14,7 +14,7 @@ export async function readIndex(
   value: unknown,
   format: GitObjectFormat,
   isStored: boolean,
-  {entries: archive, limits, finish}: ArchiveReading,
+  {entries: archive, limits, finish}: ValidationContext,
 ): Promise<ArchiveIndex> {
   const {present, sha256, size, version, entries} = objectKeys(value, [
     "present",

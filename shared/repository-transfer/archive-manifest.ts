@@ -1,8 +1,8 @@
 import type {GitObjectFormat} from "../bytes/digests.ts";
-import type {ArchiveReading} from "./archive-reading.ts";
 import {readManifestText} from "./manifest-text.ts";
 import {count, objectKeys, requireObjectFormat, snapshotDigest} from "./manifest-values.ts";
 import {refuse} from "./transfer-errors.ts";
+import type {ValidationContext} from "./validation-context.ts";
 
 /** A manifest with a valid shape and digest, whose lists have not yet been checked against the archive. */
 export interface ListedManifest {
@@ -21,7 +21,7 @@ export interface ListedManifest {
 
 const COUNTS = ["fileCount", "totalFileBytes", "objectCount", "totalObjectBytes"] as const;
 
-export async function readManifest({entries, limits, finish}: ArchiveReading): Promise<ListedManifest> {
+export async function readManifest({entries, limits, finish}: ValidationContext): Promise<ListedManifest> {
   const stored = await entries.read("manifest.json", {maximum: limits.maxManifestBytes, collect: true});
   const value = await finish(readManifestText(stored.bytes ?? Buffer.alloc(0)));
   const manifest = objectKeys(value, [

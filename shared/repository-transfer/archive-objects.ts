@@ -1,12 +1,12 @@
 import type {GitObjectFormat, GitObjectType} from "../bytes/digests.ts";
 import type {Steps} from "../time-slicing.ts";
-import type {ArchiveReading} from "./archive-reading.ts";
 import {readReferences} from "./git-object-references.ts";
 import {keepContents} from "./kept-contents.ts";
 import {count, objectKeys, requireOid} from "./manifest-values.ts";
 import type {LinkTarget} from "./symlink-graph.ts";
 import {refuse} from "./transfer-errors.ts";
 import {isObjectType, type TransferObject} from "./transfer-records.ts";
+import type {ValidationContext} from "./validation-context.ts";
 
 /** An object listed in the manifest. Its type is unset until it has been read. */
 export interface GraphObject {
@@ -41,9 +41,9 @@ export const TREE_ENTRIES_PER_OBJECT = 32;
 export async function readObjects(
   listed: readonly unknown[],
   format: GitObjectFormat,
-  {entries, limits, finish}: ArchiveReading,
+  {entries, limits, finish}: ValidationContext,
 ): Promise<ArchiveObjects> {
-  const graph = await finish(placesFor(listed));
+  const graph = await finish(allocateGraph(listed));
   const objects: TransferObject[] = [];
   let totalObjectBytes = 0;
   // Fail early: more entries would be rejected later anyway, and they dominate memory use.
@@ -81,7 +81,7 @@ export function refuseExpansion(): never {
 }
 
 /** Allocates all nodes up front, so that references can point at objects that have not been read yet. */
-function* placesFor(listed: readonly unknown[]): Steps<ObjectGraph> {
+function* allocateGraph(listed: readonly unknown[]): Steps<ObjectGraph> {
   const graph = new Map<string, GraphObject>();
   for (const value of listed) {
     if (typeof value === "object" && value !== null && "oid" in value && typeof value.oid === "string")

@@ -25,11 +25,11 @@ export function* checkRefs(listed: readonly unknown[], format: GitObjectFormat):
 
 /** Every symbolic ref must resolve to a direct ref through listed refs that have the same id. */
 function* checkChains(refs: RefsByName): Steps {
-  const proved = new Set<string>();
+  const verified = new Set<string>();
   for (const start of refs.values()) {
     const chain = new Set<string>();
     let ref = start;
-    while (!proved.has(ref.name)) {
+    while (!verified.has(ref.name)) {
       if (chain.has(ref.name)) refuse("INVALID_OBJECT", "Symbolic Git references contain a cycle.");
       chain.add(ref.name);
       if (ref.symbolicTarget === undefined) break;
@@ -39,7 +39,7 @@ function* checkChains(refs: RefsByName): Steps {
       ref = target;
       yield;
     }
-    for (const name of chain) proved.add(name);
+    for (const name of chain) verified.add(name);
   }
 }
 

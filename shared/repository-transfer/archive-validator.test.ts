@@ -116,7 +116,7 @@ const MISSING_PARENT = "The source directory inventory is incomplete.";
 const REF_DIFFERS = "A symbolic reference target is missing or inconsistent.";
 const NO_OBJECT = "9".repeat(40);
 
-type Refusal = readonly [code: string, message: string, change: Change];
+type RejectedCase = readonly [code: string, message: string, change: Change];
 
 const set =
   (members: Record<string, unknown>): Change =>
@@ -133,7 +133,7 @@ test("rejects a manifest that does not match the stored data", async () => {
     (members: Record<string, unknown>): Change =>
     manifest =>
       void Object.assign(manifest.index, members);
-  const refusals: Refusal[] = [
+  const rejectedCases: RejectedCase[] = [
     ["INVALID_MANIFEST", FIELDS, set({extra: 1})],
     ["INVALID_MANIFEST", FIELDS, manifest => void delete manifest.head],
     ["INVALID_MANIFEST", "Unsupported repository transfer format.", set({version: 1})],
@@ -154,7 +154,7 @@ test("rejects a manifest that does not match the stored data", async () => {
       ({completeness}) => void Object.assign(completeness, {complete: 1}),
     ],
     ...["fileCount", "totalFileBytes", "objectCount", "totalObjectBytes"].map(
-      (name): Refusal => [
+      (name): RejectedCase => [
         "INCOMPLETE_TRANSFER",
         "Completeness counts do not match the complete archive.",
         ({completeness}) => void Object.assign(completeness, {[name]: 1}),
@@ -257,7 +257,7 @@ test("rejects a manifest that does not match the stored data", async () => {
     ],
     ["INVALID_INDEX", INDEX_DIFFERS, ({index}) => void Object.assign(index.entries[0] ?? {}, {extra: 1})],
   ];
-  for (const [code, message, change] of refusals)
+  for (const [code, message, change] of rejectedCases)
     await expect(validateRepositoryTransferV2(write(sample(), change)), `${change}`).rejects.toMatchObject({
       code,
       message,
@@ -292,7 +292,7 @@ test("rejects forbidden content wherever it appears", async () => {
     });
   const long = "x".repeat(4097);
   const escapes = "A symlink escapes the project root.";
-  const refusals: [code: string, message: string, archive: TestArchive][] = [
+  const rejectedCases: [code: string, message: string, archive: TestArchive][] = [
     [
       "UNSUPPORTED_LFS",
       "Git LFS pointer content requires explicit object hydration; this transfer cannot omit the content.",
@@ -333,7 +333,7 @@ test("rejects forbidden content wherever it appears", async () => {
       }),
     ],
   ];
-  for (const [code, message, archive] of refusals)
+  for (const [code, message, archive] of rejectedCases)
     await expect(validateRepositoryTransferV2(write(archive)), message).rejects.toMatchObject({
       code,
       message,
@@ -353,7 +353,7 @@ test("rejects forbidden content wherever it appears", async () => {
 });
 
 test("rejects entries that are not the archive's own regular files", async () => {
-  const refusals: [message: string, change: (path: string, manifest: DraftManifest) => void][] = [
+  const rejectedCases: [message: string, change: (path: string, manifest: DraftManifest) => void][] = [
     ["The archive contains unknown root entries.", path => writeFileSync(join(path, "README"), "")],
     ["A payload directory is missing.", path => rmSync(join(path, "files"), {recursive: true})],
     [
@@ -394,7 +394,7 @@ test("rejects entries that are not the archive's own regular files", async () =>
       },
     ],
   ];
-  for (const [message, change] of refusals) {
+  for (const [message, change] of rejectedCases) {
     const path = join(folder, String(++written));
     change(path, sample().write(path));
     const refused = {code: "INVALID_ARCHIVE", message};
@@ -456,24 +456,24 @@ test("enforces every count and size limit", async () => {
 
 test("rejects an archive that changes during validation", async () => {
   /** The abort signal is checked between any two file system calls. */
-  const onLook = (act: (look: number) => void) => {
-    let look = 0;
+  const onAbortCheck = (act: (check: number) => void) => {
+    let check = 0;
     const {signal} = new AbortController();
     Object.defineProperty(signal, "aborted", {
       get() {
-        act(++look);
+        act(++check);
         return false;
       },
     });
     return signal;
   };
-  let looks = 0;
-  const signal = onLook(look => {
-    looks = look;
+  let checks = 0;
+  const signal = onAbortCheck(check => {
+    checks = check;
   });
   const {fileCount, objectCount} = await validateRepositoryTransferV2(write(sample()), {signal});
   // The final pass lists names and re-checks each entry in turn; a change after an entry's check cannot be detected.
-  const last = looks - 2 * (fileCount + objectCount + 6);
+  const last = checks - 2 * (fileCount + objectCount + 6);
 
   const changes: ((path: string, manifest: DraftManifest) => void)[] = [
     (path, {files}) => appendFileSync(join(path, "files", String(files[0]?.sha256)), "x"),
@@ -490,8 +490,8 @@ test("rejects an archive that changes during validation", async () => {
     for (let moment = 2 + kind; moment <= last; moment += 11) {
       const path = join(folder, String(++written));
       const manifest = sample().write(path);
-      const changing = onLook(look => {
-        if (look === moment) change(path, manifest);
+      const changing = onAbortCheck(check => {
+        if (check === moment) change(path, manifest);
       });
       await expect(
         validateRepositoryTransferV2(path, {signal: changing}),

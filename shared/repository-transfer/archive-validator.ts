@@ -7,11 +7,11 @@ import {checkHistoryLinks, checkIndexLinks, checkReachability, type Root} from "
 import {type ArchiveIndex, readIndex} from "./archive-index.ts";
 import {readManifest} from "./archive-manifest.ts";
 import {readObjects} from "./archive-objects.ts";
-import type {ArchiveReading} from "./archive-reading.ts";
 import {checkHead, checkRefs, type RefsByName} from "./archive-references.ts";
 import {isSameRecord, lowerLimits, type TransferLimits} from "./manifest-values.ts";
 import {RepositoryTransferError, refuse} from "./transfer-errors.ts";
 import type {RepositoryTransferManifest, TransferHead} from "./transfer-records.ts";
+import type {ValidationContext} from "./validation-context.ts";
 
 export interface TransferValidationOptions {
   /** Overrides that lower the format's limits. */
@@ -75,7 +75,7 @@ async function validateRepositoryTransferV2Internal(
   entries.addFolder("objects");
   entries.addFolder("files");
 
-  const finish: ArchiveReading["finish"] = steps => runTimeSliced(steps, slicer, check);
+  const finish: ValidationContext["finish"] = steps => runTimeSliced(steps, slicer, check);
   const {validation, graph, payloads} = await readArchive(
     {entries, limits, slicer, finish},
     stored.has("index.bin"),
@@ -100,15 +100,15 @@ async function findRoot(directory: string) {
   if (typeof directory !== "string" || !isAbsolute(directory))
     refuse("INVALID_ARCHIVE", "The transfer directory must be absolute.");
   const named = resolve(directory);
-  const look = async () => ({status: await lstat(named, {bigint: true}), path: await realpath(named)});
-  const {status, path} = await look().catch(() =>
+  const statRoot = async () => ({status: await lstat(named, {bigint: true}), path: await realpath(named)});
+  const {status, path} = await statRoot().catch(() =>
     refuse("INVALID_ARCHIVE", "The transfer directory is unavailable."),
   );
   if (!status.isDirectory()) refuse("INVALID_ARCHIVE", "The transfer root must be a real directory.");
   return {
     path,
     async checkUnchanged() {
-      const now = await look();
+      const now = await statRoot();
       if (now.path !== path || now.status.dev !== status.dev || now.status.ino !== status.ino)
         refuse("INCOMPLETE_TRANSFER", "The archive root changed during validation.");
     },
@@ -129,15 +129,15 @@ function* holdsExactly(
 }
 
 /** Checks the manifest against the stored data, and the stored objects against each other. */
-async function readArchive(reading: ArchiveReading, hasIndex: boolean) {
-  const {finish, limits} = reading;
-  const listed = await readManifest(reading);
+async function readArchive(context: ValidationContext, hasIndex: boolean) {
+  const {finish, limits} = context;
+  const listed = await readManifest(context);
   const {objectFormat, snapshotSha256, manifestSha256} = listed;
-  const {files, directories, payloads, totalFileBytes} = await readFiles(listed, reading);
-  const {objects, graph, totalObjectBytes} = await readObjects(listed.objects, objectFormat, reading);
+  const {files, directories, payloads, totalFileBytes} = await readFiles(listed, context);
+  const {objects, graph, totalObjectBytes} = await readObjects(listed.objects, objectFormat, context);
   const refs = await finish(checkRefs(listed.refs, objectFormat));
   const head = checkHead(listed.head, objectFormat, refs);
-  const index = await readIndex(listed.index, objectFormat, hasIndex, reading);
+  const index = await readIndex(listed.index, objectFormat, hasIndex, context);
 
   await finish(checkReachability(graph, rootsOf(refs, head, index)));
   await finish(checkHistoryLinks(graph, refs, index.cacheTreeEntries, limits.maxObjects));

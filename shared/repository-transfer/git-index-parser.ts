@@ -24,10 +24,10 @@ export interface ParsedGitIndex {
   readonly cacheTreeOids: readonly string[];
 }
 
-const HASHED_PIECE_BYTES = 1024 * 1024;
+const HASH_CHUNK_BYTES = 1024 * 1024;
 const HEADER_BYTES = 12;
 /** The stat data (times, device, inode, mode, owner, size) that precedes an entry's object id. */
-const STATUS_BYTES = 40;
+const STAT_BYTES = 40;
 const MODE_OFFSET = 24;
 const MAX_RECORDED_LENGTH = 0xfff;
 
@@ -57,8 +57,8 @@ export function* readGitIndex(bytes: Uint8Array, format: GitObjectFormat): Steps
     );
   const end = file.length - hashBytes;
   const hash = createHash(format);
-  for (let start = 0; start < end; start += HASHED_PIECE_BYTES) {
-    hash.update(file.subarray(start, Math.min(end, start + HASHED_PIECE_BYTES)));
+  for (let start = 0; start < end; start += HASH_CHUNK_BYTES) {
+    hash.update(file.subarray(start, Math.min(end, start + HASH_CHUNK_BYTES)));
     yield;
   }
   if (!hash.digest().equals(file.subarray(end)))
@@ -71,7 +71,7 @@ export function* readGitIndex(bytes: Uint8Array, format: GitObjectFormat): Steps
 function* readEntries(data: IndexData, version: 2 | 3) {
   const {file, end, hashBytes} = data;
   const declared = file.readUInt32BE(8);
-  if (declared > (end - HEADER_BYTES) / (STATUS_BYTES + hashBytes + 2))
+  if (declared > (end - HEADER_BYTES) / (STAT_BYTES + hashBytes + 2))
     refuse("INVALID_INDEX", "Source index entry count exceeds its bytes.");
   const stages = [pathRegistry(), pathRegistry(), pathRegistry(), pathRegistry()];
   const entries: GitIndexEntry[] = [];
@@ -100,7 +100,7 @@ function follows(previous: GitIndexEntry, entry: GitIndexEntry): boolean {
 }
 
 function readEntry({file, end, format, hashBytes}: IndexData, start: number, version: 2 | 3) {
-  const flagsAt = start + STATUS_BYTES + hashBytes;
+  const flagsAt = start + STAT_BYTES + hashBytes;
   let position = flagsAt + 2;
   if (position > end) refuse("INVALID_INDEX", "Truncated source index.");
   const mode = file.readUInt32BE(start + MODE_OFFSET).toString(8);
@@ -117,7 +117,7 @@ function readEntry({file, end, format, hashBytes}: IndexData, start: number, ver
     if ((extendedFlags & ~SKIP_WORKTREE) !== 0)
       refuse("UNSUPPORTED_INDEX", "Unknown extended source index flags.");
   }
-  const oid = requireOid(file.toString("hex", start + STATUS_BYTES, flagsAt), format, "INVALID_INDEX");
+  const oid = requireOid(file.toString("hex", start + STAT_BYTES, flagsAt), format, "INVALID_INDEX");
   const pathEnd = file.indexOf(0, position);
   if (pathEnd === -1 || pathEnd >= end) refuse("INVALID_INDEX", "Unterminated source index path.");
   const path = validateTransferPath(decode(file.subarray(position, pathEnd), "INVALID_INDEX"));

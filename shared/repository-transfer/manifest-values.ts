@@ -42,7 +42,7 @@ export function refuseDepth(): never {
   refuse("INVALID_MANIFEST", "Manifest nesting exceeds the supported depth.");
 }
 
-const PIECE_LENGTH = 4096;
+const CHUNK_LENGTH = 4096;
 
 /** Yields a value's canonical JSON in chunks: keys sorted by code units, no whitespace. */
 export function* canonical(value: unknown, depth = 0): Generator<string, void, undefined> {
@@ -60,7 +60,7 @@ export function* canonical(value: unknown, depth = 0): Generator<string, void, u
       yield* canonical(member, depth + 1);
       text = "";
     }
-    if (text.length > PIECE_LENGTH) {
+    if (text.length > CHUNK_LENGTH) {
       yield text;
       text = "";
     }
@@ -100,8 +100,8 @@ export function* snapshotDigest(manifest: unknown): Steps<string> {
   if (!isRecord(manifest)) refuse("INVALID_MANIFEST", "A manifest object is required.");
   const sealed = Object.fromEntries(Object.entries(manifest).filter(([name]) => name !== "source"));
   const hash = createHash("sha256");
-  for (const piece of canonical(sealed)) {
-    hash.update(piece);
+  for (const chunk of canonical(sealed)) {
+    hash.update(chunk);
     yield;
   }
   return hash.digest("hex");

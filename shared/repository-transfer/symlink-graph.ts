@@ -3,7 +3,7 @@ import {UNSAFE_PATH_CHARACTERS} from "../paths/hostile-names.ts";
 import type {Steps} from "../time-slicing.ts";
 import {type Branch, createPathTree, type Place, partAt, valueAt} from "./path-tree.ts";
 import {type RepositoryTransferErrorCode, refuse} from "./transfer-errors.ts";
-import {fold, pathFlaw} from "./transfer-paths.ts";
+import {fold, unsafePathReason} from "./transfer-paths.ts";
 
 export const MAX_LINK_BYTES = 4096;
 const MAX_EXPANSIONS = 40;
@@ -38,7 +38,7 @@ export function readLinkTarget(bytes: Uint8Array): LinkTarget {
     if (part === "" || part === ".") continue;
     depth += part === ".." ? -1 : 1;
     climb = Math.max(climb, -depth);
-    const message = part === ".." ? undefined : pathFlaw(part);
+    const message = part === ".." ? undefined : unsafePathReason(part);
     if (message !== undefined) return {text, climb, flaw: {code: "INVALID_PATH", message}};
   }
   return {text, climb};

@@ -86,6 +86,6 @@ const SOURCE_MESSAGES = {
 } as const satisfies Partial<Record<RepositoryTransferErrorCode, string>>;
 
 /** Creates the error for a source code that has a fixed message. */
-export function sourceRefusal(code: keyof typeof SOURCE_MESSAGES): RepositoryTransferError {
+export function sourceError(code: keyof typeof SOURCE_MESSAGES): RepositoryTransferError {
   return new RepositoryTransferError(code, SOURCE_MESSAGES[code]);
 }

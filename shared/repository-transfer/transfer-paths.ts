@@ -21,7 +21,7 @@ export function validateTransferPath(value: unknown): string {
 }
 
 /** Returns the reason a path is unsafe, if any. */
-export function pathFlaw(text: string): string | undefined {
+export function unsafePathReason(text: string): string | undefined {
   if (!isSafeText(text)) return UNSAFE_PATH;
   return hasSafeParts(text) ? undefined : UNSAFE_PART;
 }

@@ -3,7 +3,7 @@ import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
 import {isErrno} from "#shared/files/errno.ts";
 import {openPlainFile, stamp} from "#shared/files/plain-files.ts";
 import {LFS_POINTER_VERSION} from "#shared/lfs-pointer.ts";
-import {RepositoryTransferError, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
+import {RepositoryTransferError, sourceError} from "#shared/repository-transfer/transfer-errors.ts";
 
 const READ_PIECE_BYTES = 65_536;
 const LFS_POINTER_BYTES = 4096;
@@ -11,14 +11,14 @@ const LFS_POINTER_BYTES = 4096;
 /** The canonical path of an existing folder, with every link on the way resolved. */
 export async function canonicalDirectory(name: string): Promise<string> {
   const path = await realpath(name);
-  if (!(await lstat(path)).isDirectory()) throw sourceRefusal("INVALID_SOURCE");
+  if (!(await lstat(path)).isDirectory()) throw sourceError("INVALID_SOURCE");
   return path;
 }
 
 /** Text of Git metadata; bytes that are not UTF-8 refuse the source. */
 export function decodeMetadata(bytes: Uint8Array): string {
   const text = decodeStrictUtf8(bytes);
-  if (text === undefined) throw sourceRefusal("UNSUPPORTED_ENCODING");
+  if (text === undefined) throw sourceError("UNSUPPORTED_ENCODING");
   return text;
 }
 

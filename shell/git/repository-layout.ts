@@ -2,7 +2,7 @@ import {lstat} from "node:fs/promises";
 import {join, resolve} from "node:path";
 import {type GitObjectFormat, sha256Hex} from "#shared/bytes/digests.ts";
 import {isErrno} from "#shared/files/errno.ts";
-import {RepositoryTransferError, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
+import {RepositoryTransferError, sourceError} from "#shared/repository-transfer/transfer-errors.ts";
 import {canonicalDirectory, decodeMetadata, isLfsPointer, stableBytes} from "./metadata-reads.ts";
 import {environment, git, gitFlags} from "./sealed-git.ts";
 
@@ -59,7 +59,7 @@ export async function layoutFor(root: string): Promise<RepositoryLayout> {
       "Remote Git alternates are not supported by this transfer version.",
     );
   for (const folder of new Set([gitDir, commonDir]))
-    if (await holds(join(folder, "shallow"), SHALLOW_BYTES)) throw sourceRefusal("UNSUPPORTED_SHALLOW");
+    if (await holds(join(folder, "shallow"), SHALLOW_BYTES)) throw sourceError("UNSUPPORTED_SHALLOW");
   return {
     root,
     gitDir,
@@ -73,7 +73,7 @@ export async function layoutFor(root: string): Promise<RepositoryLayout> {
 async function findGitFolder(root: string): Promise<{gitDir: string; markerSha256: string | null}> {
   const marker = join(root, ".git");
   const status = await lstat(marker).catch((error: unknown) => {
-    throw isErrno(error, "ENOENT") ? sourceRefusal("NOT_GIT_REPOSITORY") : error;
+    throw isErrno(error, "ENOENT") ? sourceError("NOT_GIT_REPOSITORY") : error;
   });
   if (status.isDirectory()) return {gitDir: await canonicalDirectory(marker), markerSha256: null};
   if (!status.isFile())
@@ -115,12 +115,12 @@ export async function readConfig(
     const key = name.toLowerCase();
     const value = rest.join("\n").trim();
     if (key === "extensions.objectformat") {
-      if (value !== "sha1" && value !== "sha256") throw sourceRefusal("UNSUPPORTED_OBJECT_FORMAT");
+      if (value !== "sha1" && value !== "sha256") throw sourceError("UNSUPPORTED_OBJECT_FORMAT");
       format = value;
     } else if (key === "extensions.refstorage") {
-      if (value !== "files") throw sourceRefusal("UNSUPPORTED_REF_STORAGE");
+      if (value !== "files") throw sourceError("UNSUPPORTED_REF_STORAGE");
     } else if (key.startsWith("include")) {
-      throw sourceRefusal("UNSUPPORTED_CONFIG_INCLUDE");
+      throw sourceError("UNSUPPORTED_CONFIG_INCLUDE");
     } else if (key === "extensions.partialclone" || value.toLowerCase() !== "false") {
       throw new RepositoryTransferError(
         "UNSUPPORTED_PARTIAL_CLONE",

@@ -1,6 +1,6 @@
 import {devNull} from "node:os";
 import {runProcess} from "#shared/processes/run-process.ts";
-import {RepositoryTransferError, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
+import {RepositoryTransferError, sourceError} from "#shared/repository-transfer/transfer-errors.ts";
 
 const INSPECTION_TIMEOUT_MS = 15_000;
 const INSPECTION_OUTPUT_BYTES = 65_536;
@@ -55,7 +55,7 @@ export function userEnvironment(): Record<string, string> {
 }
 
 export function checkNotAborted(signal: AbortSignal | undefined): void {
-  if (signal?.aborted) throw sourceRefusal("ABORTED");
+  if (signal?.aborted) throw sourceError("ABORTED");
 }
 
 /**

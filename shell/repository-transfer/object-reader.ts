@@ -5,7 +5,7 @@ import {PassThrough} from "node:stream";
 import {type GitObjectFormat, type GitObjectType, gitObjectHasher} from "#shared/bytes/digests.ts";
 import {runProcess} from "#shared/processes/run-process.ts";
 import type {TransferLimits} from "#shared/repository-transfer/repository-transfer.ts";
-import {refuse, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
+import {refuse, sourceError} from "#shared/repository-transfer/transfer-errors.ts";
 import {isObjectType, type TransferObject} from "#shared/repository-transfer/transfer-records.ts";
 import {isLfsPointer} from "../git/metadata-reads.ts";
 import {checkNotAborted, environment, gitFlags} from "../git/sealed-git.ts";
@@ -82,7 +82,7 @@ export class ObjectReader {
   /** Stores an object in the archive at `output`. `remaining` bounds its size besides the limits. */
   async object(oid: string, output: string, limits: TransferLimits, remaining: number): Promise<ReadObject> {
     checkNotAborted(this.#signal);
-    if (!oidPattern(this.#format).test(oid)) throw sourceRefusal("INVALID_OID");
+    if (!oidPattern(this.#format).test(oid)) throw sourceError("INVALID_OID");
     this.#requests.write(`${oid}\n`);
     const {type, size} = parseHeader(await this.line(), oid);
     if (!Number.isSafeInteger(size) || size > Math.min(limits.maxObjectBytes, remaining))
@@ -130,7 +130,7 @@ export class ObjectReader {
 }
 
 function parseHeader(header: string, oid: string): {type: GitObjectType; size: number} {
-  if (header === `${oid} missing`) throw sourceRefusal("UNSUPPORTED_MISSING_OBJECT");
+  if (header === `${oid} missing`) throw sourceError("UNSUPPORTED_MISSING_OBJECT");
   const [name, type, size = "", ...rest] = header.split(" ");
   if (name !== oid || !isObjectType(type) || !/^(?:0|[1-9][0-9]*)$/.test(size) || rest.length > 0)
     refuse("INVALID_GIT_OBJECT", "The Git object identity or type is invalid.");

@@ -2,7 +2,7 @@ import {join} from "node:path";
 import {type GitObjectFormat, sha256Hex} from "#shared/bytes/digests.ts";
 import {type ParsedGitIndex, readGitIndex} from "#shared/repository-transfer/git-index-parser.ts";
 import type {TransferLimits} from "#shared/repository-transfer/repository-transfer.ts";
-import {sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
+import {sourceError} from "#shared/repository-transfer/transfer-errors.ts";
 import type {TransferHead, TransferIndex, TransferRef} from "#shared/repository-transfer/transfer-records.ts";
 import {createTimeSlicer, runTimeSliced} from "#shared/time-slicing.ts";
 import {decodeMetadata, stableBytes} from "../git/metadata-reads.ts";
@@ -59,7 +59,7 @@ function readHead(bytes: Buffer, format: GitObjectFormat, refs: SourceRefs): Tra
     const ref = text.slice(SYMBOLIC_PREFIX.length);
     return {kind: "symbolic", ref, oid: refs.resolve(ref) ?? null};
   }
-  if (!oidPattern(format).test(text)) throw sourceRefusal("INVALID_HEAD");
+  if (!oidPattern(format).test(text)) throw sourceError("INVALID_HEAD");
   return {kind: "detached", oid: text};
 }
 

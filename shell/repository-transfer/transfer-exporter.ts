@@ -8,7 +8,7 @@ import {
   type TransferLimits,
   validateRepositoryTransferV2,
 } from "#shared/repository-transfer/repository-transfer.ts";
-import {RepositoryTransferError, refuse, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
+import {RepositoryTransferError, refuse, sourceError} from "#shared/repository-transfer/transfer-errors.ts";
 import {createTimeSlicer, runTimeSliced, type Steps} from "#shared/time-slicing.ts";
 import {writeNewFile} from "../files/private-files.ts";
 import {canonicalDirectory} from "../git/metadata-reads.ts";
@@ -52,7 +52,7 @@ export async function exportRepositoryTransferV2(
     timeoutMs < 1 ||
     timeoutMs > MAX_TIMEOUT_MS
   )
-    throw sourceRefusal("INVALID_ARGUMENT");
+    throw sourceError("INVALID_ARGUMENT");
   const timer = AbortSignal.timeout(timeoutMs);
   const signal = options.signal === undefined ? timer : AbortSignal.any([timer, options.signal]);
   checkNotAborted(signal);
@@ -62,7 +62,7 @@ export async function exportRepositoryTransferV2(
   const output = join(await canonicalDirectory(dirname(target)), basename(target));
   const layout = await layoutFor(root);
   for (const folder of [root, layout.gitDir, layout.commonDir, layout.objects])
-    if (within(folder, output) || within(output, folder)) throw sourceRefusal("INVALID_DESTINATION");
+    if (within(folder, output) || within(output, folder)) throw sourceError("INVALID_DESTINATION");
 
   await mkdir(output, {mode: 0o700});
   const {dev, ino} = await lstat(output);
@@ -84,7 +84,7 @@ export async function exportRepositoryTransferV2(
 /** The format's limits with some of them lowered. */
 export function limitsFor(overrides: Readonly<Partial<TransferLimits>> = {}): TransferLimits {
   const limits = lowerLimits(overrides, 0);
-  if (limits === undefined) throw sourceRefusal("INVALID_LIMITS");
+  if (limits === undefined) throw sourceError("INVALID_LIMITS");
   return limits;
 }
 

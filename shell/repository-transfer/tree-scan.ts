@@ -6,7 +6,7 @@ import {isErrno} from "#shared/files/errno.ts";
 import {stamp} from "#shared/files/plain-files.ts";
 import {areSameRecords} from "#shared/repository-transfer/manifest-values.ts";
 import {type TransferLimits, validateTransferPath} from "#shared/repository-transfer/repository-transfer.ts";
-import {refuse, sourceRefusal} from "#shared/repository-transfer/transfer-errors.ts";
+import {refuse, sourceError} from "#shared/repository-transfer/transfer-errors.ts";
 import type {TransferFile, TransferFileMode} from "#shared/repository-transfer/transfer-records.ts";
 import {createTimeSlicer, type Steps} from "#shared/time-slicing.ts";
 import {decodeMetadata, isLfsPointer, stableBytes} from "../git/metadata-reads.ts";
@@ -47,14 +47,14 @@ export async function scanTree(
       if (slicer.shouldYield()) await slicer.yield();
       checkNotAborted(signal);
       if (name.toLowerCase() !== ".git") await visitEntry(folder === "" ? name : `${folder}/${name}`);
-      else if (folder !== "" || name !== ".git") throw sourceRefusal("UNSUPPORTED_NESTED_REPOSITORY");
+      else if (folder !== "" || name !== ".git") throw sourceError("UNSUPPORTED_NESTED_REPOSITORY");
     }
     if (stamp(lstatSync(path)) !== stamp(before)) refuseFolderChange();
   };
 
   const visitEntry = async (relative: string): Promise<void> => {
     const key = validateTransferPath(relative).normalize("NFC").toLowerCase();
-    if (known.has(key)) throw sourceRefusal("UNSUPPORTED_PATH_COLLISION");
+    if (known.has(key)) throw sourceError("UNSUPPORTED_PATH_COLLISION");
     known.add(key);
     const path = join(root, relative);
     const status = lstatSync(path);
@@ -64,7 +64,7 @@ export async function scanTree(
       return visitFolder(relative);
     }
     const isLink = status.isSymbolicLink();
-    if (!status.isFile() && !isLink) throw sourceRefusal("UNSUPPORTED_FILE_TYPE");
+    if (!status.isFile() && !isLink) throw sourceError("UNSUPPORTED_FILE_TYPE");
     if (files.length === limits.maxFiles)
       refuse("LIMIT_EXCEEDED", "The project file count exceeds the supported capacity.");
 
@@ -114,7 +114,7 @@ async function storeContent(path: string, bytes: Buffer, sha256: string): Promis
     await writePayload(path, bytes);
   } catch (error) {
     if (!isErrno(error, "EEXIST")) throw error;
-    if (sha256Hex(await stableBytes(path, bytes.length)) !== sha256) throw sourceRefusal("ARTIFACT_CHANGED");
+    if (sha256Hex(await stableBytes(path, bytes.length)) !== sha256) throw sourceError("ARTIFACT_CHANGED");
   }
 }
 

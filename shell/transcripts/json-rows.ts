@@ -22,7 +22,7 @@ const MAX_LEVELS = 1_000;
  * Whether JSON has too many or too deeply nested values to parse safely: 8 MB of brackets need half a gigabyte. Real
  * transcripts stay far below the limits.
  */
-export function isOvergrown(json: Uint8Array): boolean {
+export function isTooComplex(json: Uint8Array): boolean {
   if (json.length <= SAFE_BYTES) return false;
   let values = 0;
   let level = 0;
@@ -45,7 +45,7 @@ export function isOvergrown(json: Uint8Array): boolean {
  * the document is too complex to parse.
  */
 export function* objectsIn(json: string): Generator<object> {
-  if (isOvergrown(Buffer.from(json))) throw new Error("The document cannot be unfolded.");
+  if (isTooComplex(Buffer.from(json))) throw new Error("The JSON document is too complex to parse.");
   const waiting: unknown[] = [JSON.parse(json)];
   while (waiting.length > 0) {
     const value = waiting.pop();

@@ -21,7 +21,7 @@ const CHUNK_BYTES = 262_144;
 const LINE_FEED = 0x0a;
 
 /** Returns undefined if `lstat` fails for any reason. */
-export function lookAt(path: string): Stats | undefined {
+export function tryLstat(path: string): Stats | undefined {
   try {
     return lstatSync(path);
   } catch {
@@ -94,14 +94,14 @@ export function streamLines(
   const end = Math.min(file.size, budget);
   const chunk = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, end));
   /** Earlier chunks of the current line, dropped once it exceeds the limit. */
-  let begun: Buffer[] = [];
-  let begunBytes = 0;
+  let pending: Buffer[] = [];
+  let pendingBytes = 0;
 
   const finish = (rest: Buffer) => {
-    const length = begunBytes + rest.length;
-    const line = begun.length === 0 ? rest : Buffer.concat([...begun, rest]);
-    begun = [];
-    begunBytes = 0;
+    const length = pendingBytes + rest.length;
+    const line = pending.length === 0 ? rest : Buffer.concat([...pending, rest]);
+    pending = [];
+    pendingBytes = 0;
     if (length <= maxLineBytes) onLine(line.toString());
   };
 
@@ -120,9 +120,9 @@ export function streamLines(
       if (shouldStop()) return;
       start = lineFeed + 1;
     }
-    begunBytes += read - start;
-    if (begunBytes > maxLineBytes) begun = [];
-    else begun.push(Buffer.from(bytes.subarray(start)));
+    pendingBytes += read - start;
+    if (pendingBytes > maxLineBytes) pending = [];
+    else pending.push(Buffer.from(bytes.subarray(start)));
   }
-  if (begunBytes > 0) finish(Buffer.alloc(0));
+  if (pendingBytes > 0) finish(Buffer.alloc(0));
 }

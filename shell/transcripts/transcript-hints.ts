@@ -5,7 +5,7 @@ import type {CodexMirror, TranscriptHints} from "#shared/bridge/transcripts.ts";
 import {isErrno} from "#shared/files/errno.ts";
 import {openPlainFile, stamp} from "#shared/files/plain-files.ts";
 import {textOf} from "#shared/service/fields.ts";
-import {oneLine, TITLE_CHARS} from "./history-text.ts";
+import {oneLine, TITLE_CHARS} from "./history/history-text.ts";
 import {objectsIn} from "./json-rows.ts";
 import {codexRoot, SESSION_ID, type ToolFolderOptions, UUID} from "./tool-folders.ts";
 

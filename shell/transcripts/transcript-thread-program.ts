@@ -1,7 +1,7 @@
 import {serveWork} from "../threads/work-thread.ts";
 import {ProjectHistoryArchiveError} from "./archive/archive-errors.ts";
 import {createArchiveWork} from "./archive/archive-work.ts";
-import {readHistory} from "./history-work.ts";
+import {readHistory} from "./history/history-work.ts";
 import {readTranscriptHints} from "./transcript-hints.ts";
 import type {TranscriptFailure, TranscriptWork} from "./transcript-thread.ts";
 

@@ -2,7 +2,7 @@ import {extname} from "node:path";
 import {createWorkThread, type WorkThread} from "../threads/work-thread.ts";
 import {type ArchiveErrorDetails, ProjectHistoryArchiveError} from "./archive/archive-errors.ts";
 import type {ArchiveWork} from "./archive/archive-work.ts";
-import type {HistoryWork} from "./history-work.ts";
+import type {HistoryWork} from "./history/history-work.ts";
 import type {readTranscriptHints} from "./transcript-hints.ts";
 
 export type TranscriptWork = ArchiveWork & HistoryWork & {readTranscriptHints: typeof readTranscriptHints};

@@ -1,6 +1,9 @@
 import {registerProjectHistoryArchive} from "#shell/transcripts/archive/archive-channels.ts";
 import type {CheckoutLookup} from "#shell/transcripts/checkout-lookup.ts";
-import {createProjectHistoryReader, registerProjectHistory} from "#shell/transcripts/history-reader.ts";
+import {
+  createProjectHistoryReader,
+  registerProjectHistory,
+} from "#shell/transcripts/history/history-reader.ts";
 import type {TranscriptThread} from "#shell/transcripts/transcript-thread.ts";
 import type {FeatureContext} from "./context.ts";
 

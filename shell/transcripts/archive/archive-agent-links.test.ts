@@ -109,7 +109,7 @@ test("links a Claude Code sub-agent by its path and sibling files", async () => 
   ]);
 
   const meta = alone.replace(".jsonl", ".meta.json");
-  for (const spoil of [
+  for (const corrupt of [
     () => writeFileSync(meta, JSON.stringify({description: "d".repeat(16_384)})),
     () => writeFileSync(meta, "{"),
     () => {
@@ -117,7 +117,7 @@ test("links a Claude Code sub-agent by its path and sibling files", async () => 
       linkSync(meta, join(agents.home, "second-name"));
     },
   ]) {
-    spoil();
+    corrupt();
     const again = await listAll(openArchive(agents));
     expect(again.sources[1]?.agent).toEqual({parentSessionId, agentId: "a1"});
   }

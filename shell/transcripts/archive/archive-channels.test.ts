@@ -37,12 +37,12 @@ function setUp() {
     },
   });
   const reference = async (page: FakePage) => {
-    const answer = (await bridge.invoke(page, LIST, [
+    const result = (await bridge.invoke(page, LIST, [
       CHECKOUT,
       {},
     ])) as HistoryArchiveAnswer<HistoryArchiveSourcePage>;
-    if (!answer.ok) throw new Error(answer.error.code);
-    return answer.value.sources[0]?.reference;
+    if (!result.ok) throw new Error(result.error.code);
+    return result.value.sources[0]?.reference;
   };
   return {bridge, state, archive, reference};
 }
@@ -84,7 +84,7 @@ test("scopes references to one window until it is rebound", async () => {
 test("discards a response if the account, document or window changed during the request", async () => {
   const {bridge, state, archive} = setUp();
   const page = new FakePage();
-  const disturbances = {
+  const interferences = {
     "another account": () => {
       state.owner = "token-2";
     },
@@ -93,9 +93,9 @@ test("discards a response if the account, document or window changed during the 
       state.trusted = false;
     },
   };
-  for (const [name, disturb] of Object.entries(disturbances))
+  for (const [name, interfere] of Object.entries(interferences))
     for (const options of [{}, {limit: 0}]) {
-      Object.assign(state, {owner: "token-1", trusted: true, whileReading: disturb});
+      Object.assign(state, {owner: "token-1", trusted: true, whileReading: interfere});
       archive.invalidate();
       expect(await bridge.invoke(page, LIST, [CHECKOUT, options]), name).toEqual(changed);
     }

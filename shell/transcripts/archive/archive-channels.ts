@@ -80,17 +80,17 @@ export function registerProjectHistoryArchive({
     event.senderFrame === binding.frame &&
     trusted(event);
 
-  async function answer<Page>(
+  async function handleRequest<Page>(
     event: IpcMainInvokeEvent,
     args: readonly unknown[],
-    ask: (reader: ProjectHistoryArchiveReader, checkoutId: unknown, options: unknown) => Promise<Page>,
+    operation: (reader: ProjectHistoryArchiveReader, checkoutId: unknown, options: unknown) => Promise<Page>,
   ): Promise<HistoryArchiveAnswer<Page>> {
     if (args.length !== 2) return invalidRequest;
     const binding = bind(event);
     if (binding === undefined) return accountChanged;
     let outcome: HistoryArchiveAnswer<Page>;
     try {
-      outcome = {ok: true, value: await ask(binding.reader, args[0], args[1])};
+      outcome = {ok: true, value: await operation(binding.reader, args[0], args[1])};
     } catch (error) {
       const failure = archiveError(error);
       outcome = failed({...failure, message: failure.message});
@@ -99,10 +99,10 @@ export function registerProjectHistoryArchive({
   }
 
   handle("kivo:projects:archive:list", (event, ...args) =>
-    answer(event, args, (reader, checkoutId, options) => reader.list(checkoutId, options)),
+    handleRequest(event, args, (reader, checkoutId, options) => reader.list(checkoutId, options)),
   );
   handle("kivo:projects:archive:read", (event, ...args) =>
-    answer(event, args, (reader, checkoutId, options) => reader.read(checkoutId, options)),
+    handleRequest(event, args, (reader, checkoutId, options) => reader.read(checkoutId, options)),
   );
 
   return Object.freeze({

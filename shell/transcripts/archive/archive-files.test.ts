@@ -27,7 +27,7 @@ afterEach(() => rmSync(folder, {recursive: true}));
 const refused = (code: string) => expect.objectContaining({code});
 
 test("rejects a file that changes or is replaced during a read", () => {
-  const disturbances = {
+  const interferences = {
     grows: () => appendFileSync(file, "more"),
     "is replaced": () => {
       writeFileSync(join(folder, "other"), "text");
@@ -38,12 +38,12 @@ test("rejects a file that changes or is replaced during a read", () => {
       symlinkSync(join(folder, "moved"), file);
     },
   };
-  for (const disturb of Object.values(disturbances)) {
+  for (const interfere of Object.values(interferences)) {
     rmSync(file, {force: true});
     writeFileSync(file, "text");
     const read = () =>
       withFile(file, undefined, descriptor => {
-        disturb();
+        interfere();
         return readBytes(descriptor, 0, 4).toString();
       });
     expect(read).toThrow(refused("SOURCE_CHANGED"));

@@ -55,11 +55,11 @@ function safePathIfThere(path: string, kind: PathKind): Stats | undefined {
  * Runs a read and throws, without retrying, if the file changes meanwhile. With an expected revision, the file must
  * also be the one that was listed.
  */
-export function withFile<Answer>(
+export function withFile<Result>(
   path: string,
   expectedRevision: string | undefined,
-  read: (descriptor: number, status: Stats) => Answer,
-): Answer {
+  read: (descriptor: number, status: Stats) => Result,
+): Result {
   const status = safePath(path, "file");
   const expected = stamp(status);
   if (expectedRevision !== undefined && sha256Hex(expected) !== expectedRevision) refuse("SOURCE_CHANGED");
@@ -67,9 +67,9 @@ export function withFile<Answer>(
   try {
     descriptor = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
     if (stamp(fstatSync(descriptor)) !== expected) refuse("SOURCE_CHANGED");
-    const answer = read(descriptor, status);
+    const result = read(descriptor, status);
     const isSame = stamp(fstatSync(descriptor)) === expected && stamp(safePath(path, "file")) === expected;
-    return isSame ? answer : refuse("SOURCE_CHANGED");
+    return isSame ? result : refuse("SOURCE_CHANGED");
   } catch (error) {
     throw archiveError(error);
   } finally {

@@ -12,7 +12,7 @@ import {
 import {HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuse} from "./archive-errors.ts";
 import {revisionOf, withFile} from "./archive-files.ts";
 import {createLineReader, type Line, type LineAt, parseLine} from "./archive-lines.ts";
-import {type InsideAnswers, insideCheckout, sameCwd} from "./archive-scope.ts";
+import {type InsideCache, insideCheckout, sameCwd} from "./archive-scope.ts";
 import type {IdentifiedSource} from "./identified-source.ts";
 
 /** A workflow run's folder. */
@@ -30,7 +30,7 @@ export interface TranscriptPlaces {
 export interface PageMemo {
   readonly parents: Map<string, boolean>;
   readonly journals: Map<string, WorkflowJournal | undefined>;
-  readonly inside: InsideAnswers;
+  readonly inside: InsideCache;
   cost: number;
 }
 
@@ -132,7 +132,7 @@ function claudeHead(
   parts: readonly string[],
   agentId: string | undefined,
   checkout: string,
-  inside: InsideAnswers,
+  inside: InsideCache,
 ): HeadRule {
   const [, sessionEntry = ""] = parts;
   const expectedSession = sessionEntry.replace(/\.jsonl$/, "");
@@ -169,9 +169,9 @@ function parentAdmitted(
   const known = memo.parents.get(relative);
   if (known !== undefined) return known;
   memo.cost += HISTORY_ARCHIVE_LIMITS.metadataBytes;
-  const answer = UUID.test(session) && isMainSession(relative, places, memo);
-  memo.parents.set(relative, answer);
-  return answer;
+  const result = UUID.test(session) && isMainSession(relative, places, memo);
+  memo.parents.set(relative, result);
+  return result;
 }
 
 function isMainSession(relative: string, places: TranscriptPlaces, memo: PageMemo): boolean {

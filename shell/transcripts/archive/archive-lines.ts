@@ -28,7 +28,7 @@ export function createLineReader(descriptor: number, size: number): LineAt {
   let start = 0;
   let end = 0;
 
-  const makeRoom = (offset: number, max: number) => {
+  const growBuffer = (offset: number, max: number) => {
     const kept = held.subarray(offset - start, end - start);
     const isTight = held.length < kept.length + CHUNK_BYTES || held.length < 2 * CHUNK_BYTES;
     // Allocate the maximum at once for a very long line, to avoid repeatedly growing and copying the buffer.
@@ -49,7 +49,7 @@ export function createLineReader(descriptor: number, size: number): LineAt {
       if (found !== -1 || lineEnd >= size)
         return {bytes: held.subarray(offset - start, lineEnd - start), end: lineEnd, newline: found !== -1};
       searched = end;
-      if (end > start && held.length - (end - start) < CHUNK_BYTES) makeRoom(offset, max);
+      if (end > start && held.length - (end - start) < CHUNK_BYTES) growBuffer(offset, max);
       const free = held.length - (end - start);
       const wanted = Math.min(CHUNK_BYTES, free, size - end, max + 1 - (end - offset));
       const read = readSync(descriptor, held, end - start, wanted, end);

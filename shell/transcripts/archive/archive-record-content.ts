@@ -80,7 +80,7 @@ function speakerOf(role: unknown): RecordClass["speaker"] {
 const SECRET_KEY =
   /^(api[_-]?key|authorization|password|secret|access[_-]?token|refresh[_-]?token|private[_-]?key|token)$/i;
 const MAY_NAME_SECRET = /pass|pwd|secret|token|key|credential|auth/i;
-const LONGEST_NAMED_SECRET = 4_096;
+const MAX_NAMED_SECRET_LENGTH = 4_096;
 
 /**
  * Whether a property holds a secret, such as `DB_PASSWORD` in an environment. Many secrets are only recognisable by
@@ -88,7 +88,7 @@ const LONGEST_NAMED_SECRET = 4_096;
  */
 function holdsSecret(key: string, value: unknown): boolean {
   if (SECRET_KEY.test(key)) return true;
-  if (typeof value !== "string" || value.length > LONGEST_NAMED_SECRET || !MAY_NAME_SECRET.test(key))
+  if (typeof value !== "string" || value.length > MAX_NAMED_SECRET_LENGTH || !MAY_NAME_SECRET.test(key))
     return false;
   return redactSecrets(`${key}=${JSON.stringify(value)}`) === `${key}="[redacted]"`;
 }

@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => agents[Symbol.dispose]());
 
-const says = (text: string) => ({type: "user", message: {role: "user", content: text}});
+const userRow = (text: string) => ({type: "user", message: {role: "user", content: text}});
 
 /** Writes a session with these rows and lists it. */
 async function listed(rows: readonly Row[], archive = openArchive(agents)) {
@@ -23,9 +23,9 @@ async function listed(rows: readonly Row[], archive = openArchive(agents)) {
 
 test("returns one record per line with its byte range", async () => {
   const {path, source, archive} = await listed([
-    says("One"),
+    userRow("One"),
     "\n",
-    says("Zwei \u2713 \u{1f41f}"),
+    userRow("Zwei \u2713 \u{1f41f}"),
     {type: "oddity"},
   ]);
   const {pages, records} = await readAll(archive, source, {limit: 3});
@@ -57,7 +57,7 @@ test("returns one record per line with its byte range", async () => {
 
 test("resumes from every boundary that an earlier read reached", async () => {
   const long = `${"x".repeat(65_400)}${"\u{1f41f}".repeat(40_000)}`;
-  const {source, archive} = await listed([says("One"), says(long), says("Three"), says("Four")]);
+  const {source, archive} = await listed([userRow("One"), userRow(long), userRow("Three"), userRow("Four")]);
   const {records} = await readAll(archive, source);
   const fragments = records.flatMap(({fragment, data}) => (fragment ? [{...fragment, data}] : []));
   expect(records.map(({kind}) => kind)).toEqual([
@@ -67,7 +67,7 @@ test("resumes from every boundary that an earlier read reached", async () => {
     "message",
   ]);
   const text = fragments.map(({data}) => data).join("");
-  expect(JSON.parse(text)).toMatchObject(says(long));
+  expect(JSON.parse(text)).toMatchObject(userRow(long));
   expect(fragments.every(({data}) => typeof data === "string" && data.isWellFormed())).toBe(true);
   expect(fragments.at(-1)).toMatchObject({
     complete: true,
@@ -96,11 +96,14 @@ test("resumes from every boundary that an earlier read reached", async () => {
 });
 
 test("resumes a session that has grown after listing it again", async () => {
-  const {path, source, archive} = await listed([says("One"), says("Two")]);
+  const {path, source, archive} = await listed([userRow("One"), userRow("Two")]);
   const first = await archive.read(CHECKOUT, {source: source.reference, limit: 1});
   // Lets the prefetch of the next page run.
   await nextTurn();
-  appendFileSync(path, `${JSON.stringify({...says("Three"), sessionId: uuid(1), cwd: agents.checkout})}\n`);
+  appendFileSync(
+    path,
+    `${JSON.stringify({...userRow("Three"), sessionId: uuid(1), cwd: agents.checkout})}\n`,
+  );
   for (const request of [{limit: 1, cursor: first.nextCursor}, {}])
     await expect(archive.read(CHECKOUT, {source: source.reference, ...request})).rejects.toMatchObject({
       code: "SOURCE_CHANGED",
@@ -111,9 +114,9 @@ test("resumes a session that has grown after listing it again", async () => {
   expect(grown.id).toBe(source.id);
   const resume = {byteOffset: first.records[0]?.provenance.byteEnd ?? 0, fragmentOffset: 0};
   const {records} = await readAll(archive, grown, {resume});
-  expect(records.map(({data}) => data)).toMatchObject([says("Two"), says("Three")]);
+  expect(records.map(({data}) => data)).toMatchObject([userRow("Two"), userRow("Three")]);
 
-  renameSync(agents.claude(uuid(2), [says("Another")]), path);
+  renameSync(agents.claude(uuid(2), [userRow("Another")]), path);
   await expect(archive.read(CHECKOUT, {source: grown.reference})).rejects.toMatchObject({
     code: "SOURCE_CHANGED",
   });
@@ -121,10 +124,10 @@ test("resumes a session that has grown after listing it again", async () => {
 
 test("blocks at an unrepresentable line until the caller skips it", async () => {
   const {source, archive} = await listed([
-    says("One"),
-    says("Two"),
+    userRow("One"),
+    userRow("Two"),
     "not json\n",
-    says("Four"),
+    userRow("Four"),
     '{"type":"us',
   ]);
   const reference = source.reference;
@@ -148,12 +151,12 @@ test("blocks at an unrepresentable line until the caller skips it", async () => 
     },
   ]);
   const last = await archive.read(CHECKOUT, {source: reference, cursor: passed.nextCursor});
-  expect(last.records[0]).toMatchObject({data: says("Four"), provenance: {line: 4}});
+  expect(last.records[0]).toMatchObject({data: userRow("Four"), provenance: {line: 4}});
   expect(last).toMatchObject({fullyRepresented: false, blocked: {code: "INCOMPLETE_RECORD"}});
 });
 
 test("skips an oversized line in several steps", async () => {
-  const {source, archive} = await listed([says("One"), `${"x".repeat(17_825_792)}\n`, says("Three")]);
+  const {source, archive} = await listed([userRow("One"), `${"x".repeat(17_825_792)}\n`, userRow("Three")]);
   const {blocked} = await archive.read(CHECKOUT, {source: source.reference});
   expect(blocked?.code).toBe("RECORD_TOO_LARGE");
   let cursor: string | null | undefined = blocked?.recoveryCursor;
@@ -168,11 +171,11 @@ test("skips an oversized line in several steps", async () => {
 
 test("does not parse a JSON bomb and continues after it", async () => {
   const {source, archive} = await listed([
-    says("One"),
+    userRow("One"),
     `${"[".repeat(8_000_000)}\n`,
-    says("Two"),
+    userRow("Two"),
     `{"a":[${"{},".repeat(4_000_000)}1]}\n`,
-    says("Three"),
+    userRow("Three"),
   ]);
   const codes: unknown[] = [];
   const found: unknown[] = [];
@@ -184,12 +187,12 @@ test("does not parse a JSON bomb and continues after it", async () => {
     cursor = page.blocked?.recoveryCursor ?? page.nextCursor;
   } while (cursor);
   expect(codes).toEqual(["RECORD_TOO_COMPLEX", "RECORD_TOO_COMPLEX"]);
-  expect(found).toMatchObject([says("One"), says("Two"), says("Three")]);
+  expect(found).toMatchObject([userRow("One"), userRow("Two"), userRow("Three")]);
 });
 
 test("stops at lines from another session or project", async () => {
   for (const foreign of [{sessionId: uuid(2)}, {cwd: "/elsewhere"}, {payload: {cwd: "/elsewhere"}}]) {
-    const {source, archive} = await listed([says("One"), {...says("Two"), ...foreign}]);
+    const {source, archive} = await listed([userRow("One"), {...userRow("Two"), ...foreign}]);
     await expect(archive.read(CHECKOUT, {source: source.reference})).rejects.toMatchObject({
       code: "FOREIGN_SOURCE",
       sourceId: source.id,
@@ -200,9 +203,9 @@ test("stops at lines from another session or project", async () => {
 test("marks encrypted and binary content and reports the read as incomplete", async () => {
   const image = {type: "base64", media_type: "image/png", data: "iVBORw0KGgo="};
   const {source, archive} = await listed([
-    says("One"),
-    {...says("Two"), image, signature: "c2ln"},
-    says("Three"),
+    userRow("One"),
+    {...userRow("Two"), image, signature: "c2ln"},
+    userRow("Three"),
   ]);
   const {pages, records} = await readAll(archive, source, {limit: 1});
   expect(records[1]).toMatchObject({

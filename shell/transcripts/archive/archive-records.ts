@@ -8,9 +8,9 @@ import {type ArchiveScope, isWholeNumber} from "./archive-sources.ts";
 import {decode, type ReadCursor, type SourceReference} from "./archive-tokens.ts";
 import type {FragmentCache} from "./fragment-cache.ts";
 import {
-  answerRecords,
+  appendRecords,
   checkEarlierLines,
-  type Reading,
+  type PageState,
   type RecordPageText,
   skipLine,
 } from "./record-page.ts";
@@ -51,7 +51,7 @@ export function readRecords(
           prepared?.request.cursor === request.cursor && prepared?.request.limit === request.limit;
         if (prepared && isPrepared) return prepared.page;
         const lineAt = createLineReader(descriptor, size);
-        const reading: Reading = {
+        const reading: PageState = {
           archive,
           source,
           descriptor,
@@ -63,7 +63,7 @@ export function readRecords(
         };
         const earlier = checkEarlierLines(reading);
         if (earlier !== undefined) return earlier;
-        return reading.cursor.skipRecord ? skipLine(reading) : answerRecords(reading, limit, cache);
+        return reading.cursor.skipRecord ? skipLine(reading) : appendRecords(reading, limit, cache);
       },
     );
   } catch (error) {

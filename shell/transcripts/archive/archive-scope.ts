@@ -25,22 +25,22 @@ export function sameCwd(value: unknown, checkout: string): boolean {
 }
 
 /** Per-page cache of `insideCheckout` results. */
-export type InsideAnswers = Map<string, boolean>;
+export type InsideCache = Map<string, boolean>;
 
 /**
  * Whether a recorded working directory is inside the checkout. A deleted one counts, such as a removed worktree; one
  * reached through a symlink does not.
  */
-export function insideCheckout(value: unknown, checkout: string, answers: InsideAnswers): boolean {
+export function insideCheckout(value: unknown, checkout: string, cache: InsideCache): boolean {
   if (typeof value !== "string") return false;
-  const known = answers.get(value);
+  const known = cache.get(value);
   if (known !== undefined) return known;
-  const answer = liesBelow(value, checkout);
-  answers.set(value, answer);
-  return answer;
+  const result = isSubfolder(value, checkout);
+  cache.set(value, result);
+  return result;
 }
 
-function liesBelow(value: string, checkout: string): boolean {
+function isSubfolder(value: string, checkout: string): boolean {
   const rest = value.slice(checkout.length + 1);
   if (!value.startsWith(`${checkout}/`) || /[\0-\x1f\x7f]/.test(rest) || !isPlainRelativePath(rest))
     return false;
@@ -66,7 +66,7 @@ export function verifyRowScope(
   source: SourceReference,
   checkout: string,
   line: number,
-  inside: InsideAnswers,
+  inside: InsideCache,
 ): void {
   const payload = isRow(row.payload) ? row.payload : {};
   const mayBeBelow = source.tool === "claude-code" && source.subagent && source.parentAdmitted === true;

@@ -178,8 +178,8 @@ test("binds references and cursors to their reader, checkout, purpose and expiry
   const page = await archive.list(CHECKOUT, {limit: 2});
   const cursor = page.nextCursor ?? "";
   const reference = page.sources[0]?.reference ?? "";
-  const code = (answer: Promise<unknown>) =>
-    answer.then(
+  const code = (result: Promise<unknown>) =>
+    result.then(
       () => "accepted",
       error => error.code,
     );

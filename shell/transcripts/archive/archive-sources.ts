@@ -7,7 +7,7 @@ import {archiveError, HISTORY_ARCHIVE_LIMITS, refuse} from "./archive-errors.ts"
 import {createPageMemo, identify, type TranscriptPlaces} from "./archive-identity.ts";
 import {decode, type ListCursor, sign, type TokenScope} from "./archive-tokens.ts";
 import {createPageFolders, entryKind} from "./archive-walk.ts";
-import type {FolderMemory} from "./folder-memory.ts";
+import type {FolderCache} from "./folder-cache.ts";
 import type {IdentifiedSource} from "./identified-source.ts";
 
 const DEFAULT_SOURCES = 16;
@@ -24,7 +24,7 @@ export interface ListRequest {
 export function listSources(
   archive: ArchiveScope,
   {cursor, limit = DEFAULT_SOURCES}: ListRequest,
-  readFolder: FolderMemory,
+  readFolder: FolderCache,
 ): HistoryArchiveSourcePage {
   if (!isWholeNumber(limit, 1, HISTORY_ARCHIVE_LIMITS.sourcesPerPage)) refuse("INVALID_REQUEST");
   const pass = cursor === undefined ? newPass(archive) : decode(cursor, "list", archive);

@@ -5,7 +5,7 @@ import {archiveError, refuse} from "./archive-errors.ts";
 import {directoryStamp, type FolderNames, safePath} from "./archive-files.ts";
 import {AGENT_FILE, type TranscriptPlaces, WORKFLOW_ID} from "./archive-identity.ts";
 import type {HistoryArchiveListFrame} from "./archive-tokens.ts";
-import type {FolderMemory} from "./folder-memory.ts";
+import type {FolderCache} from "./folder-cache.ts";
 
 type EntryKind = "folder" | "transcript";
 /** An entry kind, and a test for the names that the tool gives such entries. */
@@ -57,7 +57,7 @@ type NextEntry =
   {readonly name: string; readonly stamp: string} | {readonly issue: HistoryArchiveErrorCode} | "end";
 
 /** Reads each folder at most once per page. */
-export function createPageFolders(roots: TranscriptPlaces["roots"], readFolder: FolderMemory) {
+export function createPageFolders(roots: TranscriptPlaces["roots"], readFolder: FolderCache) {
   const opened = new Map<string, OpenFolder>();
 
   const open = (path: string, frame: HistoryArchiveListFrame): OpenFolder | undefined => {

@@ -2,7 +2,7 @@ import type {HistoryArchiveSourcePage} from "#shared/bridge/transcripts.ts";
 import {safePath} from "./archive-files.ts";
 import {type PreparedPage, type ReadRequest, readRecords} from "./archive-records.ts";
 import {type ArchiveScope, type ListRequest, listSources} from "./archive-sources.ts";
-import {createFolderMemory} from "./folder-memory.ts";
+import {createFolderCache} from "./folder-cache.ts";
 import {createFragmentCache} from "./fragment-cache.ts";
 import type {RecordPageText} from "./record-page.ts";
 
@@ -13,7 +13,7 @@ export interface ArchiveWork {
 }
 
 export function createArchiveWork(): ArchiveWork {
-  const readFolder = createFolderMemory();
+  const readFolder = createFolderCache();
   const fragments = createFragmentCache();
   let prepared: PreparedPage | undefined;
   let preparation: NodeJS.Immediate | undefined;

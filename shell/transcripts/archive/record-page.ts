@@ -5,12 +5,12 @@ import type {
   HistoryArchiveRecordPage,
 } from "#shared/bridge/transcripts.ts";
 import {sha256Hex} from "#shared/bytes/digests.ts";
-import {isOvergrown} from "../json-rows.ts";
+import {isTooComplex} from "../json-rows.ts";
 import {archiveError, HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuse} from "./archive-errors.ts";
 import {readBytes} from "./archive-files.ts";
 import {type LineAt, parseLine} from "./archive-lines.ts";
 import {classify, sanitized} from "./archive-record-content.ts";
-import {type InsideAnswers, verifyRowScope} from "./archive-scope.ts";
+import {type InsideCache, verifyRowScope} from "./archive-scope.ts";
 import type {ArchiveScope} from "./archive-sources.ts";
 import {type ReadCursor, type SourceReference, sign} from "./archive-tokens.ts";
 import type {FragmentCache, RecordEntry} from "./fragment-cache.ts";
@@ -32,13 +32,13 @@ export interface RecordPageText extends Omit<HistoryArchiveRecordPage, "records"
 }
 
 /** A page under construction. Its position becomes the next cursor. */
-export interface Reading {
+export interface PageState {
   readonly archive: ArchiveScope;
   readonly source: SourceReference;
   readonly descriptor: number;
   readonly size: number;
   readonly lineAt: LineAt;
-  readonly inside: InsideAnswers;
+  readonly inside: InsideCache;
   cursor: ReadCursor;
   bytesRead: number;
 }
@@ -47,7 +47,7 @@ export interface Reading {
  * Verifies that the lines before the resume position belong to this session and that a line starts there. Returns an
  * empty page if the check needs more than one page.
  */
-export function checkEarlierLines(reading: Reading): RecordPageText | undefined {
+export function checkEarlierLines(reading: PageState): RecordPageText | undefined {
   const {resumeUntil, resumeFragment} = reading.cursor;
   if (resumeUntil === undefined) return undefined;
   const {archive, source, inside, lineAt, size} = reading;
@@ -56,7 +56,7 @@ export function checkEarlierLines(reading: Reading): RecordPageText | undefined 
     const {offset, line} = reading.cursor;
     const found = lineAt(offset, recordBytes);
     // An overly complex line never produced a record, so it needs no scope check.
-    if (!isOvergrown(found.bytes))
+    if (!isTooComplex(found.bytes))
       verifyRowScope(parseLine(found, offset), source, archive.checkout, line, inside);
     if (found.end > resumeUntil) refuse("INVALID_REQUEST");
     finishLine(reading, found.end);
@@ -71,7 +71,7 @@ export function checkEarlierLines(reading: Reading): RecordPageText | undefined 
 }
 
 /** Skips the line at a recovery cursor, or its next part, and emits a placeholder record. */
-export function skipLine(reading: Reading): RecordPageText {
+export function skipLine(reading: PageState): RecordPageText {
   const {source, cursor, descriptor, size} = reading;
   const {offset} = cursor;
   const bytes = readBytes(descriptor, offset, Math.min(pageBytes, size - offset));
@@ -99,7 +99,7 @@ export function skipLine(reading: Reading): RecordPageText {
 }
 
 /** Appends records until the page is full or a line is unrepresentable. */
-export function answerRecords(reading: Reading, limit: number, cache: FragmentCache): RecordPageText {
+export function appendRecords(reading: PageState, limit: number, cache: FragmentCache): RecordPageText {
   const {archive, source, size} = reading;
   const records: string[] = [];
   while (reading.cursor.offset < size && records.length < limit && reading.bytesRead < pageBytes) {
@@ -124,7 +124,7 @@ export function answerRecords(reading: Reading, limit: number, cache: FragmentCa
     }
     if (entry.notices.some(notice => LEFT_OUT.has(notice))) reading.cursor = {...cursor, incomplete: true};
     if (entry.text.length > fragmentChars) {
-      records.push(answerFragment(reading, entry, cache));
+      records.push(appendFragment(reading, entry, cache));
       if (reading.cursor.offset === byteOffset) break;
     } else {
       const id = sha256Hex(positionKey(source, byteOffset));
@@ -136,7 +136,7 @@ export function answerRecords(reading: Reading, limit: number, cache: FragmentCa
 }
 
 /** Appends the next fragment of a long record. The cursor stays on its line until the last fragment. */
-function answerFragment(reading: Reading, entry: RecordEntry, cache: FragmentCache): string {
+function appendFragment(reading: PageState, entry: RecordEntry, cache: FragmentCache): string {
   const {source, cursor} = reading;
   const {offset, fragmentOffset: start = 0} = cursor;
   const {text} = entry;
@@ -170,10 +170,10 @@ function answerFragment(reading: Reading, entry: RecordEntry, cache: FragmentCac
 }
 
 /** Reads, validates and sanitises the line at the cursor. */
-function readEntry({archive, source, cursor, lineAt, inside}: Reading, cache: FragmentCache): RecordEntry {
+function readEntry({archive, source, cursor, lineAt, inside}: PageState, cache: FragmentCache): RecordEntry {
   const {offset, line} = cursor;
   const found = lineAt(offset, recordBytes);
-  if (isOvergrown(found.bytes)) refuse("RECORD_TOO_COMPLEX");
+  if (isTooComplex(found.bytes)) refuse("RECORD_TOO_COMPLEX");
   const {end} = found;
   const row = parseLine(found, offset);
   verifyRowScope(row, source, archive.checkout, line, inside);
@@ -185,7 +185,7 @@ function readEntry({archive, source, cursor, lineAt, inside}: Reading, cache: Fr
   return entry;
 }
 
-function finishLine(reading: Reading, end: number): void {
+function finishLine(reading: PageState, end: number): void {
   const {cursor} = reading;
   reading.bytesRead += end - cursor.offset;
   reading.cursor = {...cursor, offset: end, line: cursor.line + 1, fragmentOffset: 0};
@@ -193,14 +193,14 @@ function finishLine(reading: Reading, end: number): void {
 
 const positionKey = ({id, revision}: SourceReference, offset: number) => `${id}:${revision}:${offset}`;
 
-interface AnsweredRecord extends Pick<HistoryArchiveRecord, "id" | "kind" | "speaker" | "notices"> {
+interface RecordFields extends Pick<HistoryArchiveRecord, "id" | "kind" | "speaker" | "notices"> {
   /** As JSON text. */
   readonly data: string;
   readonly end: number;
   readonly fragment?: HistoryArchiveFragment;
 }
 
-function recordText({source, cursor}: Reading, record: AnsweredRecord): string {
+function recordText({source, cursor}: PageState, record: RecordFields): string {
   const {id, kind, speaker, notices, fragment, data, end: byteEnd} = record;
   const {id: sourceId, revision, tool, sessionId} = source;
   const {line, offset: byteOffset} = cursor;
@@ -218,7 +218,7 @@ function recordText({source, cursor}: Reading, record: AnsweredRecord): string {
 }
 
 function pageOf(
-  {archive, source, cursor, size, bytesRead}: Reading,
+  {archive, source, cursor, size, bytesRead}: PageState,
   records: readonly string[],
 ): RecordPageText {
   const complete = cursor.offset === size;

@@ -3,7 +3,7 @@ import {tmpdir} from "node:os";
 import {dirname, join} from "node:path";
 import type {ProjectHistoryResult} from "#shared/bridge/transcripts.ts";
 import type {CheckoutLookup} from "../checkout-lookup.ts";
-import {readHistory} from "../history-work.ts";
+import {readHistory} from "../history/history-work.ts";
 
 /** Writes agent session fixtures for one checkout into a temporary home folder. */
 

@@ -1,6 +1,6 @@
 import {expect, test} from "vitest";
+import {isSessionFolderOf, SESSION_ID} from "../tool-folders.ts";
 import {blockText, clean, isoTime, oneLine, thread, toolIds} from "./history-text.ts";
-import {isSessionFolderOf, SESSION_ID} from "./tool-folders.ts";
 
 test("truncates after redaction and never splits a surrogate pair", () => {
   expect(clean("token=abcdefgh", 9)).toBe("token=[re");

@@ -1,11 +1,11 @@
 import type {ProjectHistoryThread, ProjectHistoryToolStep} from "#shared/bridge/transcripts.ts";
 import {PROJECT_HISTORY_LIMITS} from "#shared/project-history.ts";
+import {isRow, type JsonRow, parseRow} from "../json-rows.ts";
+import {streamLines} from "../session-file-reads.ts";
 import {createRolloutMessages, type MessageSource, type ToolSource} from "./codex-turns.ts";
 import type {HistoryCandidate, HistoryReadContext} from "./history-context.ts";
 import {blockText, clean, isoTime, thread, toolIds} from "./history-text.ts";
-import {isRow, type JsonRow, parseRow} from "./json-rows.ts";
 import {modelName, toolName, toolStep} from "./message-parts.ts";
-import {streamLines} from "./session-file-reads.ts";
 
 const {messageChars} = PROJECT_HISTORY_LIMITS;
 

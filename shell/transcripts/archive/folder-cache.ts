@@ -3,7 +3,7 @@ import {directoryStamp, type FolderNames, namesIn, safePath} from "./archive-fil
 const MAX_FOLDERS = 8;
 
 /** `namesIn`, with names sorted by the caller's order, which must be the same on every call for a folder. */
-export type FolderMemory = (
+export type FolderCache = (
   folder: string,
   expectedStamp: string | undefined,
   arrange?: (names: readonly string[]) => readonly string[],
@@ -13,7 +13,7 @@ export type FolderMemory = (
  * Caches folder listings across pages: re-reading a folder with thousands of sessions costs more than building the page
  * itself.
  */
-export function createFolderMemory(): FolderMemory {
+export function createFolderCache(): FolderCache {
   const known = new Map<string, FolderNames>();
   return (folder, expectedStamp, arrange = names => names) => {
     const remembered = known.get(folder);

@@ -84,10 +84,10 @@ export function createHistoryContext(
       if (typeof path !== "string" || path === "") return null;
       const known = resolved.get(path);
       if (known !== undefined) return known;
-      const answer = realpathOr(path, null);
+      const result = realpathOr(path, null);
       if (resolved.size === MAX_RESOLVED) resolved.clear();
-      resolved.set(path, answer);
-      return answer;
+      resolved.set(path, result);
+      return result;
     },
   };
   return {context, outcome: () => ({notices: [...notices], truncated})};

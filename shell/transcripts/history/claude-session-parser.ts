@@ -6,14 +6,14 @@ import type {
   ProjectHistoryToolStep,
 } from "#shared/bridge/transcripts.ts";
 import {PROJECT_HISTORY_LIMITS} from "#shared/project-history.ts";
+import {isRow, type JsonRow, parseRow} from "../json-rows.ts";
+import {streamLines, tryLstat} from "../session-file-reads.ts";
+import {isSessionFolderOf} from "../tool-folders.ts";
 import {claudeSessions} from "./claude-session-listing.ts";
 import {withoutWrappers} from "./claude-wrappers.ts";
 import type {HistoryCandidate, HistoryReadContext} from "./history-context.ts";
 import {blockText, clean, isoTime, oneLine, TITLE_CHARS, thread, toolIds} from "./history-text.ts";
-import {isRow, type JsonRow, parseRow} from "./json-rows.ts";
 import {modelName, toolName, toolStep} from "./message-parts.ts";
-import {lookAt, streamLines} from "./session-file-reads.ts";
-import {isSessionFolderOf} from "./tool-folders.ts";
 
 const {messageChars, messagesPerThread, toolsPerMessage} = PROJECT_HISTORY_LIMITS;
 
@@ -23,7 +23,7 @@ const CLAUDE_KEEP = ['"type":"user"', '"type":"assistant"', '"type":"custom-titl
 const TEXT_SEPARATOR = "\n\n";
 
 /** Flags of rows that are not part of the conversation. */
-const ASIDES = ["isSidechain", "isMeta", "isCompactSummary", "isVisibleInTranscriptOnly"];
+const SKIP_FLAGS = ["isSidechain", "isMeta", "isCompactSummary", "isVisibleInTranscriptOnly"];
 
 /** Lists the checkout's sessions, newest first. */
 export function claudeCandidates({
@@ -31,13 +31,13 @@ export function claudeCandidates({
   claudeConfigDir,
 }: HistoryReadContext): readonly HistoryCandidate[] {
   const projects = join(claudeConfigDir, "projects");
-  if (!lookAt(projects)?.isDirectory()) return [];
+  if (!tryLstat(projects)?.isDirectory()) return [];
   const {sessions} = claudeSessions(checkout, claudeConfigDir);
   const folders = readdirSync(projects, {withFileTypes: true})
     .filter(entry => entry.isDirectory() && isSessionFolderOf(checkout, entry.name))
     .map(({name}) => join(projects, name));
   return sessions.flatMap(({id, updatedAt}) => {
-    const path = folders.map(folder => join(folder, `${id}.jsonl`)).find(file => lookAt(file)?.isFile());
+    const path = folders.map(folder => join(folder, `${id}.jsonl`)).find(file => tryLstat(file)?.isFile());
     return path === undefined
       ? []
       : [{tool: "claude-code" as const, id, path, mtimeMs: Date.parse(updatedAt)}];
@@ -77,7 +77,7 @@ export function readClaudeSession(
     const {type, message} = row;
     if (type === "custom-title" && typeof row.customTitle === "string")
       customTitle = oneLine(row.customTitle, TITLE_CHARS);
-    if ((type !== "user" && type !== "assistant") || ASIDES.some(aside => row[aside] === true)) return;
+    if ((type !== "user" && type !== "assistant") || SKIP_FLAGS.some(flag => row[flag] === true)) return;
     if (row.sessionId !== id || realpath(row.cwd) !== checkout || !isRow(message)) return;
     const createdAt = isoTime(row.timestamp, fallbackTime, now());
 

@@ -1,7 +1,7 @@
 import {mkdirSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {afterEach, beforeEach, expect, test} from "vitest";
-import {type AgentHome, makeAgentHome, type Row, readConversations, uuid} from "./testing/sessions.ts";
+import {type AgentHome, makeAgentHome, type Row, readConversations, uuid} from "../testing/sessions.ts";
 
 let agents: AgentHome;
 beforeEach(() => {
@@ -16,7 +16,7 @@ const event = (type: string, payload: object, row: object = {}) => ({
 });
 const item = (type: string, fields: object) => event("item_completed", {item: {type, ...fields}});
 const response = (type: string, payload: object) => ({type: "response_item", payload: {type, ...payload}});
-const said = (role: string, ...texts: string[]) =>
+const messageItem = (role: string, ...texts: string[]) =>
   response("message", {role, content: texts.map(text => ({type: "text", text}))});
 
 function readOne(rows: readonly Row[]) {
@@ -39,7 +39,7 @@ function readOne(rows: readonly Row[]) {
 test("reads only events when a session has them", () => {
   const {thread, turns, messages} = readOne([
     {type: "turn_context", payload: {model: "model-1"}},
-    said("user", "Fix it"),
+    messageItem("user", "Fix it"),
     event("user_message", {message: "Fix it"}, {timestamp: "2026-03-01T12:01:00Z"}),
     item("UserMessage", {content: [{type: "text", text: "Fix it"}]}),
     event("agent_reasoning", {text: "Hm"}),
@@ -63,14 +63,14 @@ test("reads only events when a session has them", () => {
 
 test("falls back to response items for older sessions", () => {
   const {turns, thread} = readOne([
-    said("user", "<environment_context cwd='x'>", "# AGENTS.md instructions for x"),
-    said("developer", "Rules"),
-    said("user", "<user_notes>", "Add a page"),
+    messageItem("user", "<environment_context cwd='x'>", "# AGENTS.md instructions for x"),
+    messageItem("developer", "Rules"),
+    messageItem("user", "<user_notes>", "Add a page"),
     response("function_call", {call_id: "c1", arguments: {path: "a", deep: [1]}}),
     response("custom_tool_call", {name: "patch", input: "*** Begin"}),
     response("local_shell_call", {id: "c3", action: {command: ["ls", "-l"]}}),
     response("function_call_output", {call_id: "c1", output: "ok"}),
-    said("assistant", "Added", "it"),
+    messageItem("assistant", "Added", "it"),
   ]);
   expect(thread).toMatchObject({title: "Add a page"});
   expect(turns).toEqual([

@@ -1,9 +1,9 @@
 import {type Dirent, fstatSync, lstatSync, readdirSync, readSync, realpathSync} from "node:fs";
 import {basename, join} from "node:path";
 import {stamp} from "#shared/files/plain-files.ts";
-import {parseRow} from "./json-rows.ts";
-import {lookAt, openRegular} from "./session-file-reads.ts";
-import {isSessionFolderOf, UUID} from "./tool-folders.ts";
+import {parseRow} from "../json-rows.ts";
+import {openRegular, tryLstat} from "../session-file-reads.ts";
+import {isSessionFolderOf, UUID} from "../tool-folders.ts";
 
 const MAX_PROJECT_FOLDERS = 1_000;
 const MAX_FOLDER_ENTRIES = 2_000;
@@ -91,7 +91,7 @@ function newestSessions(folder: string, entries: readonly Dirent[]): readonly st
     .filter(entry => entry.isFile() && entry.name.endsWith(".jsonl"))
     .map(({name}) => ({
       id: basename(name, ".jsonl"),
-      mtimeMs: lookAt(join(folder, name))?.mtimeMs ?? 0,
+      mtimeMs: tryLstat(join(folder, name))?.mtimeMs ?? 0,
     }))
     .filter(({id}) => UUID.test(id))
     .sort((a, b) => b.mtimeMs - a.mtimeMs)

@@ -2,12 +2,12 @@ import {type Dirent, lstatSync, readdirSync, realpathSync} from "node:fs";
 import {join} from "node:path";
 import {PROJECT_HISTORY_LIMITS} from "#shared/project-history.ts";
 import {textOf} from "#shared/service/fields.ts";
+import {isRow, type JsonRow, objectsIn, parseRow} from "../json-rows.ts";
+import {readHead, readWhole, streamLines, tryLstat} from "../session-file-reads.ts";
+import {UUID} from "../tool-folders.ts";
+import {LEDGER_FILE, SESSION_INDEX_FILE} from "../transcript-hints.ts";
 import {type HistoryCandidate, type HistoryReadContext, PROJECT_HISTORY_NOTICES} from "./history-context.ts";
 import {clean, ID_CHARS, oneLine, TITLE_CHARS} from "./history-text.ts";
-import {isRow, type JsonRow, objectsIn, parseRow} from "./json-rows.ts";
-import {lookAt, readHead, readWhole, streamLines} from "./session-file-reads.ts";
-import {UUID} from "./tool-folders.ts";
-import {LEDGER_FILE, SESSION_INDEX_FILE} from "./transcript-hints.ts";
 
 const HEAD_BYTES = 262_144;
 const LEDGER_BYTES = 8_388_608;
@@ -19,7 +19,7 @@ const MAX_ROLLOUT_FILES = 2_000;
 export function readCodexLedger(codexHome: string, {notice}: HistoryReadContext): ReadonlySet<string> {
   const file = join(codexHome, LEDGER_FILE);
   const copies = new Set<string>();
-  if (lookAt(file) === undefined) return copies;
+  if (tryLstat(file) === undefined) return copies;
   try {
     for (const record of objectsIn(readWhole(file, LEDGER_BYTES))) {
       const id = textOf(record, "imported_thread_id");

@@ -2,8 +2,8 @@ import {renameSync, symlinkSync} from "node:fs";
 import {join} from "node:path";
 import {afterEach, beforeEach, expect, test} from "vitest";
 import {PROJECT_HISTORY_LIMITS} from "#shared/project-history.ts";
+import {type AgentHome, makeAgentHome, readConversations, uuid} from "../testing/sessions.ts";
 import {PROJECT_HISTORY_NOTICES} from "./history-context.ts";
-import {type AgentHome, makeAgentHome, readConversations, uuid} from "./testing/sessions.ts";
 
 let agents: AgentHome;
 beforeEach(() => {
@@ -80,11 +80,11 @@ test("returns partial results at the deadline", () => {
 test("skips an unreadable session with a notice", () => {
   const path = agents.claude(uuid(1), prompts(1), at(9));
   agents.claude(uuid(2), prompts(1), at(8));
-  let looks = 0;
+  let clockReads = 0;
   const {threads, notices, truncated} = readConversations(agents, {
     now() {
       // The second clock read happens after the sessions are listed.
-      if (++looks === 2) {
+      if (++clockReads === 2) {
         renameSync(path, join(agents.home, "moved"));
         symlinkSync(join(agents.home, "moved"), path);
       }

@@ -12,7 +12,7 @@ const FUTURE_SLACK_MS = 5 * 60_000;
 const ISO_TIME = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}/;
 
 /** Content block types that are not message text. */
-const SILENT_BLOCKS: ReadonlySet<unknown> = new Set([
+const NON_TEXT_BLOCKS: ReadonlySet<unknown> = new Set([
   "tool_result",
   "tool_use",
   "thinking",
@@ -48,24 +48,24 @@ export function isoTime(value: unknown, fallback: string, nowMs: number): string
 }
 
 /** Far more than the number of steps that a thread keeps. */
-const REMEMBERED_IDS = 250_000;
+const MAX_TRACKED_IDS = 250_000;
 
 /**
  * Assigns unique tool step ids within a thread: the recorded id, or a generated one if it is missing or taken. To bound
  * memory, ids of long-discarded steps are forgotten.
  */
 export function toolIds(): (candidate: unknown) => string {
-  let given = new Set<string>();
-  let givenBefore = given;
+  let usedIds = new Set<string>();
+  let previousIds = usedIds;
   return candidate => {
     const recorded = typeof candidate === "string" && candidate.trim() ? clean(candidate, ID_CHARS) : "";
-    const isFree = recorded !== "" && !given.has(recorded) && !givenBefore.has(recorded);
+    const isFree = recorded !== "" && !usedIds.has(recorded) && !previousIds.has(recorded);
     const id = isFree ? recorded : randomUUID();
-    if (given.size === REMEMBERED_IDS) {
-      givenBefore = given;
-      given = new Set();
+    if (usedIds.size === MAX_TRACKED_IDS) {
+      previousIds = usedIds;
+      usedIds = new Set();
     }
-    given.add(id);
+    usedIds.add(id);
     return id;
   };
 }
@@ -78,7 +78,7 @@ export function blockText(content: unknown, accept: (text: string) => boolean = 
   for (const block of content as unknown[]) {
     if (typeof block !== "object" || block === null || !("text" in block)) continue;
     const {text} = block;
-    if (typeof text !== "string" || ("type" in block && SILENT_BLOCKS.has(block.type))) continue;
+    if (typeof text !== "string" || ("type" in block && NON_TEXT_BLOCKS.has(block.type))) continue;
     if (accept(text)) texts.push(text);
   }
   return texts.join("\n");

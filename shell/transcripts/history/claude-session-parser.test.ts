@@ -1,9 +1,9 @@
 import {mkdirSync, renameSync, symlinkSync} from "node:fs";
 import {join} from "node:path";
 import {afterEach, beforeEach, expect, test} from "vitest";
+import {type AgentHome, makeAgentHome, type Row, readConversations, uuid} from "../testing/sessions.ts";
 import {claudeSessions} from "./claude-session-listing.ts";
 import {withoutWrappers} from "./claude-wrappers.ts";
-import {type AgentHome, makeAgentHome, type Row, readConversations, uuid} from "./testing/sessions.ts";
 
 let agents: AgentHome;
 beforeEach(() => {

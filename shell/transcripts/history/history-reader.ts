@@ -1,10 +1,10 @@
 import type {ProjectHistoryResult} from "#shared/bridge/transcripts.ts";
-import type {ChannelOptions} from "../bridge/channels.ts";
-import {onlyTrusted} from "../bridge/sender-check.ts";
-import type {CheckoutLookup} from "./checkout-lookup.ts";
+import type {ChannelOptions} from "#shell/bridge/channels.ts";
+import {onlyTrusted} from "#shell/bridge/sender-check.ts";
+import type {CheckoutLookup} from "../checkout-lookup.ts";
+import {claudeFolder, codexFolder, type ToolFolderOptions} from "../tool-folders.ts";
+import {createTranscriptThread, type TranscriptThread} from "../transcript-thread.ts";
 import {ID_CHARS} from "./history-text.ts";
-import {claudeFolder, codexFolder, type ToolFolderOptions} from "./tool-folders.ts";
-import {createTranscriptThread, type TranscriptThread} from "./transcript-thread.ts";
 
 export {PROJECT_HISTORY_NOTICES} from "./history-context.ts";
 

@@ -1,11 +1,11 @@
 import {afterEach, beforeEach, expect, test} from "vitest";
-import {createFakeBridge} from "../bridge/testing/fake-bridge.ts";
-import {FakePage} from "../windows/testing/fake-windows.ts";
-import {createProjectHistoryArchiveReader} from "./archive/archive-reader.ts";
-import {listAll, readAll} from "./archive/testing/archive.ts";
+import {createFakeBridge} from "#shell/bridge/testing/fake-bridge.ts";
+import {FakePage} from "#shell/windows/testing/fake-windows.ts";
+import {createProjectHistoryArchiveReader} from "../archive/archive-reader.ts";
+import {listAll, readAll} from "../archive/testing/archive.ts";
+import {type AgentHome, makeAgentHome, uuid} from "../testing/sessions.ts";
+import {createTranscriptThread} from "../transcript-thread.ts";
 import {createProjectHistoryReader, registerProjectHistory} from "./history-reader.ts";
-import {type AgentHome, makeAgentHome, uuid} from "./testing/sessions.ts";
-import {createTranscriptThread} from "./transcript-thread.ts";
 
 let agents: AgentHome;
 beforeEach(() => {
@@ -25,11 +25,16 @@ test("returns a checkout's conversations over IPC", async () => {
     trusted: ({sender}) => Object.is(sender, page),
     reader,
   });
-  const ask = (args: readonly unknown[], from = page) => bridge.invoke(from, "kivo:projects:history", args);
-  expect(await ask(["checkout-1"])).toMatchObject({threads: [{title: "Hi"}], notices: [], truncated: false});
+  const invoke = (args: readonly unknown[], from = page) =>
+    bridge.invoke(from, "kivo:projects:history", args);
+  expect(await invoke(["checkout-1"])).toMatchObject({
+    threads: [{title: "Hi"}],
+    notices: [],
+    truncated: false,
+  });
   for (const args of [[], [""], [7], ["x".repeat(129)], ["checkout-1", 1], ["unknown"]])
-    await expect(ask(args)).rejects.toThrow("Choose a project from the local project list.");
-  await expect(ask(["checkout-1"], new FakePage())).rejects.toThrow("Untrusted window");
+    await expect(invoke(args)).rejects.toThrow("Choose a project from the local project list.");
+  await expect(invoke(["checkout-1"], new FakePage())).rejects.toThrow("Untrusted window");
 });
 
 test("returns archive pages and errors unchanged from the worker thread", async () => {

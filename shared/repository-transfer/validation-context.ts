@@ -3,7 +3,7 @@ import type {ArchiveEntries} from "./archive-entries.ts";
 import type {TransferLimits} from "./manifest-values.ts";
 
 /** State shared by all stages of one validation. */
-export interface ArchiveReading {
+export interface ValidationContext {
   readonly entries: ArchiveEntries;
   readonly limits: TransferLimits;
   readonly slicer: TimeSlicer;
