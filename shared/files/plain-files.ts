@@ -1,5 +1,5 @@
 import {constants, type Stats} from "node:fs";
-import {chmod, type FileHandle, mkdtemp, open, realpath, rm} from "node:fs/promises";
+import {chmod, type FileHandle, lstat, mkdtemp, open, opendir, realpath, rm, unlink} from "node:fs/promises";
 import {tmpdir} from "node:os";
 import {isAbsolute, join, relative, sep} from "node:path";
 
@@ -40,7 +40,27 @@ export async function makePrivateFolder(prefix: string, parent = tmpdir()): Prom
   return folder;
 }
 
-/** Removes a private folder with all below it, also while a program that just ended lets go of its files. */
+/** Removes a folder recursively without following symlinks. Retries while an exiting process still holds files. */
 export async function removePrivateFolder(folder: string): Promise<void> {
+  try {
+    if ((await lstat(folder)).isDirectory()) await unlinkInBatches(folder);
+  } catch {
+    // `rm` retries whatever is left and reports what cannot be removed.
+  }
   await rm(folder, {recursive: true, force: true, maxRetries: 3});
+}
+
+const UNLINK_BATCH = 64;
+
+/** `rm` starts on all entries of a folder at once, which blocks the event loop for seconds when there are 100,000. */
+async function unlinkInBatches(folder: string): Promise<void> {
+  const batch: string[] = [];
+  const flush = () => Promise.allSettled(batch.splice(0).map(path => unlink(path)));
+  for await (const entry of await opendir(folder, {bufferSize: UNLINK_BATCH})) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) await removePrivateFolder(path);
+    else batch.push(path);
+    if (batch.length === UNLINK_BATCH) await flush();
+  }
+  await flush();
 }

@@ -26,17 +26,29 @@ export async function digestFile(
 }
 
 /**
- * Refuses a repository whose packs do not match the checksums at their ends. Git copies packed objects without a look at
- * their content, and leaves it to the receiver to find the damage.
+ * Verifies the trailing checksum of every pack and pack index. `git pack-objects` reuses packed objects without
+ * checking their content, so corruption would otherwise only show up at the receiver.
  */
 export async function assertPacksIntact(signal: AbortSignal, objects: string): Promise<void> {
   const folder = join(objects, "pack");
-  for (const name of await readdir(folder).catch(() => [])) {
-    if (!/(?:\.pack|\.idx|-index)$/.test(name)) continue;
-    // Git has put another in its place.
+  for (const name of packFilesInUse(await readdir(folder).catch(() => []))) {
+    // A concurrent repack may have replaced the file.
     await using file = await open(join(folder, name)).catch(() => refuse("SOURCE_CHANGED"));
     const end = Math.max(0, (await file.stat()).size - CHECKSUM_BYTES);
     const {buffer: checksum} = await file.read(Buffer.alloc(CHECKSUM_BYTES), 0, CHECKSUM_BYTES, end);
     if (!checksum.equals(await digestFile(signal, file, "sha1", end))) refuse("REPOSITORY_DAMAGED");
   }
+}
+
+/**
+ * Git only uses a pack that has both its files, under any base name. "._*" files are the AppleDouble metadata that
+ * macOS writes on foreign file systems.
+ */
+function packFilesInUse(names: readonly string[]): string[] {
+  const present = new Set(names);
+  return names.filter(name => {
+    if (name === "multi-pack-index") return true;
+    const base = /^(?!\._)(.+)\.(?:pack|idx)$/.exec(name)?.[1];
+    return base !== undefined && present.has(`${base}.pack`) && present.has(`${base}.idx`);
+  });
 }
