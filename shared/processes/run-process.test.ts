@@ -63,7 +63,7 @@ test("aborting stops a run whose output stream is no longer read, and prevents l
   const controller = new AbortController();
   const stdout = new PassThrough();
   const result = sh("yes", {stdout, signal: controller.signal});
-  await expect.poll(() => stdout.writableNeedDrain, {timeout: 15_000}).toBe(true);
+  await expect.poll(() => stdout.writableNeedDrain).toBe(true);
   controller.abort();
   expect((await result).failure).toEqual({kind: "aborted"});
   const spawn = vi.fn();
@@ -82,7 +82,7 @@ test("a timeout sends SIGTERM, then kills the group even though the child has ex
   expect(`${(await result).stdout}`).toBe("bye\n");
   expect(isRunning(pid)).toBe(true);
   vi.advanceTimersByTime(3000);
-  await expect.poll(() => isRunning(pid), {timeout: 15_000}).toBe(false);
+  await expect.poll(() => isRunning(pid)).toBe(false);
 });
 
 test("a descendant that keeps the pipes open delays the result only by the close grace", async ({
@@ -91,7 +91,7 @@ test("a descendant that keeps the pipes open delays the result only by the close
   const {result, pid} = await started("sleep 100 & echo $! >&2; exit 4", {closeGraceMs: 500});
   onTestFinished(() => void process.kill(pid));
   await expect
-    .poll(() => vi.advanceTimersByTime(500) && Promise.race([result, "pending"]), {timeout: 15_000})
+    .poll(() => vi.advanceTimersByTime(500) && Promise.race([result, "pending"]))
     .toMatchObject({code: 4, failure: undefined});
   expect(isRunning(pid)).toBe(true);
 });

@@ -1,4 +1,4 @@
-import {execFileSync, spawn} from "node:child_process";
+import {execFileSync, spawn, spawnSync} from "node:child_process";
 import {once} from "node:events";
 import {
   appendFileSync,
@@ -11,32 +11,17 @@ import {
   writeFileSync,
 } from "node:fs";
 import {join} from "node:path";
-import {afterAll, afterEach, expect, test, vi} from "vitest";
+import {expect, test} from "vitest";
 import {createFullProjectExport, type FullExportProgress, sourceFingerprint} from "./complete-export.ts";
 import type {ProjectExportOptions} from "./export-session.ts";
 import {exportProject} from "./project-export.ts";
-import {createCopyLab, folderState, verifyCopy} from "./testing/copies.ts";
+import {folderState, setUpCopyLab, verifyCopy} from "./testing/copies.ts";
 
-const lab = createCopyLab();
-afterAll(() => lab.remove());
-afterEach(() => vi.useRealTimers());
+const lab = setUpCopyLab();
 
 const KEPT_CHANGING = "The project kept changing while it was copied. Try again when it's idle.";
 
-/** Lets the waits between tries pass ten times as fast; Git's own time limits stay out of reach. */
-function hurry(): void {
-  const realInterval = setInterval;
-  vi.useFakeTimers({toFake: ["setTimeout", "clearTimeout"]});
-  const pump = realInterval(() => vi.advanceTimersByTime(100), 10);
-  afterEachOnce.push(() => clearInterval(pump));
-}
-const afterEachOnce: (() => void)[] = [];
-afterEach(() => {
-  for (const action of afterEachOnce.splice(0)) action();
-});
-
 test("a source that changes is copied again until it holds still, or refused", async () => {
-  hurry();
   const repository = lab.repository("moving", {a: "1"});
   const progress: FullExportProgress[] = [];
   const copy = await lab.copyOf(repository.path, {
@@ -53,7 +38,10 @@ test("a source that changes is copied again until it holds still, or refused", a
   const bytes = progress.map(report => report.completedBytes);
   expect(bytes).toEqual(bytes.toSorted((a, b) => a - b));
   expect(progress.every(report => report.totalBytes >= report.completedBytes)).toBe(true);
+});
 
+test("a source that never stops changing fails after the last attempt", async () => {
+  const repository = lab.repository("restless", {a: "1"});
   let writes = 0;
   const testHooks = {beforeFinalCheck: () => repository.write({[`new-${++writes}`]: ""})};
   const refusal = await lab.refusalOf(repository.path, {testHooks});
@@ -129,27 +117,29 @@ test("a fingerprint follows commits, staging and files, not contents and passing
   await expect(sourceFingerprint("relative")).rejects.toMatchObject({code: "INVALID_REQUEST"});
 });
 
-test("cancelling at any point ends the export and removes its traces", async () => {
-  const {path, write} = lab.repository("cancelled", {a: "1"});
-  write({b: "2"});
-  const before = folderState(path);
-  const points: ((abort: () => void) => Partial<ProjectExportOptions>)[] = [
+test.for<[string, (abort: () => void) => Partial<ProjectExportOptions>]>([
+  [
+    "before the start",
     abort => {
       abort();
       return {};
     },
-    abort => ({testHooks: {beforeReadFile: abort}}),
-    abort => ({onProgress: ({stage}) => stage === "packing" && abort()}),
-    abort => ({testHooks: {beforeFinalCheck: abort}}),
-  ];
-  for (const point of points) {
-    const controller = new AbortController();
-    const options = point(() => controller.abort());
-    const refusal = await lab.refusalOf(path, {...options, signal: controller.signal});
-    expect(refusal).toMatchObject({code: "CANCELLED", message: "Copy cancelled.", retryable: false});
-  }
+  ],
+  ["while reading", abort => ({testHooks: {beforeReadFile: abort}})],
+  ["while packing", abort => ({onProgress: ({stage}) => stage === "packing" && abort()})],
+  ["before the final check", abort => ({testHooks: {beforeFinalCheck: abort}})],
+])("cancelling %s ends the export and cleans up", async ([when, abortAt]) => {
+  const {path, write} = lab.repository(`cancelled ${when}`, {a: "1"});
+  write({b: "2"});
+  const before = folderState(path);
+  const controller = new AbortController();
+  const options = abortAt(() => controller.abort());
+  const refusal = await lab.refusalOf(path, {...options, signal: controller.signal});
+  expect(refusal).toMatchObject({code: "CANCELLED", message: "Copy cancelled.", retryable: false});
   expect(folderState(path)).toEqual(before);
+});
 
+test("cancelling interrupts the read of a large file", async () => {
   const large = lab.repository("cancelled-large");
   large.write({hole: ""});
   truncateSync(join(large.path, "hole"), 2e9);
@@ -223,7 +213,7 @@ test("a malformed request is refused before anything is made", async () => {
   expect(readdirSync(lab.folder)).toEqual(before);
 });
 
-test("a folder that took the output's place is left alone", async () => {
+test("does not remove a folder that replaced the output folder", async ({signal}) => {
   const {path} = lab.repository("displaced", {a: "1"});
   const outputDirectory = join(lab.folder, "displaced-copy");
   let reads = 0;
@@ -235,13 +225,15 @@ test("a folder that took the output's place is left alone", async () => {
     // The file that is gone asks for another attempt.
     rmSync(join(path, "a"));
   };
-  await expect(exportProject(path, {outputDirectory, testHooks: {beforeReadFile}})).rejects.toMatchObject({
+  await expect(
+    exportProject(path, {outputDirectory, signal, testHooks: {beforeReadFile}}),
+  ).rejects.toMatchObject({
     code: "INTERNAL",
   });
   expect(readdirSync(outputDirectory)).toEqual(["precious"]);
 });
 
-test("what a killed export leaves does not stand in the way of the next", async () => {
+test("leftovers of a killed export do not block the next one", async ({signal}) => {
   const {path} = lab.repository("killed", {a: "1"});
   const outputDirectory = join(lab.folder, "killed-copy");
   const scratch = join(lab.folder, "killed-scratch");
@@ -266,16 +258,14 @@ test("what a killed export leaves does not stand in the way of the next", async 
   expect(existsSync(join(outputDirectory, "control"))).toBe(true);
 
   rmSync(outputDirectory, {recursive: true});
-  process.env.TMPDIR = scratch;
-  verifyCopy(await exportProject(path, {outputDirectory}), outputDirectory);
-  process.env.TMPDIR = join(lab.folder, "scratch");
+  verifyCopy(await exportProject(path, {outputDirectory, tempDirectory: scratch, signal}), outputDirectory);
 });
 
-const canMount = process.platform === "linux" && process.getuid?.() === 0;
-test.runIf(canMount)("a disk that fills up while a copy is written is named, and emptied again", async () => {
+test("reports a disk that fills up during the export, and frees it again", async ({signal, skip}) => {
   const disk = join(lab.folder, "small-disk");
   mkdirSync(disk);
-  execFileSync("mount", ["-t", "tmpfs", "-o", "size=3m", "tmpfs", disk]);
+  const mount = spawnSync("mount", ["-t", "tmpfs", "-o", "size=3m", "tmpfs", disk], {encoding: "utf8"});
+  skip(mount.status !== 0, `cannot mount a tmpfs: ${mount.error?.message ?? mount.stderr.split("\n")[0]}`);
   try {
     const noise = (bytes: number) => Buffer.from(crypto.getRandomValues(new Uint8Array(bytes)));
     const sixtyKilobytes = Array.from({length: 80}, (_, index) => [`f${index}`, noise(60_000)]);
@@ -284,7 +274,9 @@ test.runIf(canMount)("a disk that fills up while a copy is written is named, and
     uncommitted.write(Object.fromEntries(sixtyKilobytes));
     for (const {path} of [committed, uncommitted]) {
       const statfs = async () => ({bavail: 1e9, bsize: 4096});
-      await expect(exportProject(path, {outputDirectory: join(disk, "copy"), statfs})).rejects.toMatchObject({
+      await expect(
+        exportProject(path, {outputDirectory: join(disk, "copy"), statfs, signal}),
+      ).rejects.toMatchObject({
         code: "NOT_ENOUGH_DISK",
         message: "Copying this project needs more free space than this Mac has.",
       });

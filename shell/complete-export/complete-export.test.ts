@@ -1,6 +1,6 @@
-import {existsSync, mkdirSync, readFileSync, rmSync, writeFileSync} from "node:fs";
+import {existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
-import {afterAll, expect, test} from "vitest";
+import {expect, test} from "vitest";
 import {writeTestFiles} from "../git/testing/repositories.ts";
 import {
   createFullProjectExport,
@@ -8,10 +8,9 @@ import {
   type FullExportProgress,
   sourceFingerprint,
 } from "./complete-export.ts";
-import {createCopyLab, folderState, verifyCopy} from "./testing/copies.ts";
+import {folderState, setUpCopyLab, verifyCopy} from "./testing/copies.ts";
 
-const lab = createCopyLab();
-afterAll(() => lab.remove());
+const lab = setUpCopyLab();
 
 test("a repository arrives with every ref, its uncommitted work, and not a byte or time changed", async () => {
   const repository = lab.repository("whole", {
@@ -164,7 +163,9 @@ test("HEAD arrives as it is: clean, unborn, detached, or on a worktree's branch"
   expect(unborn.manifest.head).toEqual({kind: "unborn", ref: "refs/heads/empty", commit: null});
   expect(unborn.manifest.working).toMatchObject({kind: "snapshot", parent: null});
   expect(unborn.parts.map(part => part.name)).toEqual(["manifest", "working", "history"]);
+});
 
+test("copies a repository without commits, and one whose files were all deleted", async () => {
   const fresh = lab.repository("fresh");
   fresh.write({first: "file"});
   expect((await lab.copyOf(fresh.path)).parts.map(part => part.name)).toEqual(["manifest", "working"]);
@@ -213,7 +214,8 @@ test("a plain folder arrives without what its own rules and the usual defaults l
   expect(await sourceFingerprint(path, {globalExcludesFile})).toBe(copy.fingerprint);
 });
 
-test("the user's own ignore rules count, and can be replaced or left aside", async () => {
+test("the user's own ignore rules count, and can be replaced or left aside", async ({onTestFinished}) => {
+  onTestFinished(() => writeTestFiles(lab.home, {".gitconfig": null, ".config": null}));
   const {path, git} = lab.repository("ignoring", {".gitignore": "*.log"});
   writeTestFiles(path, {"a.log": "", "b.tmp": "", "c.bak": "", "d.own": "", e: ""});
   writeTestFiles(lab.home, {
@@ -234,7 +236,6 @@ test("the user's own ignore rules count, and can be replaced or left aside", asy
   writeTestFiles(lab.home, {".gitconfig": null, ".config/git/ignore": "e"});
   git("config", "--unset", "core.excludesFile");
   expect(await copied()).toEqual(["b.tmp", "c.bak", "d.own"]);
-  writeTestFiles(lab.home, {".config": null});
 });
 
 test("odd but sound repositories are copied", async () => {
@@ -271,6 +272,20 @@ test("odd but sound repositories are copied", async () => {
     symbolicTarget: "refs/remotes/origin/gone",
   });
   expect(manifest.refsNotCarried).toContainEqual({name: "refs/heads/noted", reason: "dangling-symbolic"});
+});
+
+test("ignores files in the pack folder that Git does not use", async () => {
+  const {git, path} = lab.repository("stray-packs", {a: "1"});
+  git("repack", "-adq");
+  const packs = join(path, ".git/objects/pack");
+  const appleDouble = Buffer.concat([Buffer.from("\0\x05\x16\x07\0\x02\0\0Mac OS X"), Buffer.alloc(4080)]);
+  writeTestFiles(packs, {
+    ...Object.fromEntries(readdirSync(packs).map(name => [`._${name}`, appleDouble])),
+    "._multi-pack-index": appleDouble,
+    [`pack-${"1".repeat(40)}.idx`]: "an index without a pack",
+    [`pack-${"2".repeat(40)}.pack`]: "an interrupted download",
+  });
+  expect((await lab.copyOf(path)).files).toEqual({a: "1"});
 });
 
 test("a checkout is copied wherever its Git data lies", async () => {

@@ -1,13 +1,12 @@
 import {chmodSync, mkdirSync, utimesSync} from "node:fs";
 import {join} from "node:path";
-import {afterAll, expect, test} from "vitest";
+import {expect, test} from "vitest";
 import {writeTestFiles} from "../git/testing/repositories.ts";
 import {directoryWalker} from "./files/file-classification.ts";
 import {unsafeRoot} from "./source/source-resolution.ts";
-import {createCopyLab} from "./testing/copies.ts";
+import {setUpCopyLab} from "./testing/copies.ts";
 
-const lab = createCopyLab();
-afterAll(() => lab.remove());
+const lab = setUpCopyLab();
 
 const KEY = "-----BEGIN OPENSSH PRIVATE KEY-----\nabc\n";
 const TOKEN = "//registry.example/:_authToken=abc\n";
@@ -39,7 +38,9 @@ test("the index stands for files that are not on disk as it knows them", async (
     "sparse/file": "behind the link",
     "sparse/kept": "kept",
   });
+});
 
+test("copies the working-tree version of files in a merge conflict", async () => {
   const merging = lab.repository("merging", {both: "base", mine: "base"});
   merging.git("checkout", "--quiet", "-b", "theirs");
   merging.commit("Theirs", {both: "theirs", mine: null});
@@ -49,7 +50,9 @@ test("the index stands for files that are not on disk as it knows them", async (
   const {both, mine} = (await lab.copyOf(merging.path)).files;
   expect(both).toContain("<<<<<<< HEAD\nours");
   expect(mine).toBe("ours");
+});
 
+test("copies files outside a sparse checkout from the index", async () => {
   const sparse = lab.repository("sparse", {"in/a": "1", "out/b": "2", "out/.env": "X=1", top: "3"});
   sparse.git("sparse-checkout", "set", "--cone", "--sparse-index", "in");
   const copy = await lab.copyOf(sparse.path);
@@ -57,8 +60,9 @@ test("the index stands for files that are not on disk as it knows them", async (
   expect(copy.receipt.withheld).toEqual([{path: "out/.env", rule: "env-file", inHistory: true}]);
 });
 
-test("files that a filter translates keep the repository's content, and edits are told", async () => {
-  const repository = lab.repository("filtered");
+/** A repository with a clean/smudge filter, and filtered files that are unchanged, edited and new. */
+function filteredRepository(name: string) {
+  const repository = lab.repository(name);
   const {git, path} = repository;
   git("config", "filter.rot.clean", "tr a-z n-za-m");
   git("config", "filter.rot.smudge", "tr a-z n-za-m");
@@ -83,8 +87,11 @@ test("files that a filter translates keep the repository's content, and edits ar
   });
   chmodSync(join(path, "mode.rot"), 0o755);
   git("add", "-N", "added.rot");
+  return repository;
+}
 
-  const copy = await lab.copyOf(path);
+test("filtered files keep the index's content, and their local edits are reported", async () => {
+  const copy = await lab.copyOf(filteredRepository("filtered").path);
   const {".gitattributes": _, ...files} = copy.files;
   expect(files).toEqual({
     "a.global": "changed",
@@ -95,22 +102,30 @@ test("files that a filter translates keep the repository's content, and edits ar
     "same.rot": "fnzr",
   });
   expect(copy.receipt.filteredNotCopied).toEqual(["added.rot", "edited.rot", "mode.rot", "new.rot"]);
+});
 
+test("a filter counts only if the repository or the user configures a command for it", async ({
+  onTestFinished,
+}) => {
+  const {git, path} = filteredRepository("user-filter");
+  onTestFinished(() => writeTestFiles(lab.home, {".gitconfig": null}));
   git("config", "--unset", "filter.rot.clean");
   git("config", "--unset", "filter.rot.smudge");
   expect((await lab.copyOf(path)).receipt.filteredNotCopied).toEqual([]);
   writeTestFiles(lab.home, {".gitconfig": '[filter "rot"]\n\tclean = tr a-z n-za-m\n'});
   expect((await lab.copyOf(path)).receipt.filteredNotCopied).toContain("edited.rot");
-  writeTestFiles(lab.home, {
-    ".gitconfig": null,
-    ".config/git/attributes": "*.global filter=rot",
-  });
+});
+
+test("the user's attributes file assigns filters unless it is disabled", async ({onTestFinished}) => {
+  const {git, path} = filteredRepository("user-attributes");
+  onTestFinished(() => writeTestFiles(lab.home, {".config": null}));
+  writeTestFiles(lab.home, {".config/git/attributes": "*.global filter=rot"});
+  git("config", "--remove-section", "filter.rot");
   git("config", "filter.rot.process", "x");
   expect((await lab.copyOf(path)).receipt.filteredNotCopied).toContain("a.global");
   expect((await lab.copyOf(path, {globalAttributesFile: null})).receipt.filteredNotCopied).not.toContain(
     "a.global",
   );
-  writeTestFiles(lab.home, {".config": null});
 });
 
 test("files without executable bits keep the repository's", async () => {

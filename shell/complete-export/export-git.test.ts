@@ -68,11 +68,13 @@ test("cancelling ends the program and what it started before the run is over", a
   const run = runGit(controller.signal, [], {
     ...fakeGit(`sleep 100 & echo "$$ $!" > ${pids}.part; mv ${pids}.part ${pids}; wait`),
   });
-  await vi.waitUntil(() => existsSync(pids));
+  await expect.poll(() => existsSync(pids)).toBe(true);
   controller.abort();
   await expect(run).rejects.toMatchObject({code: "CANCELLED"});
   const [program, grandchild] = readFileSync(pids, "utf8").trim().split(" ").map(Number);
-  for (const pid of [program, grandchild]) expect(isRunning(pid), `${pid}`).toBe(false);
+  expect(isRunning(program)).toBe(false);
+  // A killed process closes its pipes just before the kernel marks it as exited.
+  await expect.poll(() => isRunning(grandchild)).toBe(false);
   await expect(runGit(controller.signal, [], fakeGit("exit 0"))).rejects.toMatchObject({code: "CANCELLED"});
 });
 

@@ -32,6 +32,8 @@ export interface ProjectExportOptions extends FullExportOptions {
   readonly statfs?: FreeSpaceQuery;
   /** A version text to judge in place of the installed Git's. */
   readonly gitVersion?: string;
+  /** The parent of the scratch folder. Default: the system's temporary folder. */
+  readonly tempDirectory?: string;
   readonly testHooks?: ExportHooks;
 }
 
@@ -88,7 +90,7 @@ async function openSession(options: Omit<ProjectExportOptions, "outputDirectory"
   const {signal: userSignal, maxProjectBytes, maxTreeBytes, maxFiles} = options;
   const homeDirectory = options.homeDirectory ?? homedir();
   const home = await realpath(homeDirectory).catch(() => resolve(homeDirectory));
-  const probe = await makePrivateFolder("tobble-full-export-");
+  const probe = await makePrivateFolder("tobble-full-export-", options.tempDirectory);
   const internal = new AbortController();
   const onAbort = () => internal.abort();
   if (userSignal?.aborted) onAbort();

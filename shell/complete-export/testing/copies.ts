@@ -13,7 +13,7 @@ import {
 } from "node:fs";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
-import {expect} from "vitest";
+import {afterAll, beforeEach, expect, onTestFinished, vi} from "vitest";
 import {commitCountInputs, WORKING_REF} from "#shared/complete-copy/copy-names.ts";
 import {
   canonicalManifestJSON,
@@ -29,51 +29,74 @@ import {exportProject} from "../project-export.ts";
 const sha256 = (bytes: Uint8Array | string) => createHash("sha256").update(bytes).digest("hex");
 
 export interface CopyLab extends GitWorkshop {
-  /** Copies a folder, takes the copy as its receiver does, and answers it with the contents of its files. */
+  /** Exports a folder, verifies the result with `verifyCopy`, and returns it with the contents of its files. */
   copyOf(
     path: string,
     options?: Partial<ProjectExportOptions>,
   ): Promise<FullProjectExport & {readonly files: Readonly<Record<string, string>>}>;
-  /** Tries to copy a folder that cannot be copied, answers the refusal, and proves that nothing stays behind. */
+  /** Expects the export to fail and to leave nothing behind, and returns its error. */
   refusalOf(path: string, options?: Partial<ProjectExportOptions>): Promise<FullExportError>;
 }
 
-/** A place to build repositories and copy them, in which this process finds no Git settings of its user. */
-export function createCopyLab(): CopyLab {
+/** An export starts dozens of Git processes, and a test may run several exports on a loaded machine. */
+const TEST_TIMEOUT_MS = 60_000;
+
+/**
+ * Sets up a test file for exports, isolated from the user's Git configuration; call it at the top level. Each export
+ * has its own scratch folder and is aborted with its test, so that a timeout cannot fail the next test.
+ */
+export function setUpCopyLab(): CopyLab {
   const workshop = createGitWorkshop();
+  const temporary = join(workshop.folder, "scratch");
+  mkdirSync(temporary);
   const {HOME, XDG_CONFIG_HOME, TMPDIR} = process.env;
-  const scratch = join(workshop.folder, "scratch");
-  mkdirSync(scratch);
-  Object.assign(process.env, {HOME: workshop.home, XDG_CONFIG_HOME: "", TMPDIR: scratch});
+  Object.assign(process.env, {HOME: workshop.home, XDG_CONFIG_HOME: "", TMPDIR: temporary});
+  vi.setConfig({testTimeout: TEST_TIMEOUT_MS, hookTimeout: TEST_TIMEOUT_MS});
+  let testSignal = new AbortController().signal;
+  beforeEach(({signal}) => {
+    testSignal = signal;
+  });
+  afterAll(() => {
+    for (const [name, value] of Object.entries({HOME, XDG_CONFIG_HOME, TMPDIR}))
+      if (value === undefined) delete process.env[name];
+      else process.env[name] = value;
+    workshop.remove();
+  });
+
   let copies = 0;
-  const newOutput = () => join(workshop.folder, `copy-${++copies}`);
+  async function runExport(path: string, options: Partial<ProjectExportOptions> = {}) {
+    const ownTest = testSignal;
+    const outputDirectory = join(workshop.folder, `copy-${++copies}`);
+    const tempDirectory = mkdtempSync(join(temporary, "export-"));
+    const signal = options.signal ? AbortSignal.any([ownTest, options.signal]) : ownTest;
+    const settled = Promise.allSettled([
+      exportProject(path, {outputDirectory, tempDirectory, ...options, signal}),
+    ]);
+    onTestFinished(async () => void (await settled));
+    const [outcome] = await settled;
+    ownTest.throwIfAborted();
+    expect(readdirSync(tempDirectory)).toEqual([]);
+    return {outcome, outputDirectory};
+  }
+
   return {
     ...workshop,
     async copyOf(path, options) {
-      const outputDirectory = newOutput();
-      const copy = await exportProject(path, {outputDirectory, ...options});
-      const files = verifyCopy(copy, outputDirectory);
+      const {outcome, outputDirectory} = await runExport(path, options);
+      if (outcome.status === "rejected") throw outcome.reason;
+      const files = verifyCopy(outcome.value, outputDirectory);
       rmSync(outputDirectory, {recursive: true});
-      expect(readdirSync(scratch)).toEqual([]);
-      return {...copy, files: Object.fromEntries([...files].map(([name, text]) => [name, text.toString()]))};
+      return {
+        ...outcome.value,
+        files: Object.fromEntries([...files].map(([name, text]) => [name, text.toString()])),
+      };
     },
     async refusalOf(path, options) {
-      const outputDirectory = newOutput();
-      const refusal = await exportProject(path, {outputDirectory, ...options}).then(
-        () => undefined,
-        (error: unknown) => error,
-      );
-      if (!(refusal instanceof FullExportError))
-        throw new Error("The copy was not refused.", {cause: refusal});
+      const {outcome, outputDirectory} = await runExport(path, options);
+      const error: unknown = outcome.status === "rejected" ? outcome.reason : undefined;
+      if (!(error instanceof FullExportError)) throw new Error("Expected a FullExportError.", {cause: error});
       expect(existsSync(outputDirectory)).toBe(false);
-      expect(readdirSync(scratch)).toEqual([]);
-      return refusal;
-    },
-    remove() {
-      for (const [name, value] of Object.entries({HOME, XDG_CONFIG_HOME, TMPDIR}))
-        if (value === undefined) delete process.env[name];
-        else process.env[name] = value;
-      workshop.remove();
+      return error;
     },
   };
 }
