@@ -12,7 +12,7 @@ beforeEach(async () => {
 });
 afterEach(() => removePrivateFolder(folder));
 
-test("a link at the end is refused and a pipe without a writer does not hold the reader up", async () => {
+test("openPlainFile rejects a symlink and does not block on a FIFO without a writer", async () => {
   await writeFile(join(folder, "real"), "text");
   await symlink("real", join(folder, "link"));
   execFileSync("mkfifo", [join(folder, "pipe")]);
@@ -22,7 +22,7 @@ test("a link at the end is refused and a pipe without a writer does not hold the
   expect((await pipe.stat()).isFile()).toBe(false);
 });
 
-test("only a folder itself and what lies below it is within it", () => {
+test("within matches a folder and its descendants only", () => {
   expect(within("/a/b", "/a/b")).toBe(true);
   expect(within("/a/b", "/a/b/..c")).toBe(true);
   expect(within("/a/b", "/a/bc")).toBe(false);

@@ -1,17 +1,17 @@
 import {utf8Length} from "../bytes/strict-text.ts";
 
-/** Characters that mean something to a shell's or a system's paths, and control characters. */
+/** Control characters, and the characters that Windows treats as path syntax. */
 export const UNSAFE_PATH_CHARACTERS = /[\0-\x1f\x7f\\:]/;
 
-/** Characters that are not seen, or that turn the direction of what is: names could pose as others with them. */
+/** Zero-width and bidirectional control characters, which can be used to spoof names. */
 export const HIDDEN_CHARACTERS = /[\u200b-\u200f\u202a-\u202e\u2060-\u206f\ufeff]/;
 
 const DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
-/** Some file systems offer ".git" under such a short name as well. */
+/** The NTFS 8.3 short name of ".git". */
 const GIT_SHORT_NAME = /^git~[0-9]+$/i;
 const MAX_NAME_BYTES = 255;
 
-/** Whether one part of a path names a file, and only that, on every system. */
+/** Whether a path segment is an ordinary file name on every supported platform. */
 export function isPortableName(name: string): boolean {
   return (
     name !== "" &&

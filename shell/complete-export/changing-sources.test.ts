@@ -21,7 +21,7 @@ const lab = setUpCopyLab();
 
 const KEPT_CHANGING = "The project kept changing while it was copied. Try again when it's idle.";
 
-test("a source that changes is copied again until it holds still, or refused", async () => {
+test("retries the export until the source stops changing", async () => {
   const repository = lab.repository("moving", {a: "1"});
   const progress: FullExportProgress[] = [];
   const copy = await lab.copyOf(repository.path, {
@@ -52,13 +52,13 @@ test("a source that never stops changing fails after the last attempt", async ()
   expect(writes).toBe(4);
 });
 
-test("a file that changes while it is read is read again, and named when it never rests", async () => {
+test("retries a file that changes during the read, and names it if it keeps changing", async () => {
   const {path, write} = lab.repository("busy", {});
   write({"busy.log": "", calm: "x"});
   truncateSync(join(path, "busy.log"), 40 * 1024 * 1024);
   const refusal = await lab.refusalOf(path, {
     attempts: 1,
-    // Large files are reported on while they are read.
+    // Progress is reported in the middle of reading a large file.
     onProgress: ({completedBytes}) => completedBytes > 0 && appendFileSync(join(path, "busy.log"), "x"),
   });
   expect(refusal).toMatchObject({
@@ -75,7 +75,7 @@ test("a file that changes while it is read is read again, and named when it neve
     testHooks: {
       beforeReadFile(name) {
         if (name !== "calm") return;
-        // The old file stays somewhere, or the disk would give its number to a new one.
+        // Keep the old file, or the file system would reuse its inode number.
         renameSync(join(path, "calm"), join(lab.folder, `calm-${++reads}`));
         writeFileSync(join(path, "calm"), "y");
       },
@@ -95,7 +95,7 @@ test("a file that changes while it is read is read again, and named when it neve
   expect(copy.files.calm).toBe("y+");
 });
 
-test("a fingerprint follows commits, staging and files, not contents and passing refs", async () => {
+test("the fingerprint tracks commits, the index and file names, but not contents or uncarried refs", async () => {
   const {path, git, write, commit} = lab.repository("fingerprint", {a: "1", b: "1"});
   let last = await sourceFingerprint(path);
   const changes = async (action: () => void) => {
@@ -155,7 +155,7 @@ test("cancelling interrupts the read of a large file", async () => {
   expect(read).toBeLessThan(1e9);
 });
 
-test("limits refuse a project as soon as they are known to be exceeded", async () => {
+test("rejects a project as soon as a limit is known to be exceeded", async () => {
   const {path, write} = lab.repository("limited", {a: "12345", b: "1234567890"});
   write({c: "untracked"});
   const now = () => 1_700_000_000_000;
@@ -181,7 +181,7 @@ test("limits refuse a project as soon as they are known to be exceeded", async (
   await lab.copyOf(path, {now, maxProjectBytes: packed, maxFiles: 3, maxTreeBytes: 24});
 });
 
-test("a malformed request is refused before anything is made", async () => {
+test("rejects invalid options before creating anything", async () => {
   const {path} = lab.repository("requested", {a: "1"});
   const outputDirectory = join(lab.folder, "requested-copy");
   const invalid: [string, object][] = [
@@ -222,7 +222,7 @@ test("does not remove a folder that replaced the output folder", async ({signal}
     renameSync(outputDirectory, `${outputDirectory}-moved`);
     mkdirSync(outputDirectory);
     writeFileSync(join(outputDirectory, "precious"), "");
-    // The file that is gone asks for another attempt.
+    // Deleting the file forces a retry.
     rmSync(join(path, "a"));
   };
   await expect(

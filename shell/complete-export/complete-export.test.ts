@@ -12,7 +12,7 @@ import {folderState, setUpCopyLab, verifyCopy} from "./testing/copies.ts";
 
 const lab = setUpCopyLab();
 
-test("a repository arrives with every ref, its uncommitted work, and not a byte or time changed", async () => {
+test("exports every ref and the uncommitted work without modifying the source", async () => {
   const repository = lab.repository("whole", {
     "README.md": "one\n",
     "deleted.txt": "gone soon",
@@ -132,7 +132,7 @@ test("a repository arrives with every ref, its uncommitted work, and not a byte 
   expect(await sourceFingerprint(join(path, "new"))).toBe(copy.fingerprint);
 });
 
-test("HEAD arrives as it is: clean, unborn, detached, or on a worktree's branch", async () => {
+test("preserves HEAD: clean, unborn, detached, or on a worktree's branch", async () => {
   const repository = lab.repository("heads", {a: "1", "b/c": "2"});
   const {git, path} = repository;
   const first = git("rev-parse", "HEAD");
@@ -174,7 +174,7 @@ test("copies a repository without commits, and one whose files were all deleted"
   expect(await lab.copyOf(emptied.path)).toMatchObject({files: {}, manifest: {working: {kind: "snapshot"}}});
 });
 
-test("a plain folder arrives without what its own rules and the usual defaults leave out", async () => {
+test("exports a plain folder, applying its ignore rules and the default excludes", async () => {
   const path = join(lab.folder, "plain");
   writeTestFiles(path, {
     "index.html": "<p>",
@@ -214,7 +214,9 @@ test("a plain folder arrives without what its own rules and the usual defaults l
   expect(await sourceFingerprint(path, {globalExcludesFile})).toBe(copy.fingerprint);
 });
 
-test("the user's own ignore rules count, and can be replaced or left aside", async ({onTestFinished}) => {
+test("applies the user's global ignore file, which can be overridden or disabled", async ({
+  onTestFinished,
+}) => {
   onTestFinished(() => writeTestFiles(lab.home, {".gitconfig": null, ".config": null}));
   const {path, git} = lab.repository("ignoring", {".gitignore": "*.log"});
   writeTestFiles(path, {"a.log": "", "b.tmp": "", "c.bak": "", "d.own": "", e: ""});
@@ -238,7 +240,7 @@ test("the user's own ignore rules count, and can be replaced or left aside", asy
   expect(await copied()).toEqual(["b.tmp", "c.bak", "d.own"]);
 });
 
-test("odd but sound repositories are copied", async () => {
+test("exports unusual but valid repositories", async () => {
   const repository = lab.repository("odd", {a: "1", "dir/b": "2"});
   const {git, path} = repository;
   git("config", "i18n.commitEncoding", "ISO-8859-1");
@@ -288,7 +290,7 @@ test("ignores files in the pack folder that Git does not use", async () => {
   expect((await lab.copyOf(path)).files).toEqual({a: "1"});
 });
 
-test("a checkout is copied wherever its Git data lies", async () => {
+test("exports checkouts whose Git directory is elsewhere", async () => {
   const {path, git} = lab.repository("elsewhere", {a: "1"});
   const place = (name: string) => join(lab.folder, name);
   git("clone", "--quiet", "--separate-git-dir", place("apart.git"), path, place("apart"));
@@ -300,7 +302,7 @@ test("a checkout is copied wherever its Git data lies", async () => {
     expect((await lab.copyOf(place(name))).files, name).toEqual({a: "1"});
 });
 
-test("nothing that a repository or the environment names is run or followed", async () => {
+test("never runs programs configured by the repository or the environment", async () => {
   const repository = lab.repository("hostile", {a: "1", ".gitattributes": "* filter=x diff=x merge=x\n"});
   const ran = join(lab.folder, "ran");
   const program = join(lab.folder, "program");
@@ -340,7 +342,7 @@ test("nothing that a repository or the environment names is run or followed", as
   expect(existsSync(ran)).toBe(false);
 });
 
-test("an export answers, reports, refuses and can be cancelled from its own thread", async () => {
+test("the worker thread delivers the result, progress and errors, and can be cancelled", async () => {
   const {path, write} = lab.repository("threaded", {a: "1"});
   write({b: "2"});
   const outputDirectory = join(lab.folder, "threaded-copy");

@@ -19,16 +19,16 @@ export {DEFAULT_FOLDER_EXCLUDES} from "./source/folder-listing.ts";
 export {sourceFingerprint} from "./source/source-fingerprint.ts";
 export const internals = Object.freeze({gitFailureCode});
 
-/** The build keeps the program beside the shell's own. */
+/** The build emits the worker's entry point next to the main process bundle. */
 const PROGRAM = new URL(`./export-thread-program${extname(import.meta.url)}`, import.meta.url);
 
 /**
- * Copies a checkout, or a plain folder, with its whole history and its uncommitted work into a new folder that
- * then holds the parts of the copy and nothing else. Fails only with a `FullExportError`, and then leaves nothing
- * behind. The source is never written to. A source that changes meanwhile is tried again.
+ * Exports a checkout or a plain folder, with its full history and uncommitted work, into a new folder that
+ * contains only the parts of the copy. Throws only `FullExportError`, and then leaves nothing behind. Never
+ * writes to the source, and retries if the source changes meanwhile.
  *
- * The work has a thread of its own: the lists of a large project would hold up every window, and their memory is free
- * again when the thread ends.
+ * Runs in a worker thread: a large project's file lists would block the main process, and their memory is
+ * released when the thread exits.
  */
 export async function createFullProjectExport(
   checkoutPath: string,
@@ -41,23 +41,23 @@ export async function createFullProjectExport(
     errorOf: ({code, message, path}) =>
       new FullExportError(code, message, {path, retryable: code === "SOURCE_CHANGED"}),
   });
-  const {port1: here, port2: there} = new MessageChannel();
-  here.on("message", progress => {
+  const {port1: mainPort, port2: workerPort} = new MessageChannel();
+  mainPort.on("message", progress => {
     try {
       onProgress?.(progress);
     } catch {
-      // Whoever watches the export cannot disturb it.
+      // A failing progress listener must not fail the export.
     }
   });
-  const cancel = () => here.postMessage("cancel");
+  const cancel = () => mainPort.postMessage("cancel");
   if (signal?.aborted) cancel();
   signal?.addEventListener("abort", cancel, {once: true});
   try {
-    return await thread.call("exportProject", there, checkoutPath, settings);
+    return await thread.call("exportProject", workerPort, checkoutPath, settings);
   } catch (error) {
     throw normalize(error, signal);
   } finally {
     signal?.removeEventListener("abort", cancel);
-    here.close();
+    mainPort.close();
   }
 }

@@ -11,7 +11,7 @@ const lab = setUpCopyLab();
 const KEY = "-----BEGIN OPENSSH PRIVATE KEY-----\nabc\n";
 const TOKEN = "//registry.example/:_authToken=abc\n";
 
-test("the index stands for files that are not on disk as it knows them", async () => {
+test("uses the index for skip-worktree files, and the disk for files that changed type", async () => {
   const repository = lab.repository("index", {
     "sparse/kept": "kept",
     "skipped/a": "from the index",
@@ -128,7 +128,7 @@ test("the user's attributes file assigns filters unless it is disabled", async (
   );
 });
 
-test("files without executable bits keep the repository's", async () => {
+test("keeps the index's file modes when core.fileMode is false", async () => {
   const repository = lab.repository("modes", {tool: {executable: "x"}, text: "x"});
   repository.git("config", "core.fileMode", "false");
   chmodSync(join(repository.path, "tool"), 0o644);
@@ -142,7 +142,7 @@ test("files without executable bits keep the repository's", async () => {
   ]);
 });
 
-test("credentials stay behind, and the user learns which ones the history still holds", async () => {
+test("withholds credentials and reports those that are still in the history", async () => {
   const repository = lab.repository("credentials", {
     ".npmrc": TOKEN,
     "committed.txt": KEY,
@@ -190,7 +190,7 @@ test("credentials stay behind, and the user learns which ones the history still 
   expect(receipt.historyHoldsWithheld).toEqual([".env", ".env.side", "leaked.txt"]);
 });
 
-test("large files are copied, and links never lead to another file's content", async () => {
+test("copies large files, and symlinks without following them", async () => {
   const repository = lab.repository("large", {"secret-link": {link: "../outside"}});
   writeTestFiles(lab.folder, {outside: "not part of the project"});
   const content = Buffer.alloc(20 * 1024 * 1024, "0123456789abcdef");
@@ -203,7 +203,7 @@ test("large files are copied, and links never lead to another file's content", a
   expect(copy.files["dir/up"]).toBe("..");
 });
 
-test("a path is followed only through real folders and names as they are written", () => {
+test("directoryWalker detects symlinked parents and differently spelled names", () => {
   const folders: Record<string, string[]> = {
     "/r": ["Docs", "link", "cafe\u0301"],
     "/r/Docs": ["ReadMe"],
@@ -212,7 +212,7 @@ test("a path is followed only through real folders and names as they are written
     isFolder: folder => folder in folders,
     names: folder => folders[folder] ?? [],
   });
-  for (const [path, answer] of [
+  for (const [path, result] of [
     ["Docs/ReadMe", "ok"],
     ["caf\u00e9", "ok"],
     ["Docs/readme", "alias"],
@@ -220,10 +220,10 @@ test("a path is followed only through real folders and names as they are written
     ["link/x", "blocked"],
     ["link/x/y", "blocked"],
   ] as const)
-    expect(walk(path), path).toBe(answer);
+    expect(walk(path), path).toBe(result);
 });
 
-test("roots that hold more than a project are told apart", () => {
+test("unsafeRoot rejects disks, home folders and their parents", () => {
   for (const path of ["/", "/Users", "/home", "/Volumes", "/Volumes/Disk", "/Users/ada", "/Users"])
     expect(unsafeRoot(path, "/Users/ada"), path).toBe(true);
   for (const path of ["/Users/ada/project", "/Volumes/Disk/project", "/Users/adam", "/srv/project"])

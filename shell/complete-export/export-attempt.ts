@@ -47,15 +47,15 @@ import {
   writeBundles,
 } from "./history/work-repository.ts";
 import {DEFAULT_FOLDER_EXCLUDES, listFoldersNotCopied, prepareFolderScan} from "./source/folder-listing.ts";
-import {listSource, lookAtSource} from "./source/source-listing.ts";
+import {listSource, scanSource} from "./source/source-listing.ts";
 import {assertWorktreeHeadsCarried, tipsOf} from "./source/source-refs.ts";
 
 const SPARE_BYTES = 64 * 1024 * 1024;
 
 /**
- * One whole try at copying a source into an empty folder. Limits are tested as soon as the quantity is known, so
- * that a project which cannot be stored is refused before its files are read. The source is looked at a second
- * time at the end: a copy never mixes two states of it.
+ * One attempt to export a source into an empty folder. Each limit is checked as soon as its quantity is
+ * known, so an oversized project fails before its files are read. The source is scanned again at the end, so
+ * that a copy never mixes two states of it.
  */
 export async function exportAttempt(
   session: ExportSession,
@@ -74,7 +74,8 @@ export async function exportAttempt(
   await checkSpace(session, output, history, sizeOf(missing));
   const working = await buildWorkingCommit(session, source, view, work, files, missing);
   const commitCount = await countCommits(work.git, view);
-  // Packs are checked while Git copies from them, and explain its failures. Both have ended before one fails the try.
+  // Packs are verified while Git reads them. Wait for both; a corrupt pack takes precedence, as it explains
+  // Git's failure.
   const packing = await Promise.allSettled([
     source.kind === "git" ? assertPacksIntact(session.signal, source.objects) : undefined,
     writeBundles(session, view, work.git, output, working, readBytes),
@@ -83,12 +84,12 @@ export async function exportAttempt(
 
   const withheld = await withheldInHead(view, gathered.withheld);
   const historyHoldsWithheld = await withheldInHistory(session.signal, view, withheld, contentWithheld);
-  const manifest = describeCopy(session, source, view, {files, withheld, working, commitCount});
+  const manifest = buildManifest(session, source, view, {files, withheld, working, commitCount});
   const manifestSha256 = await writeManifest(output, manifest);
 
   await session.hooks.beforeFinalCheck?.(attempt);
   check(session.signal);
-  const after = await lookAtSource(session, source, control, "index.final");
+  const after = await scanSource(session, source, control, "index.final");
   if (after.fingerprint !== view.fingerprint) refuse("SOURCE_CHANGED");
   await rm(control, {recursive: true});
 
@@ -126,10 +127,10 @@ export async function exportAttempt(
 
 interface Gathered {
   readonly view: SourceView;
-  readonly history: HistoryMeasure;
-  /** What the copy holds, in the manifest's order. */
+  readonly history: HistorySize;
+  /** In manifest order. */
   readonly files: readonly ManifestFile[];
-  /** Those whose content the source's object store lacks. */
+  /** Files whose blob is not in the source's object store. */
   readonly missing: readonly ReadDiskRecord[];
   readonly withheld: FinishedRecords["withheld"];
   readonly contentWithheld: FinishedRecords["contentWithheld"];
@@ -138,7 +139,10 @@ interface Gathered {
   readonly foldersNotCopied: readonly string[];
 }
 
-/** Lists, judges and reads the source's files. The long lists on the way there end with this step. */
+/**
+ * Lists, classifies and reads the source's files. A separate function so that its large intermediate lists
+ * can be garbage-collected.
+ */
 async function gatherFiles(
   session: ExportSession,
   source: ExportSource,
@@ -180,26 +184,26 @@ const sizeOf = (items: readonly {readonly bytes: number}[]) => items.reduce((sum
 
 function checkRefCounts({refs: {carried, notCarried}}: SourceView): void {
   const {maxRefs} = FULL_PROJECT_DEFAULT_LIMITS;
-  const most = count(maxRefs);
+  const max = count(maxRefs);
   if (carried.length > maxRefs)
     refuse("PROJECT_TOO_LARGE", {
-      message: `This repository has ${count(carried.length)} branches and tags; the most Lumora can copy is ${most}.`,
+      message: `This repository has ${count(carried.length)} branches and tags; the most Lumora can copy is ${max}.`,
     });
   if (notCarried.length > maxRefs)
     refuse("PROJECT_TOO_LARGE", {
-      message: `This repository has ${count(notCarried.length)} other Git refs; the most Lumora can list is ${most}.`,
+      message: `This repository has ${count(notCarried.length)} other Git refs; the most Lumora can list is ${max}.`,
     });
 }
 
-interface HistoryMeasure {
+interface HistorySize {
   readonly stashCount?: number;
-  /** Of the source's whole object store. */
+  /** The size of the source's whole object store. */
   readonly storeBytes: number;
-  /** Of what the carried refs reach; measured only when the caller limits the copy's size. */
+  /** The size of the objects reachable from the carried refs; measured only if `maxProjectBytes` is set. */
   readonly historyBytes: number;
 }
 
-async function measureHistory(session: ExportSession, view: SourceView): Promise<HistoryMeasure> {
+async function measureHistory(session: ExportSession, view: SourceView): Promise<HistorySize> {
   const {git, refs} = view;
   if (git === undefined) return {storeBytes: 0, historyBytes: 0};
   const hasStash = refs.notCarried.some(({reason}) => reason === "stash");
@@ -218,7 +222,9 @@ function checkProjectSize({limits: {maxProjectBytes}}: ExportSession, bytes: num
     refuse("PROJECT_TOO_LARGE", tooLarge(bytes, maxProjectBytes));
 }
 
-/** Files that reading may still withhold do not count yet, and the index tells no sizes. */
+/**
+ * A lower bound: skips files that may still be withheld after reading, and index entries have no known size.
+ */
 function checkKnownFiles(session: ExportSession, {disk, carried}: FileClassification): void {
   const known = disk.filter(({probe}) => !probe);
   const bytes = known.reduce((sum, {size}) => sum + size, 0);
@@ -231,7 +237,7 @@ function checkFiles({limits: {maxFiles, maxTreeBytes}}: ExportSession, files: nu
     refuse("PROJECT_TOO_LARGE", tooLarge(bytes, maxTreeBytes));
 }
 
-/** One record for each content that was read from disk and that the source's object store lacks. */
+/** Returns one record per blob that was read from disk and is not in the source's object store. */
 async function findMissing(
   {git}: SourceView,
   records: readonly FileRecord[],
@@ -247,7 +253,7 @@ async function findMissing(
 async function checkSpace(
   session: ExportSession,
   output: string,
-  {storeBytes, historyBytes}: HistoryMeasure,
+  {storeBytes, historyBytes}: HistorySize,
   missingBytes: number,
 ): Promise<void> {
   checkProjectSize(session, historyBytes + missingBytes);
@@ -260,8 +266,8 @@ async function checkSpace(
     });
 }
 
-/** The manifest, checked as whoever receives the copy will check it. */
-function describeCopy(
+/** Builds the manifest and validates it as the receiver will. */
+function buildManifest(
   {limits: {maxFiles, maxTreeBytes}}: ExportSession,
   source: ExportSource,
   {head, refs}: SourceView,
@@ -307,7 +313,7 @@ function describeCopy(
   }
 }
 
-/** Writes the manifest's file and answers its digest. The text is long and must not stay in memory. */
+/** Returns the manifest's digest. A separate function so that the large JSON text can be garbage-collected. */
 async function writeManifest(output: string, manifest: FullProjectManifest): Promise<string> {
   const text = Buffer.from(canonicalManifestJSON(manifest));
   await writeFile(join(output, FULL_PROJECT_PART_FILES.manifest), text, {flag: "wx", mode: 0o600});

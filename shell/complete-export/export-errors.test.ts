@@ -2,7 +2,7 @@ import {expect, test} from "vitest";
 import {RepositoryTransferError} from "#shared/repository-transfer/transfer-errors.ts";
 import {type FullExportError, gitFailureCode, normalize, refusal, shown} from "./export-errors.ts";
 
-test("refusals fill their sentence from what they are about", () => {
+test("error messages include their details", () => {
   const cases: [FullExportError, string][] = [
     [
       refusal("UNSUPPORTED_LFS", {where: ".git/info/attributes"}),
@@ -32,7 +32,7 @@ test("refusals fill their sentence from what they are about", () => {
   expect(shown(`${"a".repeat(80)}${"b".repeat(81)}`)).toBe(`${"a".repeat(70)}…${"b".repeat(70)}`);
 });
 
-test("every failure becomes one of the refusals", () => {
+test("normalize maps every error to a FullExportError", () => {
   const transfer = (code: ConstructorParameters<typeof RepositoryTransferError>[0]) =>
     normalize(new RepositoryTransferError(code, "internal words"));
   expect(transfer("UNSUPPORTED_SHALLOW").message).toContain("git fetch --unshallow");
@@ -44,7 +44,7 @@ test("every failure becomes one of the refusals", () => {
   expect(normalize(refusal("REPOSITORY_DAMAGED"), AbortSignal.abort()).code).toBe("CANCELLED");
 });
 
-test("a full disk explains any failed Git command", () => {
+test("a full disk takes precedence over any other Git failure", () => {
   for (const text of ["fatal: No space left on device", "disk quota EXCEEDED", "write: ENOSPC", "EDQUOT;"])
     expect(gitFailureCode(text, "REPOSITORY_DAMAGED"), text).toBe("NOT_ENOUGH_DISK");
   expect(gitFailureCode("XENOSPCX", "INTERNAL")).toBe("INTERNAL");

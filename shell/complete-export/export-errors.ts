@@ -5,20 +5,20 @@ import {RepositoryTransferError} from "#shared/repository-transfer/transfer-erro
 import {formatBytes} from "#shared/text/byte-sizes.ts";
 
 export interface RefusalDetails {
-  /** The project-relative path that the refusal is about. */
+  /** Relative to the project. */
   readonly path?: string;
-  /** A sentence of its own in place of the code's. */
+  /** Overrides the code's default message. */
   readonly message?: string;
   readonly version?: string;
-  /** A place that is no project path. */
+  /** A location that is not a project path. */
   readonly where?: string;
 }
 
-type Sentence = string | ((details: RefusalDetails) => string);
+type MessageTemplate = string | ((details: RefusalDetails) => string);
 
 const named = (rest: string) => (details: RefusalDetails) => `${shown(details.path ?? "")} ${rest}`;
 
-/** The final sentence of each refusal. */
+/** The user-facing message for each code. */
 const COPY = {
   INVALID_REQUEST: "Choose the project from the list and try again.",
   GIT_UNAVAILABLE:
@@ -65,19 +65,19 @@ const COPY = {
   PROJECT_TOO_LARGE: "This project is larger than Lumora can store.",
   CANCELLED: "Copy cancelled.",
   INTERNAL: "Lumora couldn't copy this project. Try again.",
-} as const satisfies Partial<Record<FullImportErrorCode, Sentence>>;
+} as const satisfies Partial<Record<FullImportErrorCode, MessageTemplate>>;
 
 export type FullExportErrorCode = keyof typeof COPY;
 
 export const REF_ENCODING =
   "A branch or tag name in this repository isn't valid UTF-8. Rename it, then try again.";
 
-/** The one kind of error that leaves a complete export. Its message is final and free of absolute paths. */
+/** The only error that an export throws. Its message is shown as is and contains no absolute paths. */
 export class FullExportError extends Error {
   override readonly name = "FullExportError";
   readonly code: FullExportErrorCode;
   declare readonly path?: string;
-  /** Only a source that changed while it was copied is worth another try by itself. */
+  /** True only if the source changed during the export. */
   readonly retryable: boolean;
 
   constructor(
@@ -93,8 +93,8 @@ export class FullExportError extends Error {
 }
 
 export function refusal(code: FullExportErrorCode, details: RefusalDetails = {}): FullExportError {
-  const sentence: Sentence = COPY[code];
-  const message = details.message ?? (typeof sentence === "string" ? sentence : sentence(details));
+  const template: MessageTemplate = COPY[code];
+  const message = details.message ?? (typeof template === "string" ? template : template(details));
   return new FullExportError(code, message, {path: details.path, retryable: code === "SOURCE_CHANGED"});
 }
 
@@ -104,12 +104,12 @@ export function refuse(code: FullExportErrorCode, details?: RefusalDetails): nev
 
 export const cancelled = () => refusal("CANCELLED");
 
-/** Stands between units of work, so that a cancelled export ends soon. */
+/** Cancellation point; call it between units of work. */
 export function check(signal: AbortSignal): void {
   if (signal.aborted) throw cancelled();
 }
 
-/** The refusals of the sealed access to a repository that mean the same to the user here. */
+/** Repository transfer error codes that have the same meaning for an export. */
 const TRANSFER_CODES = [
   "UNSUPPORTED_ALTERNATES",
   "UNSUPPORTED_SHALLOW",
@@ -120,7 +120,7 @@ const TRANSFER_CODES = [
   "SOURCE_CHANGED",
 ] as const;
 
-/** Turns whatever went wrong into a refusal. After the user cancelled, everything reads as cancelled. */
+/** Maps any error to a `FullExportError`. Once the user has cancelled, every error is CANCELLED. */
 export function normalize(error: unknown, userSignal?: AbortSignal): FullExportError {
   if (userSignal?.aborted) return cancelled();
   if (error instanceof FullExportError) return error;
@@ -136,7 +136,7 @@ const DISK_FULL = /No space left on device|Out of diskspace|Disk quota exceeded|
 
 export type GitFailureRule = FullExportErrorCode | ((stderr: string) => FullExportErrorCode | undefined);
 
-/** What a failed Git command means. A full disk explains every failure, whatever the command was for. */
+/** Maps a failed Git command to an error code. A full disk takes precedence over the caller's rule. */
 export function gitFailureCode(stderr: string, failure?: GitFailureRule): FullExportErrorCode | undefined {
   if (DISK_FULL.test(stderr)) return "NOT_ENOUGH_DISK";
   return typeof failure === "function" ? failure(stderr) : failure;
@@ -146,7 +146,7 @@ export function decodeUtf8(bytes: Uint8Array, message?: string): string {
   return decodeStrictUtf8(bytes) ?? refuse("UNSUPPORTED_PATH_ENCODING", {message});
 }
 
-/** A path or name as it can stand in a sentence: on one line, its middle cut out when it is long. */
+/** Formats a path or name for a message: masks control characters and elides the middle of a long one. */
 export function shown(value: string): string {
   const line = value.replace(/[\0-\x1f\x7f]/g, "?");
   return line.length > 160 ? `${line.slice(0, 70)}…${line.slice(-70)}` : line;

@@ -12,7 +12,7 @@ let programs = 0;
 afterEach(() => vi.useRealTimers());
 afterAll(() => rmSync(folder, {recursive: true, force: true}));
 
-/** Options for a run that finds this script in place of Git. */
+/** Returns run options whose PATH resolves `git` to this shell script. */
 function fakeGit(script: string) {
   const path = join(folder, `program-${++programs}`);
   mkdirSync(path);
@@ -21,15 +21,15 @@ function fakeGit(script: string) {
   return {cwd: folder, env: {PATH: `${path}:/usr/bin:/bin`}};
 }
 
-test("input, output, errors and accepted exit statuses reach the caller", async () => {
-  const answer = await runGit(never, ["one"], {
+test("passes input and returns the output and accepted exit codes", async () => {
+  const result = await runGit(never, ["one"], {
     ...fakeGit('cat; echo "$#:$1" >&2; exit 1'),
     input: "text",
     ok: [0, 1],
     raw: true,
   });
-  expect(answer).toMatchObject({code: 1, stderr: "1:one\n"});
-  expect(answer.stdout.toString()).toBe("text");
+  expect(result).toMatchObject({code: 1, stderr: "1:one\n"});
+  expect(result.stdout.toString()).toBe("text");
 
   await using file = await open(join(folder, "output"), "wx");
   await file.write("header\n");
@@ -37,7 +37,7 @@ test("input, output, errors and accepted exit statuses reach the caller", async 
   expect(readFileSync(join(folder, "output"), "utf8")).toBe("header\nbody\n");
 });
 
-test("an unexpected exit is what the caller says it is, unless the disk is full", async () => {
+test("maps an unexpected exit code by the caller's rule, unless the disk is full", async () => {
   const failing = fakeGit("echo 'broken pipe of dreams' >&2; exit 128");
   await expect(runGit(never, [], {...failing, failure: "REPOSITORY_DAMAGED"})).rejects.toMatchObject({
     code: "REPOSITORY_DAMAGED",
@@ -53,7 +53,7 @@ test("an unexpected exit is what the caller says it is, unless the disk is full"
   });
 });
 
-test("a consumer's refusal and too much output stop the run", async () => {
+test("a throwing consumer or too much output stops the run", async () => {
   const endless = fakeGit("while :; do echo 0123456789; done");
   await expect(runGit(never, [], {...endless, maxStdout: 1000})).rejects.toMatchObject({code: "INTERNAL"});
   const onStdout = () => {
@@ -62,7 +62,7 @@ test("a consumer's refusal and too much output stop the run", async () => {
   await expect(runGit(never, [], {...endless, onStdout})).rejects.toThrow("malformed");
 });
 
-test("cancelling ends the program and what it started before the run is over", async () => {
+test("cancelling kills the process and its descendants", async () => {
   const controller = new AbortController();
   const pids = join(folder, "pids");
   const run = runGit(controller.signal, [], {
@@ -78,15 +78,15 @@ test("cancelling ends the program and what it started before the run is over", a
   await expect(runGit(controller.signal, [], fakeGit("exit 0"))).rejects.toMatchObject({code: "CANCELLED"});
 });
 
-test("short commands have a minute in all, streamed ones five minutes of silence", async () => {
+test("short commands time out after a minute, streamed ones after five idle minutes", async () => {
   vi.useFakeTimers({toFake: ["setTimeout", "clearTimeout"]});
   const talking = fakeGit("echo started; sleep 100");
   const run = (streamed: boolean) => {
-    let heard: () => void = () => {};
+    let onOutput: () => void = () => {};
     const started = new Promise<void>(resolve => {
-      heard = resolve;
+      onOutput = resolve;
     });
-    const result = runGit(never, [], {...talking, streamed, onStdout: () => heard()});
+    const result = runGit(never, [], {...talking, streamed, onStdout: () => onOutput()});
     result.catch(() => {});
     return {result, started};
   };
@@ -106,7 +106,7 @@ test("short commands have a minute in all, streamed ones five minutes of silence
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test("the version of Git decides whether an export can begin", async () => {
+test("requireGit enforces the minimum Git version", async () => {
   const session = {signal: never, probe: folder};
   const version = (text?: string) => requireGit(session, text);
   expect(await version("git version 2.39.5 (Apple Git-154)")).toBe("2.39.5");
@@ -120,7 +120,7 @@ test("the version of Git decides whether an export can begin", async () => {
   });
 });
 
-test("a wait ends at once when it is cancelled", async () => {
+test("sleep rejects as soon as it is aborted", async () => {
   const controller = new AbortController();
   const wait = sleep(1e9, controller.signal);
   controller.abort();

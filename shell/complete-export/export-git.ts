@@ -1,9 +1,17 @@
 import {StringDecoder} from "node:string_decoder";
+import {setTimeout} from "node:timers/promises";
 import {isErrno} from "#shared/files/errno.ts";
 import {type ProcessFailure, runProcess} from "#shared/processes/run-process.ts";
 import {environment, gitFlags, userEnvironment} from "../git/sealed-git.ts";
-import {cancelled, check, FullExportError, gitFailureCode, refusal, refuse} from "./export-errors.ts";
-import type {ExportSession, GitAnswer, GitRunOptions} from "./export-records.ts";
+import {
+  cancelled,
+  check,
+  FullExportError,
+  type GitFailureRule,
+  gitFailureCode,
+  refusal,
+  refuse,
+} from "./export-errors.ts";
 
 /** Older versions drop refs when they are given many. */
 export const MIN_GIT_VERSION = [2, 38, 0] as const;
@@ -13,7 +21,6 @@ const IDLE_TIMEOUT_MS = 300_000;
 const MAX_STDOUT_BYTES = 1024 * 1024 * 1024;
 const KEPT_STDERR_CHARACTERS = 65_536;
 
-/** In front of every command of an export. */
 const GIT_FLAGS: readonly string[] = [
   ...gitFlags,
   "-c",
@@ -22,7 +29,7 @@ const GIT_FLAGS: readonly string[] = [
   "core.quotePath=false",
 ];
 
-/** The sealed environment with a private folder as Git's home; every path is taken literally. */
+/** The sealed environment, with a private folder as Git's home and literal pathspecs. */
 export function gitEnvironment(
   folder: string,
   extra: Readonly<Record<string, string>> = {},
@@ -30,7 +37,36 @@ export function gitEnvironment(
   return {...environment(folder), XDG_CONFIG_HOME: folder, GIT_LITERAL_PATHSPECS: "1", ...extra};
 }
 
-/** An unexpected exit that the caller judges itself. */
+export interface GitRunOptions {
+  readonly cwd: string;
+  /** The child's whole environment. */
+  readonly env: Readonly<Record<string, string>>;
+  readonly input?: string | Uint8Array;
+  /** Exit codes that count as success. */
+  readonly ok?: readonly number[];
+  /** Receives each chunk instead of the result. If it throws, the run fails with that error. */
+  readonly onStdout?: (chunk: Buffer) => void;
+  readonly onStderr?: (text: string) => void;
+  /** A file descriptor that Git writes its output to directly. */
+  readonly outputFile?: number;
+  /** For long-running commands: uses an idle timeout instead of a total one. */
+  readonly streamed?: boolean;
+  /** Extends the idle timeout of a streamed command. */
+  readonly extraIdleMs?: number;
+  /** Omits `GIT_FLAGS`. */
+  readonly raw?: boolean;
+  /** Maps an unexpected exit code to an error code. */
+  readonly failure?: GitFailureRule;
+  readonly maxStdout?: number;
+}
+
+export interface GitResult {
+  readonly code: number;
+  readonly stdout: Buffer;
+  readonly stderr: string;
+}
+
+/** An unexpected exit code that no `failure` rule mapped; the caller handles it. */
 export class GitFailure extends Error {
   override readonly name = "GitFailure";
   readonly exit: number | null;
@@ -48,7 +84,7 @@ export async function runGit(
   signal: AbortSignal,
   args: readonly string[],
   options: GitRunOptions,
-): Promise<GitAnswer> {
+): Promise<GitResult> {
   check(signal);
   const {cwd, env, input, streamed, ok = [0], maxStdout = MAX_STDOUT_BYTES, onStdout, onStderr} = options;
   const decoder = new StringDecoder();
@@ -67,7 +103,7 @@ export async function runGit(
     env,
     signal,
     input,
-    timeoutMs: streamed ? IDLE_TIMEOUT_MS + (options.patienceMs ?? 0) : METADATA_TIMEOUT_MS,
+    timeoutMs: streamed ? IDLE_TIMEOUT_MS + (options.extraIdleMs ?? 0) : METADATA_TIMEOUT_MS,
     resetTimeoutOnOutput: streamed,
     stdout: options.outputFile ?? (onStdout ? {onData: onStdout} : {maxBytes: maxStdout}),
     stderr: {onData: onStderrData},
@@ -87,27 +123,32 @@ function toError(failure: ProcessFailure): unknown {
 }
 
 type ProbeOptions = Omit<GitRunOptions, "cwd" | "env">;
-type ProbeSession = Pick<ExportSession, "signal" | "probe">;
 
-/** A sealed command that looks at metadata from the session's scratch folder. */
+interface ProbeSession {
+  readonly signal: AbortSignal;
+  /** A private scratch folder. */
+  readonly probe: string;
+}
+
+/** Runs a sealed metadata query from the session's scratch folder. */
 export function metadataGit(
   {signal, probe}: ProbeSession,
   args: readonly string[],
   options?: ProbeOptions,
-): Promise<GitAnswer> {
+): Promise<GitResult> {
   return runGit(signal, args, {...options, cwd: probe, env: gitEnvironment(probe)});
 }
 
-/** A lookup in the user's own Git configuration, which sealed commands do not see. */
+/** Queries the user's own Git configuration, which sealed commands do not see. */
 export function userGit(
   {signal, probe}: ProbeSession,
   args: readonly string[],
   options?: ProbeOptions,
-): Promise<GitAnswer> {
+): Promise<GitResult> {
   return runGit(signal, args, {...options, cwd: probe, env: userEnvironment()});
 }
 
-/** The version of the Git that is there, as "x.y.z"; refuses when there is none or it is too old. */
+/** Returns the installed Git's version as "x.y.z"; throws if Git is missing or too old. */
 export async function requireGit(session: ProbeSession, override?: string): Promise<string> {
   const version = /(\d+)\.(\d+)(?:\.(\d+))?/.exec(override ?? (await versionText(session)));
   if (version === null) refuse("GIT_UNAVAILABLE");
@@ -130,18 +171,7 @@ async function versionText(session: ProbeSession): Promise<string> {
   }
 }
 
-/** Waits, unless the signal aborts. */
+/** Throws CANCELLED if the signal aborts. */
 export async function sleep(milliseconds: number, signal: AbortSignal): Promise<void> {
-  check(signal);
-  await new Promise<void>((resolve, reject) => {
-    const onAbort = () => {
-      clearTimeout(timer);
-      reject(cancelled());
-    };
-    const timer = setTimeout(() => {
-      signal.removeEventListener("abort", onAbort);
-      resolve();
-    }, milliseconds);
-    signal.addEventListener("abort", onAbort, {once: true});
-  });
+  await setTimeout(milliseconds, undefined, {signal}).catch(() => check(signal));
 }

@@ -10,52 +10,52 @@ import type {
   RefNotCarried,
 } from "#shared/complete-copy/manifest-records.ts";
 import type {RepositoryLayout} from "../git/repository-layout.ts";
-import type {GitFailureRule} from "./export-errors.ts";
+import type {GitResult, GitRunOptions} from "./export-git.ts";
 
 export interface FullExportProgress {
   readonly stage: "reading" | "packing";
-  /** Of the stage, 0 to 1; null when there is nothing to measure it by. */
+  /** Progress within the stage, from 0 to 1; null if indeterminate. */
   readonly fraction: number | null;
-  /** Never falls within one export, also when files are read again. */
+  /** Monotonic within one export, even when files are read again. */
   readonly completedBytes: number;
   readonly totalBytes: number;
   /** Only while reading. */
   readonly files?: {readonly done: number; readonly total: number};
 }
 
-/** Points at which tests let the source change. */
+/** Lets tests modify the source at specific points. */
 export interface ExportHooks {
   readonly beforeFinalCheck?: (attempt: number) => unknown;
   readonly beforeReadFile?: (path: string) => unknown;
 }
 
-/** The free space of a file system, as `statfs` tells it. */
+/** The part of `statfs` that reports free space. */
 export type FreeSpaceQuery = (
   folder: string,
 ) => Promise<{readonly bavail: number | bigint; readonly bsize: number | bigint}>;
 
 export interface ExportLimits {
-  /** On the sum of the parts. */
+  /** Limits the total size of the parts. */
   readonly maxProjectBytes?: number;
-  /** On the sum of the copied files. */
+  /** Limits the total size of the copied files. */
   readonly maxTreeBytes?: number;
   readonly maxFiles?: number;
 }
 
-/** What one call of the export holds from its first step to its last. */
+/** State shared by all attempts of one export. */
 export interface ExportSession {
-  /** Aborted by the caller and when the session closes. Everything listens to it. */
+  /** Aborted when the caller cancels and when the session closes. */
   readonly signal: AbortSignal;
-  /** The caller's own signal; it alone decides whether a failure reads as cancelled. */
+  /** The caller's signal; only this one decides whether a failure is reported as CANCELLED. */
   readonly userSignal?: AbortSignal;
-  /** A private scratch folder, the home of Git runs that look at metadata. */
+  /** A private scratch folder, used as HOME for Git metadata queries. */
   readonly probe: string;
   readonly home: string;
   readonly hooks: ExportHooks;
-  /** The user's ignore file and attributes file that apply everywhere, or the null device. */
+  /** The user's global ignore and attributes files, or the null device. */
   readonly excludesFile: string;
   readonly attributesFile: string;
-  /** Whether the system's attributes file counts too. */
+  /** Whether the system-wide attributes file applies. */
   readonly systemAttributes: boolean;
   readonly now: () => number;
   readonly statfs: FreeSpaceQuery;
@@ -72,12 +72,12 @@ export type ProgressReporter = (
   files?: FullExportProgress["files"],
 ) => void;
 
-/** Where a copy comes from. All paths are canonical. */
+/** All paths are canonical. */
 export type ExportSource = GitSource | FolderSource;
 
 export interface GitSource {
   readonly kind: "git";
-  /** The folder that was asked for. */
+  /** The requested folder. */
   readonly checkout: string;
   /** The root of the working tree. */
   readonly toplevel: string;
@@ -85,7 +85,7 @@ export interface GitSource {
   readonly commonDir: string;
   readonly objects: string;
   readonly layout: RepositoryLayout;
-  /** From the root to the folder that was asked for; empty when they are one. */
+  /** The path from `toplevel` to `checkout`; empty if they are the same. */
   readonly subdirectory: string;
 }
 
@@ -102,26 +102,25 @@ export type SourceGit = (
   options?: Omit<GitRunOptions, "cwd" | "env" | "raw"> & {
     readonly extraEnv?: Readonly<Record<string, string>>;
   },
-) => Promise<GitAnswer>;
+) => Promise<GitResult>;
 
 export interface TrackedEntry {
-  /** Git's letter for the entry's state: "H" for an ordinary one, "S" for one left out of the working tree. */
+  /** The status tag of `git ls-files -t`: "H" for an ordinary entry, "S" for skip-worktree. */
   readonly tag: string;
   readonly mode: FileMode;
   readonly oid: string;
-  /** The path has conflicting versions. */
   readonly unmerged: boolean;
 }
 
-/** A commit that another checkout of the same repository stands on without a branch. */
+/** The detached HEAD of another worktree of the same repository. */
 export interface WorktreeHead {
   readonly name: string;
   readonly commit: string;
 }
 
-/** What one look at a source saw, its files aside. */
+/** The result of one scan of a source, without its file lists. */
 export interface SourceView {
-  /** Two looks with the same fingerprint saw the same, files included. */
+  /** Equal for two scans that saw the same state, including the file lists. */
   readonly fingerprint: string;
   readonly refs: {readonly carried: readonly CarriedRef[]; readonly notCarried: readonly RefNotCarried[]};
   readonly head: ManifestHead;
@@ -130,13 +129,19 @@ export interface SourceView {
   readonly git?: SourceGit;
 }
 
+/** The result of one scan, with the file lists still as raw Git output. */
+export interface SourceScan extends SourceView {
+  readonly staged: Buffer;
+  readonly others: Buffer;
+}
+
 export interface SourceListing {
   readonly view: SourceView;
   readonly tracked: ReadonlyMap<string, TrackedEntry>;
   readonly untracked: readonly string[];
 }
 
-/** A file whose bytes are read from disk. The read is bound to the device and inode seen here. */
+/** A file to read from disk. The read must find the device and inode recorded here. */
 export interface DiskRecord {
   readonly source: "disk";
   readonly path: string;
@@ -145,11 +150,11 @@ export interface DiskRecord {
   readonly dev: number;
   readonly ino: number;
   readonly tracked: boolean;
-  /** Named like an SSH key: its first bytes decide whether it is one. */
+  /** Named like an SSH key; its first bytes decide whether it is one. */
   readonly probe: boolean;
 }
 
-/** A file whose content is the one that the index names. */
+/** A file whose content is the blob in the index. */
 export interface CarriedRecord {
   readonly source: "index";
   readonly path: string;
@@ -158,34 +163,45 @@ export interface CarriedRecord {
   readonly probe: boolean;
 }
 
-/** A credential file that stays behind because of its name. */
+/** A credential file that is left out because of its name. */
 export interface WithheldFile {
   readonly path: string;
   readonly rule: CredentialRule;
 }
 
-/** What becomes of each file, decided before any content is read. */
+/** How each file is handled, decided before any content is read. */
 export interface FileClassification {
   readonly withheld: readonly WithheldFile[];
   readonly disk: readonly DiskRecord[];
   readonly carried: readonly CarriedRecord[];
-  /** Files that a filter program of the user's translates, and whose local edits stay behind. */
+  /** Files with a clean/smudge filter whose local edits are left out. */
   readonly filteredNotCopied: readonly string[];
 }
 
-/** What the first bytes of a file tell, so that none of them need be kept. */
+/** Facts derived from a file's first bytes, so that the bytes need not be kept. */
 export interface HeadFindings {
-  /** A private key begins here. */
+  /** The file starts with a private key. */
   readonly privateKey: boolean;
-  /** Git LFS keeps this content, or is told to keep content, elsewhere. */
+  /** The file is an LFS pointer, or a `.gitattributes` that enables LFS. */
   readonly lfs: boolean;
 }
 
-/** Only what later steps need: a large project has very many of these. */
+export interface FileContent extends HeadFindings {
+  readonly bytes: number;
+  readonly sha256: string;
+  /** The Git blob id. */
+  readonly oid: string;
+  /** The full content was searched and contains a credential. */
+  readonly credentialContent: boolean;
+  /** A symlink's target. */
+  readonly content?: Uint8Array;
+}
+
+/** Keeps only the fields that later steps need: a large project has hundreds of thousands of these. */
 export interface ReadDiskRecord
   extends Pick<DiskRecord, "source" | "path" | "mode" | "tracked" | "probe">,
     FileContent {
-  /** A tracked credential that the last commit does not hold yet. */
+  /** A tracked credential that is not in HEAD yet. */
   addedSinceHead?: true;
 }
 
@@ -196,11 +212,11 @@ export interface ReadCarriedRecord extends CarriedRecord, HeadFindings {
 
 export type FileRecord = ReadDiskRecord | ReadCarriedRecord;
 
-/** What the copy holds in the end, each list sorted by the UTF-8 bytes of its paths. */
+/** The final contents of the copy. Each list is sorted by the UTF-8 bytes of its paths. */
 export interface FinishedRecords {
   readonly records: readonly FileRecord[];
   readonly withheld: readonly WithheldFile[];
-  /** Files that stay behind because their content is a credential. */
+  /** Files that are left out because they contain a credential. */
   readonly contentWithheld: readonly string[];
 }
 
@@ -212,7 +228,7 @@ export interface FullProjectExportPart {
   readonly mtimeMs: number;
 }
 
-/** What the user is told of a copy. Who uploads it adds the uploaded bytes. */
+/** The summary shown to the user. The uploader adds the uploaded bytes. */
 export type ExportReceipt = Omit<FullImportReceipt, "uploadedBytes" | "contentWithheldCount"> &
   Required<
     Pick<
@@ -223,63 +239,15 @@ export type ExportReceipt = Omit<FullImportReceipt, "uploadedBytes" | "contentWi
 
 export interface FullProjectExport {
   readonly manifest: FullProjectManifest;
-  /** Of the bytes of the manifest's file. */
   readonly manifestSha256: string;
   /** In upload order. */
   readonly parts: readonly FullProjectExportPart[];
   readonly summary: FullProjectSummary;
   readonly receipt: ExportReceipt;
-  /** What `sourceFingerprint` answers as long as the source stays as it was copied. */
+  /** What `sourceFingerprint` returns while the source is unchanged. */
   readonly fingerprint: string;
-  /** The number of the attempt that succeeded, from 1. */
+  /** The number of the attempt that succeeded, starting at 1. */
   readonly attempts: number;
-  /** The version of Git that made the copy. */
+  /** The version of Git that was used. */
   readonly git: string;
-}
-
-export interface GitRunOptions {
-  readonly cwd: string;
-  /** The child's whole environment. */
-  readonly env: Readonly<Record<string, string>>;
-  readonly input?: string | Uint8Array;
-  /** Exit statuses that count as success. */
-  readonly ok?: readonly number[];
-  /** Takes the output as it arrives; nothing is collected then. What it throws ends the run. */
-  readonly onStdout?: (piece: Buffer) => void;
-  readonly onStderr?: (text: string) => void;
-  /** An open file that receives the output in place of this program. */
-  readonly outputFile?: number;
-  /** The command may run for long: it is limited by silence, not by its whole time. */
-  readonly streamed?: boolean;
-  /** More milliseconds of silence that a streamed command is allowed. */
-  readonly patienceMs?: number;
-  /** Without the flags in front. */
-  readonly raw?: boolean;
-  /** What an unexpected exit status means. */
-  readonly failure?: GitFailureRule;
-  readonly maxStdout?: number;
-}
-
-export interface GitAnswer {
-  readonly code: number;
-  readonly stdout: Buffer;
-  readonly stderr: string;
-}
-
-/** What a read learns of a file. */
-export interface FileContent extends HeadFindings {
-  readonly bytes: number;
-  readonly sha256: string;
-  /** Git's id of the content. */
-  readonly oid: string;
-  /** The whole file was searched and is a credential. */
-  readonly credentialContent: boolean;
-  /** A link's text. */
-  readonly content?: Uint8Array;
-}
-
-/** What one look at a source saw, its lists of files still as Git wrote them. */
-export interface SourceLook extends SourceView {
-  readonly staged: Buffer;
-  readonly others: Buffer;
 }

@@ -13,36 +13,38 @@ import type {
 } from "./export-records.ts";
 
 export interface FullExportOptions extends ExportLimits {
-  /** A folder that does not exist yet, in one that does. It will hold the parts and nothing else. */
+  /** Must not exist yet, but its parent must. It will contain only the parts. */
   readonly outputDirectory: string;
   readonly signal?: AbortSignal;
   readonly onProgress?: (progress: FullExportProgress) => void;
-  /** The user's ignore file for all repositories. Absent: as Git finds it. Null: none, the repository's included. */
+  /**
+   * The user's global ignore file. Default: resolved as Git does. Null: none, not even the repository's
+   * `core.excludesFile`.
+   */
   readonly globalExcludesFile?: string | null;
-  /** The user's attributes file for all repositories. Absent: as Git finds it. Null: the repository's own only. */
+  /** The user's global attributes file. Default: resolved as Git does. Null: only the repository's own. */
   readonly globalAttributesFile?: string | null;
   readonly homeDirectory?: string;
-  /** How often a source that keeps changing is tried in all; 3 when absent. */
+  /** The total number of attempts for a source that keeps changing. Default: 3. */
   readonly attempts?: number;
 }
 
-/** The outer world of an export, which tests replace. */
+/** Dependencies that tests replace. */
 export interface ProjectExportOptions extends FullExportOptions {
   readonly now?: () => number;
   readonly statfs?: FreeSpaceQuery;
-  /** A version text to judge in place of the installed Git's. */
+  /** Used instead of the output of `git --version`. */
   readonly gitVersion?: string;
   /** The parent of the scratch folder. Default: the system's temporary folder. */
   readonly tempDirectory?: string;
   readonly testHooks?: ExportHooks;
 }
 
-/** What a fingerprint needs to know; the same meaning as in a whole export. */
 export type FingerprintOptions = Pick<FullExportOptions, "signal" | "globalExcludesFile" | "homeDirectory">;
 
-const MOST_ATTEMPTS = 10;
+const MAX_ATTEMPTS = 10;
 
-/** Refuses a malformed request before anything is created. */
+/** Throws INVALID_REQUEST for malformed options, before anything is created. */
 export function validOptions(checkoutPath: string, options: FullExportOptions): void {
   validFingerprintOptions(checkoutPath, options);
   const {outputDirectory, globalAttributesFile, attempts, maxProjectBytes, maxTreeBytes, maxFiles} = options;
@@ -52,7 +54,7 @@ export function validOptions(checkoutPath: string, options: FullExportOptions): 
     [attempts, maxProjectBytes, maxTreeBytes, maxFiles].every(
       limit => limit === undefined || (Number.isSafeInteger(limit) && limit > 0),
     ) &&
-    (attempts === undefined || attempts <= MOST_ATTEMPTS);
+    (attempts === undefined || attempts <= MAX_ATTEMPTS);
   if (!valid) refuse("INVALID_REQUEST");
 }
 
@@ -69,7 +71,7 @@ export function validFingerprintOptions(checkoutPath: string, options: Fingerpri
 
 const isOptionalFile = (file: unknown) => file === undefined || file === null || validAbsolute(file);
 
-/** Gives an action what one call works with, and takes it away afterwards. Every failure becomes a refusal. */
+/** Runs `action` in a session and closes it afterwards. Every error is normalized to a `FullExportError`. */
 export async function inSession<Result>(
   options: Omit<ProjectExportOptions, "outputDirectory">,
   action: (session: ExportSession) => Promise<Result>,
@@ -85,7 +87,6 @@ export async function inSession<Result>(
   }
 }
 
-/** Opens a session: a signal of its own, a private scratch folder, and the progress reporter. */
 async function openSession(options: Omit<ProjectExportOptions, "outputDirectory">): Promise<ExportSession> {
   const {signal: userSignal, maxProjectBytes, maxTreeBytes, maxFiles} = options;
   const homeDirectory = options.homeDirectory ?? homedir();
@@ -111,13 +112,13 @@ async function openSession(options: Omit<ProjectExportOptions, "outputDirectory"
     async close() {
       userSignal?.removeEventListener("abort", onAbort);
       internal.abort();
-      // A scratch folder that cannot be removed changes nothing about the answer.
+      // A leftover scratch folder must not change the export's outcome.
       await removePrivateFolder(probe).catch(() => {});
     },
   };
 }
 
-/** Passes progress on with a byte count that never falls, although files and attempts may start again. */
+/** Keeps the reported byte count monotonic although files and attempts may restart. */
 function progressReporter(onProgress: FullExportOptions["onProgress"]): ProgressReporter {
   let highest = 0;
   return (stage, fraction, completed, total, files) => {

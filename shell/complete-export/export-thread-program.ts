@@ -4,11 +4,11 @@ import {normalize} from "./export-errors.ts";
 import type {FullExportOptions} from "./export-session.ts";
 import {exportProject} from "./project-export.ts";
 
-/** What the caller keeps on its own side. */
+/** Options that cannot be sent to a worker thread. */
 type Listeners = Pick<FullExportOptions, "signal" | "onProgress">;
 
 const work = {
-  /** `caller` is told of the progress, and says one word to cancel. */
+  /** Posts progress to `caller`; any message from `caller` cancels the export. */
   async exportProject(
     caller: MessagePort,
     checkoutPath: string,
@@ -29,7 +29,7 @@ export type ExportWork = typeof work;
 
 export type ExportFailure = ReturnType<typeof failureOf>;
 
-/** Errors lose their kind between threads. */
+/** Structured cloning drops an error's class and custom fields. */
 function failureOf(error: unknown) {
   const {code, message, path} = normalize(error);
   return {code, message, path};

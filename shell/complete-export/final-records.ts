@@ -7,42 +7,29 @@ import type {
   FinishedRecords,
   ReadCarriedRecord,
   ReadDiskRecord,
-  SourceGit,
   SourceView,
   WithheldFile,
 } from "./export-records.ts";
 import {baseName, credentialByContent} from "./files/content-checks.ts";
-import {findObjects} from "./history/object-stream.ts";
+import {entriesInCommit} from "./history/object-stream.ts";
 
-/** Names that Git takes for its list of submodules on some disk, and under which it stores no link. */
+/** Names that some file system resolves to `.gitmodules`; Git rejects symlinks with these names. */
 const GITMODULES_NAME = /^(?:\.gitmodules[. ]*|(?:gitmod~|gi7eba~)[0-9]+)$/i;
-const BLOB_ANSWER = /^[0-9a-f]{40} blob$/;
+const BLOB_LINE = /^[0-9a-f]{40} blob$/;
 
-/** What stands at some paths of a commit's tree, as `findObjects` answers it. */
-export function entriesInCommit(
-  git: SourceGit,
-  commit: string,
-  files: readonly {readonly path: string}[],
-): Promise<string[]> {
-  return findObjects(
-    git,
-    files.map(({path}) => `${commit}:${path}`),
-  );
-}
-
-/** Marks tracked credentials that the last commit does not hold: they were only staged, so nobody has them yet. */
+/** Marks tracked credentials that are staged but not in HEAD, and so have never been shared. */
 export async function markAddedSinceHead(
   {git}: Pick<SourceView, "git">,
   commit: string | null,
   disk: readonly ReadDiskRecord[],
 ): Promise<void> {
-  const asked = disk.filter(record => record.tracked && credentialByContent(record));
-  const answers = git === undefined || commit === null ? [] : await entriesInCommit(git, commit, asked);
-  for (const [index, record] of asked.entries())
-    if (!BLOB_ANSWER.test(answers[index] ?? "")) record.addedSinceHead = true;
+  const queried = disk.filter(record => record.tracked && credentialByContent(record));
+  const results = git === undefined || commit === null ? [] : await entriesInCommit(git, commit, queried);
+  for (const [index, record] of queried.entries())
+    if (!BLOB_LINE.test(results[index] ?? "")) record.addedSinceHead = true;
 }
 
-/** Settles which files the copy holds, now that their content is known. */
+/** Decides which files the copy includes, now that their content is known. */
 export function finishRecords(collected: {
   readonly withheld: FileClassification["withheld"];
   readonly disk: readonly ReadDiskRecord[];
@@ -66,7 +53,7 @@ export function finishRecords(collected: {
   }
   const byPath = (a: {readonly path: string}, b: {readonly path: string}) => compareUtf8(a.path, b.path);
   return {
-    records: withoutClashes(kept.sort(byPath)),
+    records: withoutPathConflicts(kept.sort(byPath)),
     withheld: withheld.sort(byPath),
     contentWithheld: contentWithheld.sort(compareUtf8),
   };
@@ -74,11 +61,8 @@ export function finishRecords(collected: {
 
 const isNew = (record: ReadDiskRecord) => !record.tracked || record.addedSinceHead === true;
 
-/**
- * Drops index entries that clash with the disk, where a file may now stand at a folder's place or the other way
- * round: Git holds only one of them.
- */
-function withoutClashes(sorted: readonly FileRecord[]): readonly FileRecord[] {
+/** Resolves directory/file conflicts between the index and the disk by dropping the index entry. */
+function withoutPathConflicts(sorted: readonly FileRecord[]): readonly FileRecord[] {
   const dropped = new Set<FileRecord>();
   for (const [outer, inner] of filesInFiles(sorted)) {
     if (dropped.has(outer) || dropped.has(inner)) continue;

@@ -14,8 +14,7 @@ const DEFAULT_ATTEMPTS = 3;
 const ATTEMPT_RETRY_MS = 1000;
 
 /**
- * Copies a source, and tries again when it changed meanwhile. Files are read with calls that wait for the disk, so this
- * belongs on a thread of its own.
+ * Exports a source, retrying if it changes meanwhile. Uses synchronous I/O, so it belongs in a worker thread.
  */
 export async function exportProject(
   checkoutPath: string,
@@ -53,9 +52,9 @@ export async function exportProject(
 
 interface OutputFolder {
   readonly path: string;
-  /** Refuses when something else has taken the folder's place. */
+  /** Throws if the folder has been replaced. */
   empty(): Promise<void>;
-  /** Leaves alone what has taken the folder's place. */
+  /** Does nothing if the folder has been replaced. */
   remove(): Promise<void>;
 }
 
@@ -80,7 +79,7 @@ async function createOutput(source: ExportSource, requested: string): Promise<Ou
       for (const name of await readdir(path)) await rm(join(path, name), {recursive: true, force: true});
     },
     async remove() {
-      // The refusal on its way to the caller matters more than what cannot be removed.
+      // A cleanup failure must not mask the original error.
       if (await isOurs()) await rm(path, {recursive: true, force: true}).catch(() => {});
     },
   };

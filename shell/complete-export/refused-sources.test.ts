@@ -25,7 +25,7 @@ const DAMAGED =
   "Git reports missing or damaged data in this repository. Run git fsck in the folder, then try again.";
 const LFS_POINTER = "version https://git-lfs.github.com/spec/v1\noid sha256:0\nsize 1\n";
 
-/** What is done to a fresh repository, and the sentence that refuses it then. */
+/** A change to a fresh repository, and the error that the export must then throw. */
 type Case = [
   what: string,
   change: (repository: TestRepository) => string | undefined,
@@ -43,7 +43,7 @@ const clone = (name: string, ...options: string[]) => {
   return join(lab.folder, name);
 };
 
-/** Packs all objects and answers the file, which may be written to. */
+/** Packs all objects and returns the path of the pack, made writable. */
 const packOf = ({path, git}: TestRepository) => {
   git("repack", "-adq");
   const [pack = ""] = globSync(join(path, ".git/objects/pack/*.pack"));
@@ -65,19 +65,19 @@ const layouts: Case[] = [
     "This repository was cloned without all of its files (partial clone). Clone it again without --filter, then import that copy.",
   ],
   [
-    "a clone that borrows objects",
+    "a clone with alternates",
     () => clone("shared", "--shared", SOURCE.path),
     "UNSUPPORTED_ALTERNATES",
     "This repository borrows objects from another repository. Run git repack -a -d, delete .git/objects/info/alternates, then try again.",
   ],
   [
-    "wider object ids",
+    "a SHA-256 repository",
     () => lab.repository("sha256", {a: "1"}, "--object-format=sha256").path,
     "UNSUPPORTED_OBJECT_FORMAT",
     "This repository uses an unsupported Git object format.",
   ],
   [
-    "refs in a table",
+    "reftable storage",
     ({git}) => {
       git("config", "core.repositoryFormatVersion", "1");
       git("config", "extensions.refStorage", "reftable");
@@ -137,7 +137,7 @@ const files: Case[] = [
     "sub is a Git submodule. Lumora can't copy submodules yet.",
   ],
   [
-    "a repository inside",
+    "a nested repository",
     ({path}) => {
       mkdirSync(join(path, "deep/nest"), {recursive: true});
       lab.at(join(path, "deep/nest")).git("init", "--quiet");
@@ -146,7 +146,7 @@ const files: Case[] = [
     "deep/nest is a separate Git repository inside this project. Move it out or add it to .gitignore, then try again.",
   ],
   [
-    "a pointer to outside content",
+    "an LFS pointer",
     repository => {
       repository.write({"big.bin": LFS_POINTER});
     },
@@ -154,7 +154,7 @@ const files: Case[] = [
     "This project uses Git LFS (see big.bin). Lumora can't copy LFS files yet.",
   ],
   [
-    "attributes that keep content outside",
+    "LFS in .gitattributes",
     repository => {
       repository.write({"dir/.gitattributes": "*.bin filter=lfs"});
     },
@@ -162,7 +162,7 @@ const files: Case[] = [
     "This project uses Git LFS (see dir/.gitattributes). Lumora can't copy LFS files yet.",
   ],
   [
-    "private attributes that keep content outside",
+    "LFS in info/attributes",
     repository => {
       inGit(repository, "info/attributes", "*.bin filter=lfs\n");
     },
@@ -170,7 +170,7 @@ const files: Case[] = [
     "This project uses Git LFS (see .git/info/attributes). Lumora can't copy LFS files yet.",
   ],
   [
-    "a pipe in a tracked file's place",
+    "a FIFO at a tracked path",
     ({path}) => {
       rmSync(join(path, "a.txt"));
       execFileSync("mkfifo", [join(path, "a.txt")]);
@@ -187,7 +187,7 @@ const files: Case[] = [
     "a?b has a name Git can't store safely. Rename it, then try again.",
   ],
   [
-    "a name that some disks take for Git's folder",
+    "the short name of .git",
     repository => {
       repository.write({"git~1": ""});
     },
@@ -195,7 +195,7 @@ const files: Case[] = [
     "git~1 has a name Git can't store safely. Rename it, then try again.",
   ],
   [
-    "a link that Git does not store",
+    "a symlink named .gitmodules",
     repository => {
       repository.write({"x/.gitmodules": {link: "y"}});
     },
@@ -231,17 +231,17 @@ const history: Case[] = [
     `The Git ref refs/heads/${"d/".repeat(20)}${"b".repeat(19)}…${"b".repeat(70)} has a name longer than 255 bytes. Rename or delete it, then try again.`,
   ],
   [
-    "commits that only another checkout holds",
+    "commits only in another worktree",
     repository => {
-      const lone = lab.at(`${repository.path}-lone`);
-      repository.git("worktree", "add", "--quiet", "--detach", lone.path);
-      lone.commit("Lone");
+      const worktree = lab.at(`${repository.path}-lone`);
+      repository.git("worktree", "add", "--quiet", "--detach", worktree.path);
+      worktree.commit("Lone");
     },
     "UNSUPPORTED_PATH",
     "The Git worktree history-1-lone has commits that no branch or tag holds. Create a branch for them there, or remove that checkout, then try again.",
   ],
   [
-    "commits that only the main checkout holds",
+    "commits only in the main worktree",
     repository => {
       const linked = `${repository.path}-linked`;
       repository.git("worktree", "add", "--quiet", "-b", "side", linked);
@@ -261,7 +261,7 @@ const history: Case[] = [
     DAMAGED,
   ],
   [
-    "a zeroed ref file beside a sound branch",
+    "a zeroed ref file next to a valid branch",
     repository => {
       inGit(repository, "refs/heads/other", `${"0".repeat(40)}\n`);
     },
@@ -269,7 +269,7 @@ const history: Case[] = [
     DAMAGED,
   ],
   [
-    "a ref to nothing",
+    "a ref to a missing object",
     repository => {
       inGit(repository, "refs/heads/lost", `${"1".repeat(40)}\n`);
     },
@@ -277,7 +277,7 @@ const history: Case[] = [
     DAMAGED,
   ],
   [
-    "a branch that holds a tag",
+    "a branch that points to a tag",
     repository => {
       repository.git("tag", "-a", "-m", "x", "v1");
       inGit(repository, "refs/heads/tagged", `${repository.git("rev-parse", "v1")}\n`);
@@ -375,7 +375,7 @@ for (const [group, cases] of Object.entries({layouts, files, history}))
     expect(folderState(path)).toEqual(before);
   });
 
-test("whole disks, home folders and other people's repositories are never copied", async () => {
+test("rejects whole disks, home folders, and missing, empty or broken sources", async () => {
   const code = async (path: string, options?: Partial<ProjectExportOptions>) =>
     (await lab.refusalOf(path, options)).code;
   for (const path of ["/", lab.home, lab.folder]) expect(await code(path), path).toBe("UNSAFE_ROOT");
@@ -392,7 +392,7 @@ test("whole disks, home folders and other people's repositories are never copied
   expect(await code(empty)).toBe("REPOSITORY_DAMAGED");
 });
 
-test.runIf(process.getuid?.() === 0)("a repository of another user is refused as such", async () => {
+test.runIf(process.getuid?.() === 0)("rejects a repository owned by another user", async () => {
   const foreign = lab.repository("foreign", {a: "1"}).path;
   chownSync(foreign, 1234, 1234);
   chownSync(join(foreign, ".git"), 1234, 1234);

@@ -15,7 +15,7 @@ import {join} from "node:path";
 import {afterEach, beforeEach, expect, test, vi} from "vitest";
 import {boundedRead, registry} from "./bounded-read.ts";
 
-/** What another program does to the disk right before a file is opened, and before the first bytes are read. */
+/** Hooks that simulate a concurrent change just before the file is opened, and just before the first read. */
 const meanwhile: {opening?: () => void; reading?: () => void} = {};
 
 vi.mock(import("#shared/files/plain-files.ts"), async original => {
@@ -54,14 +54,14 @@ afterEach(() => {
 
 const LINK = "File changed or is a symbolic link. Refresh the preview.";
 
-test("a file is read whole up to the bound, and not a byte beyond", async () => {
+test("reads a file up to the size limit and rejects a larger one", async () => {
   expect((await boundedRead(file, 5, root)).toString()).toBe("hello");
   await expect(boundedRead(file, 4, root)).rejects.toThrow("File is unavailable or exceeds the size limit.");
   writeFileSync(file, "");
   expect(await boundedRead(file, 4)).toHaveLength(0);
 });
 
-test("links, pipes and folders are refused before they are opened", async () => {
+test("rejects symlinks, FIFOs and folders before opening them", async () => {
   meanwhile.opening = () => expect.fail("Something was opened.");
   const link = join(root, "link");
   symlinkSync(file, link);
@@ -72,14 +72,14 @@ test("links, pipes and folders are refused before they are opened", async () => 
   await expect(boundedRead(join(root, "none"), 9)).rejects.toMatchObject({code: "ENOENT"});
 });
 
-test("a folder on the way may be a link only where no root is given", async () => {
+test("allows a symlinked parent only when no root is given", async () => {
   symlinkSync(join(root, "a"), join(root, "to-a"));
   const through = join(root, "to-a/b/file");
   expect((await boundedRead(through, 9)).toString()).toBe("hello");
   await expect(boundedRead(through, 9, root)).rejects.toThrow(LINK);
 });
 
-/** Puts a new folder in the place of an old one, which goes elsewhere. */
+/** Moves a folder away and creates a new one at its path. */
 const replaceFolder = (name: string) => {
   renameSync(join(root, name), join(root, "moved"));
   mkdirSync(join(root, name));
@@ -105,12 +105,12 @@ test.each([
       renameSync(join(root, "moved/b"), join(root, "a/b"));
     },
   ],
-] as const)("a change before %s ends in: %s", async (moment, refusal, change) => {
+] as const)("a change before %s throws: %s", async (moment, refusal, change) => {
   meanwhile[moment] = change;
   await expect(boundedRead(file, 9, root)).rejects.toThrow(`${refusal} Refresh the preview.`);
 });
 
-test("a registry is read, missing, in another form, or unavailable", async () => {
+test("registry returns the data, or not-found, unsupported or unavailable", async () => {
   writeFileSync(file, '{"a": 1}');
   expect(await registry(file)).toEqual({data: {a: 1}});
   expect(await registry(join(root, "none"))).toEqual({error: "not-found"});

@@ -15,14 +15,14 @@ const PATH_CHANGED = "File path changed while being read. Refresh the preview.";
 const PARENT_CHANGED = "File parent changed while being read. Refresh the preview.";
 
 /**
- * The bytes of a regular file that stayed the same from the first look to the last; anything else is refused, never
- * read again. With `root`, a canonical folder, the file must lie in it and no part of its path may be a link.
+ * Reads a regular file of at most `maxBytes` and throws, without retrying, if it changes during the read.
+ * With `root`, a canonical folder, the file must be inside it and no path segment may be a symlink.
  */
 export async function boundedRead(file: string, maxBytes: number, root?: string): Promise<Buffer> {
   if (root !== undefined && !file.startsWith(root + sep)) throw new Error(LINK);
   const isCanonical = async () => root === undefined || (await realpath(file)) === file;
   if (!(await isCanonical())) throw new Error(LINK);
-  const parents = root === undefined ? [] : await examineParents(file, root);
+  const parents = root === undefined ? [] : await statParents(file, root);
   const expected = await lstat(file);
   if (!expected.isFile()) throw new Error(LINK);
 
@@ -45,7 +45,7 @@ interface Parent {
   readonly status: Stats;
 }
 
-async function examineParents(file: string, root: string): Promise<readonly Parent[]> {
+async function statParents(file: string, root: string): Promise<readonly Parent[]> {
   const paths: string[] = [];
   for (let path = dirname(file); path !== root; path = dirname(path)) paths.unshift(path);
   const parents: Parent[] = [];
@@ -57,12 +57,12 @@ async function examineParents(file: string, root: string): Promise<readonly Pare
   return parents;
 }
 
-/** Times and sizes of a folder change with every file in it; the folder stays the same one. */
+/** Compares identity only: a folder's times and size change whenever an entry does. */
 function isSameFolder(now: Stats, before: Stats): boolean {
   return now.isDirectory() && now.dev === before.dev && now.ino === before.ino;
 }
 
-/** The contents, or nothing when the file no longer holds exactly `size` bytes. */
+/** Returns undefined if the file is no longer exactly `size` bytes long. */
 async function readWhole(file: FileHandle, size: number): Promise<Buffer | undefined> {
   const buffer = Buffer.allocUnsafe(size + 1);
   let filled = 0;
@@ -77,7 +77,7 @@ async function readWhole(file: FileHandle, size: number): Promise<Buffer | undef
 export type RegistryRead =
   {readonly data: unknown} | {readonly error: "not-found" | "unsupported" | "unavailable"};
 
-/** Reads a list that another program keeps of its projects. Never fails. */
+/** Reads another program's JSON list of projects. Never throws. */
 export async function registry(file: string): Promise<RegistryRead> {
   try {
     return {data: JSON.parse((await boundedRead(file, REGISTRY_BYTES)).toString("utf8"))};

@@ -5,7 +5,7 @@ import {dirname} from "node:path";
 
 export interface NewFileOptions {
   readonly mode?: number;
-  /** Waits until the contents reached the disk. */
+  /** Calls fsync before closing the file. */
   readonly flush?: boolean;
 }
 
@@ -24,7 +24,7 @@ export async function writeNewFile(
   }
 }
 
-/** Makes the names in a folder durable, where the system can. */
+/** Makes renames and new entries in a folder durable, where the platform supports it. */
 export async function fsyncDirectory(path: string): Promise<void> {
   try {
     const folder = await open(path, "r");
@@ -34,18 +34,18 @@ export async function fsyncDirectory(path: string): Promise<void> {
       await folder.close();
     }
   } catch {
-    // Some systems cannot flush a folder; the rename itself is still whole.
+    // Some platforms cannot fsync a folder; the rename is still atomic.
   }
 }
 
 export interface PrivateFileOptions extends NewFileOptions {
-  /** Where the new contents stand until they are whole. Some clean-up rules look for a certain name. */
+  /** Overrides the temporary file's path, for callers whose cleanup looks for a specific name. */
   readonly temporaryPath?: string;
 }
 
 /**
- * Replaces a file of the program's own in one step: readers see the old contents or the new, never a part. Its
- * folder is made, for this user alone, when it is missing; the temporary file never stays.
+ * Replaces a file atomically (write, then rename). Creates a missing parent folder with mode 0700, and
+ * removes the temporary file on failure.
  */
 export async function replacePrivateFile(
   path: string,

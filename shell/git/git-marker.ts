@@ -5,29 +5,29 @@ import {isErrno} from "#shared/files/errno.ts";
 export interface GitMarker {
   /** The `.git` entry that was found, or the bare repository itself. */
   readonly path: string;
-  /** The folder that holds a `.git` entry; absent for a bare repository and an entry that cannot be examined. */
+  /** The folder containing the `.git` entry; absent for a bare repository or an unreadable entry. */
   readonly root?: string;
 }
 
-/** Looks for signs of a repository, from a folder up to the root of the file system. Nothing is followed or opened. */
+/** Searches a folder and its ancestors for a repository, using `lstat` only. */
 export async function gitMarker(folder: string): Promise<GitMarker | undefined> {
   for (const level of levels(folder)) {
     const path = join(level, ".git");
-    const entry = await examine(path);
+    const entry = await entryType(path);
     if (entry === "unreadable") return {path};
     if (entry !== "absent") return {path, root: level};
     if (
-      (await examine(join(level, "HEAD"))) === "file" &&
-      (await examine(join(level, "objects"))) === "folder"
+      (await entryType(join(level, "HEAD"))) === "file" &&
+      (await entryType(join(level, "objects"))) === "folder"
     )
       return {path: level};
   }
   return undefined;
 }
 
-/** Whether a folder or one above it has a `.git` entry of any kind; bare repositories do not count. */
+/** Whether a folder or an ancestor has a `.git` entry of any type; bare repositories do not count. */
 export async function hasGitMarker(folder: string): Promise<boolean> {
-  for (const level of levels(folder)) if ((await examine(join(level, ".git"))) !== "absent") return true;
+  for (const level of levels(folder)) if ((await entryType(join(level, ".git"))) !== "absent") return true;
   return false;
 }
 
@@ -41,7 +41,7 @@ function* levels(folder: string): Generator<string> {
   }
 }
 
-async function examine(path: string): Promise<"absent" | "unreadable" | "file" | "folder" | "other"> {
+async function entryType(path: string): Promise<"absent" | "unreadable" | "file" | "folder" | "other"> {
   try {
     const status = await lstat(path);
     return status.isFile() ? "file" : status.isDirectory() ? "folder" : "other";

@@ -5,17 +5,17 @@ import {openPlainFile, stamp} from "#shared/files/plain-files.ts";
 import {LFS_POINTER_VERSION} from "#shared/lfs-pointer.ts";
 import {RepositoryTransferError, sourceError} from "#shared/repository-transfer/transfer-errors.ts";
 
-const READ_PIECE_BYTES = 65_536;
+const READ_CHUNK_BYTES = 65_536;
 const LFS_POINTER_BYTES = 4096;
 
-/** The canonical path of an existing folder, with every link on the way resolved. */
+/** Resolves all symlinks, and throws unless the result is a folder. */
 export async function canonicalDirectory(name: string): Promise<string> {
   const path = await realpath(name);
   if (!(await lstat(path)).isDirectory()) throw sourceError("INVALID_SOURCE");
   return path;
 }
 
-/** Text of Git metadata; bytes that are not UTF-8 refuse the source. */
+/** Throws UNSUPPORTED_ENCODING for invalid UTF-8. */
 export function decodeMetadata(bytes: Uint8Array): string {
   const text = decodeStrictUtf8(bytes);
   if (text === undefined) throw sourceError("UNSUPPORTED_ENCODING");
@@ -23,8 +23,8 @@ export function decodeMetadata(bytes: Uint8Array): string {
 }
 
 /**
- * The whole contents of a small metadata file that stayed the same, unchanged file from the first look to the
- * last. With `optional`, a missing file answers null.
+ * Reads a small metadata file, and throws SOURCE_CHANGED if it is modified or replaced during the read. With
+ * `optional`, a missing file returns null.
  */
 export function stableBytes(name: string, maximum: number): Promise<Buffer>;
 export function stableBytes(name: string, maximum: number, optional: true): Promise<Buffer | null>;
@@ -50,7 +50,7 @@ export async function stableBytes(name: string, maximum: number, optional = fals
   const bytes = Buffer.allocUnsafe(before.size);
   let position = 0;
   while (position < bytes.length) {
-    const length = Math.min(READ_PIECE_BYTES, bytes.length - position);
+    const length = Math.min(READ_CHUNK_BYTES, bytes.length - position);
     const {bytesRead} = await file.read(bytes, position, length, position);
     if (bytesRead === 0) throw changed();
     position += bytesRead;
@@ -61,7 +61,6 @@ export async function stableBytes(name: string, maximum: number, optional = fals
   return bytes;
 }
 
-/** Whether a file's contents are a pointer to content that Git LFS keeps elsewhere. */
 export function isLfsPointer(bytes: Uint8Array): boolean {
   if (bytes.length > LFS_POINTER_BYTES) return false;
   const firstLine = Buffer.from(bytes.subarray(0, LFS_POINTER_VERSION.length + 2)).toString("latin1");

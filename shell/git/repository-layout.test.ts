@@ -9,7 +9,7 @@ import {createGitWorkshop} from "./testing/repositories.ts";
 const workshop = createGitWorkshop();
 afterAll(() => workshop.remove());
 
-test("a linked worktree's Git folder, common folder and configuration are found", async () => {
+test("finds a linked worktree's Git folder, common folder and configuration", async () => {
   const main = workshop.repository("main", {a: "1"});
   const linked = join(workshop.folder, "linked");
   main.git("worktree", "add", "--quiet", linked);
@@ -39,7 +39,7 @@ test("a linked worktree's Git folder, common folder and configuration are found"
   await expect(layoutFor(linked)).rejects.toMatchObject({code: "UNSUPPORTED_SHALLOW"});
 });
 
-test("a folder whose Git data cannot stand for a complete history is refused", async () => {
+test("rejects a folder without a complete history of its own", async () => {
   const {path} = workshop.repository("layouts");
   const git = join(path, ".git");
   const refusal = async (code: string) => await expect(layoutFor(path)).rejects.toMatchObject({code});
@@ -79,7 +79,7 @@ test("a folder whose Git data cannot stand for a complete history is refused", a
   await refusal("UNSUPPORTED_ENCODING");
 });
 
-test("settings that make a history incomplete or unreadable are refused", async () => {
+test("rejects settings that make the history incomplete or unreadable", async () => {
   const {path} = workshop.repository("settings");
   const layout = await layoutFor(path);
   const config = join(path, ".git/config");
@@ -113,7 +113,7 @@ test("settings that make a history incomplete or unreadable are refused", async 
   await expect(readConfig(layout, workshop.home, aborted)).rejects.toMatchObject({code: "ABORTED"});
 });
 
-test("metadata is read whole, as an ordinary file within its bound", async () => {
+test("stableBytes reads only unchanged regular files within the size limit", async () => {
   const file = join(workshop.folder, "metadata");
   const large = Buffer.alloc(200_000, "x");
   writeFileSync(file, large);
@@ -135,14 +135,14 @@ test("metadata is read whole, as an ordinary file within its bound", async () =>
   });
 });
 
-test("a pointer to outside content is known by its first line", () => {
+test("recognises an LFS pointer by its first line", () => {
   const line = "version https://git-lfs.github.com/spec/v1";
   expect(isLfsPointer(Buffer.from(`${line}\r\noid`))).toBe(true);
   expect(isLfsPointer(Buffer.from(line))).toBe(false);
   expect(isLfsPointer(Buffer.from(`${line}\n`.padEnd(4097)))).toBe(false);
 });
 
-test("markers are found from below, bare repositories only where they are asked for", async () => {
+test("finds markers in ancestors; only gitMarker recognises bare repositories", async () => {
   const bare = workshop.repository("bare", undefined, "--bare").path;
   const checkout = workshop.repository("marked").path;
   mkdirSync(join(checkout, "deep/er"), {recursive: true});

@@ -11,15 +11,15 @@ const ALTERNATES_BYTES = 65_536;
 const SHALLOW_BYTES = 4 * 1024 * 1024;
 const CONFIG_BYTES = 4 * 1024 * 1024;
 
-/** The settings that change what a repository's history is. */
+/** The settings that affect whether the history is complete and how it is stored. */
 const HISTORY_KEYS =
   "^(extensions\\.(objectformat|partialclone|refstorage)|remote\\..*\\.promisor|include.*\\.path)$";
 
-/** Where a checkout's Git data lies. All paths but `root` are canonical. */
+/** The location of a checkout's Git data. All paths except `root` are canonical. */
 export interface RepositoryLayout {
-  /** The checkout folder as the caller named it. */
+  /** The checkout folder as passed by the caller. */
   readonly root: string;
-  /** The checkout's own Git folder; a linked worktree's lies inside the common one. */
+  /** For a linked worktree, this is inside `commonDir`. */
   readonly gitDir: string;
   readonly commonDir: string;
   readonly objects: string;
@@ -35,7 +35,7 @@ export interface RepositoryConfigInfo {
   readonly worktreeConfigSha256: string | null;
 }
 
-/** Finds a checkout's Git data and refuses what does not hold a complete history of its own. */
+/** Locates a checkout's Git data. Rejects shallow repositories and those that use alternates. */
 export async function layoutFor(root: string): Promise<RepositoryLayout> {
   const {gitDir, markerSha256} = await findGitFolder(root);
   const common = await stableBytes(join(gitDir, "commondir"), MARKER_BYTES, true);
@@ -46,20 +46,20 @@ export async function layoutFor(root: string): Promise<RepositoryLayout> {
       "UNSUPPORTED_ALTERNATES",
       "An external or symbolic object store needs an explicit transfer implementation.",
     );
-  const holds = async (file: string, maximum: number) =>
+  const isNonEmpty = async (file: string, maximum: number) =>
     ((await stableBytes(file, maximum, true))?.length ?? 0) > 0;
-  if (await holds(join(objects, "info", "alternates"), ALTERNATES_BYTES))
+  if (await isNonEmpty(join(objects, "info", "alternates"), ALTERNATES_BYTES))
     throw new RepositoryTransferError(
       "UNSUPPORTED_ALTERNATES",
       "Git alternates are not supported by this transfer version.",
     );
-  if (await holds(join(objects, "info", "http-alternates"), ALTERNATES_BYTES))
+  if (await isNonEmpty(join(objects, "info", "http-alternates"), ALTERNATES_BYTES))
     throw new RepositoryTransferError(
       "UNSUPPORTED_ALTERNATES",
       "Remote Git alternates are not supported by this transfer version.",
     );
   for (const folder of new Set([gitDir, commonDir]))
-    if (await holds(join(folder, "shallow"), SHALLOW_BYTES)) throw sourceError("UNSUPPORTED_SHALLOW");
+    if (await isNonEmpty(join(folder, "shallow"), SHALLOW_BYTES)) throw sourceError("UNSUPPORTED_SHALLOW");
   return {
     root,
     gitDir,
@@ -96,8 +96,8 @@ async function commonFolder(gitDir: string, bytes: Buffer): Promise<string> {
 }
 
 /**
- * Reads the repository's own configuration, includes left aside, and refuses settings under which its history
- * is incomplete or kept in a form that cannot be read as files. `control` is a private folder.
+ * Reads the repository's own configuration without following includes, and rejects partial clones, includes
+ * and unsupported storage formats. `control` is a private folder.
  */
 export async function readConfig(
   layout: RepositoryLayout,
@@ -107,9 +107,9 @@ export async function readConfig(
   const file = join(layout.commonDir, "config");
   const config = await stableBytes(file, CONFIG_BYTES);
   const query = ["config", "--file", file, "--no-includes", "-z", "--get-regexp", HISTORY_KEYS];
-  const answer = decodeMetadata(await git(query, control, signal, true));
+  const result = decodeMetadata(await git(query, control, signal, true));
   let format: GitObjectFormat = "sha1";
-  for (const row of answer.split("\0")) {
+  for (const row of result.split("\0")) {
     if (row === "") continue;
     const [name = "", ...rest] = row.split("\n");
     const key = name.toLowerCase();
@@ -141,7 +141,7 @@ export async function readConfig(
   };
 }
 
-/** The sealed access to a checkout, as one record for the modules that look at repositories through it. */
+/** The sealed, read-only repository helpers, grouped for the modules that inspect checkouts. */
 export const internals = Object.freeze({
   layoutFor,
   readConfig,

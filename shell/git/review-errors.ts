@@ -6,11 +6,11 @@ const MESSAGES: Record<ReviewErrorCode, string> = {
     "This repository could not be reviewed safely. Refresh the review or choose another folder.",
 };
 
-/** Why a folder cannot be reviewed. The sentence is fixed: Git's own words may hold paths and addresses. */
+/** Messages are fixed because Git's own output may contain paths and remote URLs. */
 export class ReviewError extends Error {
   override readonly name = "ReviewError";
   readonly code: ReviewErrorCode;
-  /** Git's exit status where Git caused the refusal; null when Git did not end by itself. */
+  /** Git's exit code if Git caused the error; null if it was killed or never started. */
   readonly exitCode: number | null | undefined;
 
   constructor(code: ReviewErrorCode, exitCode?: number | null) {

@@ -6,8 +6,8 @@ const INSPECTION_TIMEOUT_MS = 15_000;
 const INSPECTION_OUTPUT_BYTES = 65_536;
 
 /**
- * Stands in front of every command that looks at a user's repository: nothing that the repository or the
- * user configured may run, ask, write or reach the network. Callers may append `-c` settings of their own.
+ * Prefixes every command that inspects a user's repository, so that no configuration can run programs,
+ * prompt, write or use the network. Callers may append their own `-c` settings.
  */
 export const gitFlags: readonly string[] = Object.freeze([
   "--no-pager",
@@ -25,8 +25,8 @@ export const gitFlags: readonly string[] = Object.freeze([
 ]);
 
 /**
- * The whole environment of a sealed Git run; nothing of the shell's own is passed on. `control` is a private
- * folder in which Git finds no user files. With `objects`, Git reads that object store and no other.
+ * The complete environment of a sealed Git run; nothing is inherited from the main process. `control` is a
+ * private folder used as HOME. With `objects`, Git reads only that object store.
  */
 export function environment(control: string, objects?: string): Record<string, string> {
   return {
@@ -46,7 +46,7 @@ export function environment(control: string, objects?: string): Record<string, s
   };
 }
 
-/** The user's own environment for reading the user's Git configuration, free of variables that redirect Git. */
+/** The inherited environment without `GIT_*` variables, for reading the user's own Git configuration. */
 export function userEnvironment(): Record<string, string> {
   const kept: Record<string, string> = {};
   for (const [name, value] of Object.entries(process.env))
@@ -59,8 +59,8 @@ export function checkNotAborted(signal: AbortSignal | undefined): void {
 }
 
 /**
- * Runs one short, sealed, read-only Git command in `control` and answers its output. With `allowAbsent`, exit
- * status 1 means that there is nothing to tell.
+ * Runs a short, sealed, read-only Git command in `control` and returns its output. With `allowAbsent`, exit
+ * code 1 (nothing found) returns empty output.
  */
 export async function git(
   command: readonly string[],

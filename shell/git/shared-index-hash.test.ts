@@ -9,13 +9,13 @@ import {createGitWorkshop, type TestRepository} from "./testing/repositories.ts"
 const workshop = createGitWorkshop();
 afterAll(() => workshop.remove());
 
-/** Names of every length, so that each padding occurs, and one that spells the extension looked for. */
+/** Names of every length, to cover each padding, and one that contains the extension's signature. */
 const files = Object.fromEntries(
   ["link", ..."abcdefghij"].map((name, index) => [name.repeat(index + 1), name]),
 );
 const index = ({path}: TestRepository) => readFileSync(join(path, ".git/index"));
 
-test("real indexes of every version tell whether they build on a shared one", () => {
+test("detects a split index in real indexes of every version", () => {
   const repository = workshop.repository("versions", files);
   for (const version of ["2", "3", "4"]) {
     repository.git("update-index", "--index-version", version);
@@ -35,7 +35,7 @@ test("real indexes of every version tell whether they build on a shared one", ()
   readFileSync(join(split.path, `.git/sharedindex.${hash}`));
 });
 
-test("malformed indexes are refused", () => {
+test("rejects malformed indexes", () => {
   const sound = index(workshop.repository("sound", files));
   const body = sound.subarray(0, -20);
   const sealed = (bytes: Uint8Array, format: GitObjectFormat = "sha1") =>

@@ -4,17 +4,17 @@ import {createWorkThread} from "./work-thread.ts";
 interface Work {
   echo(text: string): string;
   fail(): never;
-  breakDown(): never;
+  crash(): never;
 }
 
 const PROGRAM = `
   import {parentPort} from "node:worker_threads";
   parentPort.on("message", ({name, input}) => {
-    if (name === "breakDown") throw new Error("out of memory");
-    parentPort.postMessage(name === "fail" ? {failure: "no"} : {answer: input[0]});
+    if (name === "crash") throw new Error("out of memory");
+    parentPort.postMessage(name === "fail" ? {failure: "no"} : {result: input[0]});
   });`;
 
-test("calls are answered in turn, and one that breaks the thread down costs only itself", async () => {
+test("runs calls in order, and restarts the worker after a crash", async () => {
   await using thread = createWorkThread<Work, string>({
     program: new URL(`data:text/javascript,${encodeURIComponent(PROGRAM)}`),
     errorOf: failure => new Error(`failed: ${failure}`),
@@ -22,7 +22,7 @@ test("calls are answered in turn, and one that breaks the thread down costs only
   const outcomes = await Promise.allSettled([
     thread.call("echo", "one"),
     thread.call("fail"),
-    thread.call("breakDown"),
+    thread.call("crash"),
     thread.call("echo", "two"),
   ]);
   expect(outcomes).toEqual([

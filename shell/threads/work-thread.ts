@@ -1,12 +1,15 @@
 import {once} from "node:events";
 import {MessagePort, parentPort, Worker} from "node:worker_threads";
 
-/** Operations that run on a thread. What they take and answer is plain data; a port that they take is theirs. */
+/**
+ * Operations that run in a worker thread. Arguments and results are structured-cloned; a `MessagePort`
+ * argument is transferred.
+ */
 type ThreadWork<Work> = {readonly [Name in keyof Work]: (...input: never[]) => unknown};
 
 /**
- * Runs operations away from the loop that every window waits for. Calls run one after another, each from its start to
- * its end. The thread starts with the first call, and ends when nothing was asked for a while.
+ * Runs operations in a worker thread so that they do not block the main process. Calls are serialized. The
+ * worker starts on the first call and is terminated after `idleMs` without one.
  */
 export interface WorkThread<Work extends ThreadWork<Work>> extends AsyncDisposable {
   call<Name extends keyof Work>(
@@ -18,12 +21,14 @@ export interface WorkThread<Work extends ThreadWork<Work>> extends AsyncDisposab
 export interface WorkThreadOptions<Failure> {
   /** A module that calls `serveWork`. */
   readonly program: URL;
-  /** The error that a failure stood for: errors lose their kind between threads. */
+  /**
+   * Rebuilds an error from its serialized form; structured cloning drops an error's class and custom fields.
+   */
   readonly errorOf: (failure: Failure) => Error;
   readonly idleMs?: number;
 }
 
-/** Bounds what the thread leaves uncollected between two calls, at no loss of speed. */
+/** Caps the garbage that the worker accumulates between calls, at no cost in speed. */
 const YOUNG_GENERATION_MB = 24;
 
 export function createWorkThread<Work extends ThreadWork<Work>, Failure>({
@@ -40,7 +45,7 @@ export function createWorkThread<Work extends ThreadWork<Work>, Failure>({
       execArgv: [],
       resourceLimits: {maxYoungGenerationSizeMb: YOUNG_GENERATION_MB},
     });
-    // It broke down, for want of memory perhaps; the next call starts another.
+    // The worker crashed, perhaps out of memory; the next call starts a new one.
     return worker.once("error", () => {
       running = undefined;
     });
@@ -62,9 +67,9 @@ export function createWorkThread<Work extends ThreadWork<Work>, Failure>({
         {name, input},
         input.filter(item => item instanceof MessagePort),
       );
-      const [{answer, failure}] = await once(worker, "message");
+      const [{result, failure}] = await once(worker, "message");
       if (failure) throw errorOf(failure);
-      return answer;
+      return result;
     } finally {
       worker.unref();
       idle = setTimeout(end, idleMs).unref();
@@ -84,7 +89,7 @@ export function createWorkThread<Work extends ThreadWork<Work>, Failure>({
   };
 }
 
-/** Answers the calls of the program that started this thread. */
+/** The worker's side of `createWorkThread`. `failureOf` serializes errors for `errorOf`. */
 export function serveWork<Work extends ThreadWork<Work>>(
   work: Work,
   failureOf: (error: unknown) => unknown,
@@ -92,9 +97,9 @@ export function serveWork<Work extends ThreadWork<Work>>(
   parentPort?.on(
     "message",
     async ({name, input}: {readonly name: keyof Work; readonly input: readonly unknown[]}) => {
-      let outcome: {readonly answer: unknown} | {readonly failure: unknown};
+      let outcome: {readonly result: unknown} | {readonly failure: unknown};
       try {
-        outcome = {answer: await Reflect.apply(work[name], undefined, input)};
+        outcome = {result: await Reflect.apply(work[name], undefined, input)};
       } catch (error) {
         outcome = {failure: failureOf(error)};
       }

@@ -1,7 +1,7 @@
 import {expect, test} from "vitest";
 import {credentialContent, headFindings, keepBytes} from "./content-checks.ts";
 
-test("registry settings are credentials when they hold a secret themselves", () => {
+test("registry settings are credentials only if they contain a literal secret", () => {
   const cases: [string, boolean][] = [
     ["//registry.example/:_authToken=abc123", true],
     ["registry=x\r\n  _password = 'c2VjcmV0'  ", true],
@@ -20,17 +20,18 @@ test("registry settings are credentials when they hold a secret themselves", () 
   for (const [text, expected] of cases)
     expect(credentialContent("a/.npmrc", text.length, Buffer.from(text)), text).toBe(expected);
   const account = '{"type" : "service_account", "private_key": "x"}';
-  const holds = (path: string, text: string) => credentialContent(path, text.length, Buffer.from(text));
-  expect(holds("keys/PROD.JSON", account)).toBe(true);
-  expect(holds("prod.json", account.padEnd(65_536))).toBe(true);
-  expect(holds("prod.json", account.padEnd(65_537))).toBe(false);
-  expect(holds("prod.json", '{"type":"service_account"}')).toBe(false);
-  expect(holds("prod.txt", account)).toBe(false);
-  expect(holds(".yarnrc.yml", "npmAuthToken: abc")).toBe(true);
-  expect(holds("x.npmrc", "_authToken=abc")).toBe(false);
+  const isCredential = (path: string, text: string) =>
+    credentialContent(path, text.length, Buffer.from(text));
+  expect(isCredential("keys/PROD.JSON", account)).toBe(true);
+  expect(isCredential("prod.json", account.padEnd(65_536))).toBe(true);
+  expect(isCredential("prod.json", account.padEnd(65_537))).toBe(false);
+  expect(isCredential("prod.json", '{"type":"service_account"}')).toBe(false);
+  expect(isCredential("prod.txt", account)).toBe(false);
+  expect(isCredential(".yarnrc.yml", "npmAuthToken: abc")).toBe(true);
+  expect(isCredential("x.npmrc", "_authToken=abc")).toBe(false);
 });
 
-test("content that Git LFS keeps elsewhere is known by pointers and attributes", () => {
+test("detects Git LFS by pointers and attributes", () => {
   const lfs = (path: string, text: string, mode: "100644" | "120000" = "100644") => {
     const bytes = Buffer.from(text);
     return headFindings(path, mode, bytes.length, bytes.subarray(0, keepBytes(path, bytes.length))).lfs;

@@ -5,7 +5,7 @@ import type {HeadFindings} from "../export-records.ts";
 
 const POINTER_BYTES = 1024;
 const ATTRIBUTES_BYTES = 1024 * 1024;
-/** The largest file that is searched whole for credentials. */
+/** Larger files are not searched for credentials. */
 const CONTENT_CHECK_BYTES = 64 * 1024;
 
 const REGISTRY_CONFIG_NAMES = [".npmrc", ".yarnrc.yml"];
@@ -15,12 +15,15 @@ const ENVIRONMENT_REFERENCE = /^\$\{[A-Za-z_][A-Za-z0-9_]*\}$/;
 const SERVICE_ACCOUNT_TYPE = /"type"\s*:\s*"service_account"/;
 const SERVICE_ACCOUNT_KEY = /"private_key"\s*:/;
 
-/** A line of Git attributes that hands files to Git LFS. */
+/** A `.gitattributes` line that enables Git LFS. */
 export const LFS_FILTER = /(?:^|\s)filter=lfs(?:\s|$)/m;
 
 export const baseName = (path: string) => path.slice(path.lastIndexOf("/") + 1);
 
-/** How many of a file's first bytes must be seen to judge it: all of a small one, of others those that show a key. */
+/**
+ * How many leading bytes the content checks need: all of a small file, otherwise enough to detect a private
+ * key.
+ */
 export function keepBytes(path: string, size: number): number {
   const wholeUpTo =
     baseName(path) === ".gitattributes"
@@ -31,7 +34,7 @@ export function keepBytes(path: string, size: number): number {
   return size <= wholeUpTo ? size : CREDENTIAL_PROBE_BYTES;
 }
 
-/** What a file's first bytes, as many as `keepBytes` asks for, tell about it. */
+/** `head` must be the first `keepBytes` bytes of the file. */
 export function headFindings(path: string, mode: FileMode, size: number, head: Buffer): HeadFindings {
   const attributes = baseName(path) === ".gitattributes" && size <= ATTRIBUTES_BYTES;
   const lfs =
@@ -42,14 +45,13 @@ export function headFindings(path: string, mode: FileMode, size: number, head: B
 
 type ContentCheckKind = "registry" | "service-account";
 
-/** Which credentials a file's whole content must be searched for, if any. */
 function contentCheckKind(path: string): ContentCheckKind | undefined {
   const name = baseName(path);
   if (REGISTRY_CONFIG_NAMES.includes(name)) return "registry";
   return name.toLowerCase().endsWith(".json") ? "service-account" : undefined;
 }
 
-/** Whether a file, seen whole, holds a package registry's token or a cloud service's private key. */
+/** Whether a file's full content includes a package registry token or a service account key. */
 export function credentialContent(path: string, size: number, bytes: Buffer): boolean {
   const kind = contentCheckKind(path);
   if (kind === undefined || size > CONTENT_CHECK_BYTES) return false;
@@ -64,7 +66,7 @@ export function credentialContent(path: string, size: number, bytes: Buffer): bo
       .trim()
       .replace(/^(['"])(.*)\1$/, "$2")
       .trim();
-    // A reference to an environment variable names a secret without holding it.
+    // An environment variable reference is not itself a secret.
     return bare !== "" && !ENVIRONMENT_REFERENCE.test(bare);
   });
 }

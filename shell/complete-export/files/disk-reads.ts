@@ -5,11 +5,10 @@ import {sleep} from "../export-git.ts";
 import type {DiskRecord, ExportSession, ReadDiskRecord} from "../export-records.ts";
 import {readFile} from "./file-contents.ts";
 
-/** More reads after the first. */
 const FILE_RETRIES = 3;
 const FILE_RETRY_MS = 50;
 
-/** Reads every file, and answers what was read with the sum of the sizes that were expected. */
+/** Reads every file. `totalBytes` is the sum of the expected sizes. */
 export async function readDisk(
   session: ExportSession,
   root: string,
@@ -26,7 +25,7 @@ export async function readDisk(
   const onBytes = async (bytes: number) => {
     completed += bytes;
     report();
-    // A cancellation arrives between turns.
+    // Yield so that a cancel message can be received.
     if (slicer.shouldYield()) await slicer.yield();
     check(session.signal);
   };
@@ -37,8 +36,8 @@ export async function readDisk(
 }
 
 /**
- * Reads a file, again when it changed meanwhile, and refuses one that keeps changing by its name. `onBytes` hears of
- * bytes as they are read, and of a negative count when a read did not hold.
+ * Reads a file, retrying if it changes during the read; throws SOURCE_CHANGED with its path if it keeps
+ * changing. `onBytes` receives byte counts as they are read, and a negative count when a read is discarded.
  */
 async function readEntry(
   {signal, hooks}: ExportSession,
@@ -49,12 +48,12 @@ async function readEntry(
   const {source, path, mode, tracked, probe} = file;
   for (let retry = 0; ; retry++) {
     await hooks.beforeReadFile?.(path);
-    let heard = 0;
+    let reported = 0;
     const content = await readFile(join(root, path), file, bytes => {
-      heard += bytes;
+      reported += bytes;
       return onBytes(bytes);
     });
-    await onBytes((content?.bytes ?? 0) - heard);
+    await onBytes((content?.bytes ?? 0) - reported);
     if (content !== undefined) return {source, path, mode, tracked, probe, ...content};
     if (retry === FILE_RETRIES) refuse("SOURCE_CHANGED", {path});
     await sleep(FILE_RETRY_MS, signal);

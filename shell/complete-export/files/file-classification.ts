@@ -17,7 +17,7 @@ import type {
   TrackedEntry,
   WithheldFile,
 } from "../export-records.ts";
-import {lookAt} from "./file-contents.ts";
+import {lstatIfExists} from "./file-contents.ts";
 import {
   filteredPaths,
   type IndexStat,
@@ -26,13 +26,12 @@ import {
   unchangedSinceIndex,
 } from "./filtered-files.ts";
 
-/** Git's id of a file without content. */
 const EMPTY_BLOB = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
 const SKIP_WORKTREE = "S";
 
 /**
- * Decides for every tracked and untracked file, before any content is read, whether its bytes on disk are copied,
- * the index's content stands for it, or it stays behind.
+ * Decides for every tracked and untracked file, before any content is read, whether it is read from disk,
+ * taken from the index or left out.
  */
 export async function classify(
   session: ExportSession,
@@ -45,7 +44,7 @@ export async function classify(
   if (subdirectory !== "" && !paths.some(path => path.startsWith(`${subdirectory}/`)))
     refuse("FOLDER_IGNORED");
 
-  const fileMode = view.git === undefined || (await countsFileModes(view.git));
+  const fileMode = view.git === undefined || (await trustsFileModes(view.git));
   const filtered = await findFiltered(session, source, listing, paths);
   const walk = directoryWalker(source.toplevel);
   const withheld: WithheldFile[] = [];
@@ -74,14 +73,14 @@ export async function classify(
     }
 
     const place = walk(path);
-    const status = place === "blocked" ? undefined : lookAt(join(source.toplevel, path));
+    const status = place === "blocked" ? undefined : lstatIfExists(join(source.toplevel, path));
     if (status === undefined || (place === "ok" && status.isDirectory())) {
-      // A tracked file that is gone was deleted; an untracked one was there a moment ago.
+      // A missing tracked file was deleted; a missing untracked one existed a moment ago, during the listing.
       if (entry === undefined) refuse("SOURCE_CHANGED", {path});
     } else if (place === "alias") {
       carry(entry ?? refuse("SOURCE_CHANGED", {path}));
     } else if (entry !== undefined && isFiltered && status.isFile()) {
-      const {isCarried, leavesEdits} = filtered.judge(path, entry, fileMode);
+      const {isCarried, leavesEdits} = filtered.inspect(path, entry, fileMode);
       if (isCarried) carry(entry);
       if (leavesEdits) filteredNotCopied.push(path);
     } else {
@@ -93,7 +92,7 @@ export async function classify(
 
   const slicer = createTimeSlicer();
   for (const path of paths) {
-    // A cancellation arrives between turns.
+    // Yield so that a cancel message can be received.
     if (slicer.shouldYield()) await slicer.yield();
     check(session.signal);
     decide(path);
@@ -101,8 +100,8 @@ export async function classify(
   return {withheld, disk, carried, filteredNotCopied};
 }
 
-/** Some file systems keep no executable bits; then the repository is told not to trust them. */
-async function countsFileModes(git: SourceGit): Promise<boolean> {
+/** `core.filemode` is false on file systems without executable bits. */
+async function trustsFileModes(git: SourceGit): Promise<boolean> {
   const {stdout} = await git(["config", "--bool", "--get", "core.filemode"], {ok: [0, 1]});
   return stdout.toString("latin1").trim() !== "false";
 }
@@ -116,8 +115,8 @@ function copiedMode(status: Stats, entry: TrackedEntry | undefined, fileMode: bo
 
 interface FilteredFiles {
   readonly paths: ReadonlySet<string>;
-  /** Whether the index's content is copied for a tracked file, and whether something of the file stays behind. */
-  judge(
+  /** Whether a tracked file's index content is copied, and whether local edits are left out. */
+  inspect(
     path: string,
     entry: TrackedEntry,
     fileMode: boolean,
@@ -139,12 +138,12 @@ async function findFiltered(
   let indexMtimeNs: bigint | undefined;
   if (wanted.size > 0 && source.kind === "git" && git !== undefined) {
     stats = await indexStats(git, wanted);
-    indexMtimeNs = freshStatus(join(source.gitDir, "index"))?.mtimeNs;
+    indexMtimeNs = tryLstat(join(source.gitDir, "index"))?.mtimeNs;
   }
   return {
     paths,
-    judge(path, entry, fileMode) {
-      const disk = freshStatus(join(source.toplevel, path));
+    inspect(path, entry, fileMode) {
+      const disk = tryLstat(join(source.toplevel, path));
       const recorded = stats?.get(path);
       const empty = entry.oid === EMPTY_BLOB && disk?.size === 0n;
       if (entry.oid === EMPTY_BLOB && recorded?.intentToAdd) return {isCarried: false, leavesEdits: !empty};
@@ -157,7 +156,7 @@ async function findFiltered(
   };
 }
 
-function freshStatus(path: string): BigIntStats | undefined {
+function tryLstat(path: string): BigIntStats | undefined {
   try {
     return lstatSync(path, {bigint: true});
   } catch {
@@ -165,17 +164,16 @@ function freshStatus(path: string): BigIntStats | undefined {
   }
 }
 
-/** "blocked": some folder on the way is none, or a link. "alias": the disk spells the last name otherwise. */
+/** "blocked": a parent is a symlink or not a folder. "alias": the last name is spelled differently on disk. */
 type DirectoryWalker = (path: string) => "ok" | "blocked" | "alias";
 
-/** What the walker asks of the disk. */
-interface FolderReads {
+interface FolderReader {
   readonly isFolder: (folder: string) => boolean;
   readonly names: (folder: string) => readonly string[];
 }
 
-const diskReads: FolderReads = {
-  isFolder: folder => freshStatus(folder)?.isDirectory() === true,
+const diskReader: FolderReader = {
+  isFolder: folder => tryLstat(folder)?.isDirectory() === true,
   names(folder) {
     try {
       return readdirSync(folder);
@@ -186,27 +184,27 @@ const diskReads: FolderReads = {
 };
 
 /**
- * Tells whether a project path leads through real folders to a name that stands there as written; a disk that
- * ignores letter case finds files under other spellings too. Each folder is looked at once.
+ * Checks that a path's parents are real folders and that its last name exists exactly as spelled; a
+ * case-insensitive file system would also open it under other spellings. Results are cached per folder.
  */
-export function directoryWalker(root: string, {isFolder, names}: FolderReads = diskReads): DirectoryWalker {
+export function directoryWalker(root: string, {isFolder, names}: FolderReader = diskReader): DirectoryWalker {
   const real = new Map<string, boolean>([["", isFolder(root)]]);
   const listed = new Map<string, ReadonlySet<string>>();
   const isReal = (folder: string): boolean => {
-    let answer = real.get(folder);
-    if (answer === undefined) {
-      answer = isReal(parentOf(folder)) && isFolder(join(root, folder));
-      real.set(folder, answer);
+    let result = real.get(folder);
+    if (result === undefined) {
+      result = isReal(parentOf(folder)) && isFolder(join(root, folder));
+      real.set(folder, result);
     }
-    return answer;
+    return result;
   };
   const namesIn = (folder: string): ReadonlySet<string> => {
-    let answer = listed.get(folder);
-    if (answer === undefined) {
-      answer = new Set(names(join(root, folder)).map(name => name.normalize("NFC")));
-      listed.set(folder, answer);
+    let result = listed.get(folder);
+    if (result === undefined) {
+      result = new Set(names(join(root, folder)).map(name => name.normalize("NFC")));
+      listed.set(folder, result);
     }
-    return answer;
+    return result;
   };
   return path => {
     const parent = parentOf(path);

@@ -16,25 +16,25 @@ import type {DiskRecord, FileContent} from "../export-records.ts";
 import {credentialContent, headFindings, keepBytes} from "./content-checks.ts";
 
 /**
- * Reads files with calls that wait for the disk, as an export has a thread of its own. Through Node's asynchronous calls,
- * each of many small files costs several times what a plain checksum tool needs.
+ * Uses synchronous I/O because the export runs in a worker thread. With Node's asynchronous calls, many small
+ * files take several times as long as a plain checksum tool needs.
  */
 
 const CHUNK_BYTES = 1024 * 1024;
-/** After so much of a large file, the caller hears of it and may stop. */
+/** While a large file is read, progress is reported and cancellation checked at this interval. */
 const STEP_BYTES = 32 * CHUNK_BYTES;
 const READ_ONLY = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
-/** In front of a small file's content there is room for the header with which Git hashes it. */
+/** Space before a small file's content for the Git object header, so that both are hashed without copying. */
 const HEADER_ROOM = 64;
 
 const block = Buffer.allocUnsafeSlow(HEADER_ROOM + CHUNK_BYTES);
 const buffer = block.subarray(HEADER_ROOM);
 
-/** Hears how much of a large file was read since the last time. The read waits for it, and ends with what it throws. */
+/** Receives the bytes read since the last call. The read awaits it and fails if it throws. */
 type OnBytes = (bytes: number) => Promise<void>;
 
-/** A path's status, a link's own included; undefined where nothing is. */
-export function lookAt(path: string): Stats | undefined {
+/** Returns undefined if the path does not exist. */
+export function lstatIfExists(path: string): Stats | undefined {
   try {
     return lstatSync(path);
   } catch (error) {
@@ -42,7 +42,7 @@ export function lookAt(path: string): Stats | undefined {
   }
 }
 
-/** Reads the file that was seen at a path; undefined when another stands there by now, or when it changes meanwhile. */
+/** Returns undefined if the file was replaced since `seen`, or changes during the read. */
 export async function readFile(
   path: string,
   seen: DiskRecord,
@@ -55,16 +55,16 @@ export async function readFile(
   }
 }
 
-/** What was removed or replaced, or lies behind something that is no folder any more, is not there. */
+/** These codes mean that the file, or one of its parents, was removed or replaced. */
 function undefinedIfGone(error: unknown): undefined {
   if (!isErrno(error, "ENOENT", "ENOTDIR", "ELOOP")) throw error;
 }
 
-const isSeen = (status: Stats, {dev, ino}: DiskRecord) => status.dev === dev && status.ino === ino;
+const isSameFile = (status: Stats, {dev, ino}: DiskRecord) => status.dev === dev && status.ino === ino;
 
 function readLink(path: string, seen: DiskRecord): FileContent | undefined {
   const before = lstatSync(path);
-  if (!before.isSymbolicLink() || !isSeen(before, seen)) return undefined;
+  if (!before.isSymbolicLink() || !isSameFile(before, seen)) return undefined;
   const content = readlinkSync(path, {encoding: "buffer"});
   if (content.length !== before.size || stamp(lstatSync(path)) !== stamp(before)) return undefined;
   return {
@@ -85,27 +85,27 @@ async function readContent(
   const handle = openSync(path, READ_ONLY);
   try {
     const before = fstatSync(handle);
-    if (!before.isFile() || !isSeen(before, seen)) return undefined;
+    if (!before.isFile() || !isSameFile(before, seen)) return undefined;
     const {size} = before;
     const content =
       size < CHUNK_BYTES ? readSmall(handle, size, seen) : await readLarge(handle, size, seen, onBytes);
-    // The path still leads to the same file, and nothing of it changed.
+    // The path must still refer to the same, unmodified file.
     return stamp(lstatSync(path)) === stamp(before) ? content : undefined;
   } finally {
     closeSync(handle);
   }
 }
 
-/** Digests made at one go leave nothing to collect, which counts with very many files. */
+/** One-shot hashes allocate no `Hash` objects, which matters with very many files. */
 function readSmall(handle: number, size: number, seen: DiskRecord): FileContent | undefined {
-  // Only at its end does a file answer less than it is asked for.
+  // A short read only happens at end of file, so asking for one more byte detects growth.
   if (readSync(handle, buffer, 0, size + 1, 0) !== size) return undefined;
   const content = buffer.subarray(0, size);
   const header = `blob ${size}\0`;
   const start = HEADER_ROOM - header.length;
   block.write(header, start, "latin1");
   const oid = hash("sha1", block.subarray(start, HEADER_ROOM + size));
-  return {bytes: size, sha256: hash("sha256", content), oid, ...judge(seen, size, content)};
+  return {bytes: size, sha256: hash("sha256", content), oid, ...inspect(seen, size, content)};
 }
 
 async function readLarge(
@@ -116,27 +116,27 @@ async function readLarge(
 ): Promise<FileContent | undefined> {
   const sha256 = createHash("sha256");
   const oid = gitObjectHasher("blob", size, "sha1");
-  let findings: ReturnType<typeof judge> | undefined;
+  let findings: ReturnType<typeof inspect> | undefined;
   let position = 0;
-  let unheard = 0;
+  let unreported = 0;
   while (position <= size) {
     const bytes = readSync(handle, buffer, 0, buffer.length, position);
     if (bytes === 0) break;
-    const piece = buffer.subarray(0, bytes);
-    findings ??= judge(seen, size, piece);
-    sha256.update(piece);
-    oid.update(piece);
+    const chunk = buffer.subarray(0, bytes);
+    findings ??= inspect(seen, size, chunk);
+    sha256.update(chunk);
+    oid.update(chunk);
     position += bytes;
-    unheard += bytes;
-    if (unheard < STEP_BYTES) continue;
-    await onBytes(unheard);
-    unheard = 0;
+    unreported += bytes;
+    if (unreported < STEP_BYTES) continue;
+    await onBytes(unreported);
+    unreported = 0;
   }
   if (position !== size || findings === undefined) return undefined;
   return {bytes: size, sha256: sha256.digest("hex"), oid: oid.digest("hex"), ...findings};
 }
 
-function judge({path, mode}: DiskRecord, size: number, start: Buffer) {
+function inspect({path, mode}: DiskRecord, size: number, start: Buffer) {
   const head = start.subarray(0, keepBytes(path, size));
   return {...headFindings(path, mode, size, head), credentialContent: credentialContent(path, size, head)};
 }

@@ -6,7 +6,7 @@ import {check, refuse} from "../export-errors.ts";
 const READ_CHUNK_BYTES = 1024 * 1024;
 const CHECKSUM_BYTES = 20;
 
-/** The digest of a file, or of its first bytes, read in pieces so that nothing has to wait for a large one. */
+/** Hashes the first `length` bytes of a file in chunks, checking for cancellation between them. */
 export async function digestFile(
   signal: AbortSignal,
   file: FileHandle,

@@ -1,19 +1,19 @@
 import type {BigIntStats} from "node:fs";
 import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
 import {decodeUtf8, FullExportError, refuse} from "../export-errors.ts";
-import {GitFailure, userGit} from "../export-git.ts";
-import type {ExportSession, GitAnswer, GitSource, SourceGit, TrackedEntry} from "../export-records.ts";
+import {GitFailure, type GitResult, userGit} from "../export-git.ts";
+import type {ExportSession, GitSource, SourceGit, TrackedEntry} from "../export-records.ts";
 
 /**
- * Files that a program of the user's translates between the repository and the disk. The repository holds what
- * its "clean" side made, which a copy cannot make again; so it takes the index's content and tells of local edits.
+ * Files with a clean/smudge filter. The repository stores the output of the clean command, which an export
+ * must not run, so it copies the index's content and reports local edits.
  */
 
-/** Answers of the attribute query that name no driver whose commands matter here. */
+/** Values of the `filter` attribute that name no relevant driver. */
 const NO_FILTER_DRIVER = ["unspecified", "unset", "set", "lfs"];
 const FILTER_COMMAND_KEYS = "^filter\\..*\\.(clean|smudge|process)$";
 const FILTER_COMMAND_KEY = /^filter\.(.*)\.(?:clean|smudge|process)$/s;
-/** Marks an entry that was announced with `git add -N`: nothing of the file is in the index yet. */
+/** Set by `git add -N`: the index has the entry but none of its content. */
 const CE_INTENT_TO_ADD = 0x20000000;
 
 /** The paths whose filter driver has a command. */
@@ -50,7 +50,7 @@ export async function filteredPaths(
   return new Set(filtered.map(([path]) => path));
 }
 
-/** The filter drivers that have a command, or undefined when that cannot be told: then every one may have. */
+/** Returns the filter drivers that have a command, or undefined if unknown; then any driver may have one. */
 async function configuredFilterDrivers(
   session: ExportSession,
   source: GitSource,
@@ -60,9 +60,9 @@ async function configuredFilterDrivers(
   const options = {ok: [0, 1]};
   const users = (scope: string) =>
     userGit(session, ["-C", source.toplevel, "config", scope, "--includes", ...query], options);
-  const answers: GitAnswer[] = [];
+  const results: GitResult[] = [];
   try {
-    answers.push(await users("--system"), await users("--global"), await git(["config", ...query], options));
+    results.push(await users("--system"), await users("--global"), await git(["config", ...query], options));
   } catch (error) {
     const unknown =
       error instanceof GitFailure ||
@@ -72,13 +72,13 @@ async function configuredFilterDrivers(
   }
 
   const commands = new Map<string, boolean>();
-  for (const {stdout} of answers) {
+  for (const {stdout} of results) {
     const items = decodeStrictUtf8(stdout)?.split("\0");
     if (items?.pop() !== "") return undefined;
     for (const item of items) {
       const [key = "", ...value] = item.split("\n");
       if (!FILTER_COMMAND_KEY.test(key)) return undefined;
-      // A key without "=" is an error that Git stops at, so it counts as a command.
+      // Git treats a key without "=" as a fatal error; count it as a command to be safe.
       commands.set(key, value.length === 0 || value.join("\n") !== "");
     }
   }
@@ -86,7 +86,7 @@ async function configuredFilterDrivers(
   return new Set(set.map(([key]) => FILTER_COMMAND_KEY.exec(key)?.[1] ?? ""));
 }
 
-/** What the index remembers of a file's status, in Git's 32-bit fields. */
+/** The stat data cached in the index, in Git's 32-bit fields. */
 export interface IndexStat {
   readonly mtimeSec: bigint;
   readonly mtimeNsec: bigint;
@@ -98,7 +98,7 @@ export interface IndexStat {
 const DEBUG_BLOCK =
   / {2}ctime: \d+:\d+\n {2}mtime: (\d+):(\d+)\n {2}dev: \d+\tino: (\d+)\n {2}uid: \d+\tgid: \d+\n {2}size: (\d+)\tflags: ([0-9a-f]{1,8})\n/y;
 
-/** The index's status of the wanted paths, or undefined when Git's answer cannot be read. */
+/** Returns the cached stat data of the wanted paths, or undefined if Git's output cannot be parsed. */
 export async function indexStats(
   git: SourceGit,
   wanted: ReadonlySet<string>,
@@ -133,8 +133,8 @@ const NANOSECONDS = 1_000_000_000n;
 const field32 = (value: bigint) => BigInt.asUintN(32, value);
 
 /**
- * Whether a file is as it was when the index recorded it, by Git's own reasoning. An entry recorded without
- * nanoseconds may hide a change made in the second in which the index was written.
+ * Git's stat comparison, including the "racy Git" case: an entry without nanoseconds may hide a change made
+ * in the same second as the index was written.
  */
 export function unchangedSinceIndex(
   recorded: IndexStat | undefined,

@@ -9,15 +9,15 @@ const DAMAGE =
   /(?:bad|invalid|not a valid) (?:\w+ )?object|missing|corrupt|unable to (?:read|parse)|could not read/i;
 const WRITING = /Writing objects:\s+\d+% \((\d+)\/(\d+)\)/;
 
-/** What a bundle offers, and the commits that its receiver must have already. */
+/** The bundle's refs, and the commits that its receiver must already have. */
 export interface BundleHeader {
   readonly heads: readonly {readonly name: string; readonly oid: string}[];
   readonly prerequisites: readonly string[];
 }
 
 /**
- * Writes a Git bundle: its header here, the objects by Git. Git's own command for bundles resolves each ref by its
- * name and silently leaves out those that it finds ambiguous, such as a tag called HEAD.
+ * Writes the bundle header itself and lets `pack-objects` append the pack. `git bundle create` resolves refs
+ * by name and silently omits ambiguous ones, such as a tag called HEAD.
  */
 export async function createBundle(
   work: WorkGit,
@@ -33,8 +33,8 @@ export async function createBundle(
   ];
   await file.writeFile(`${lines.join("\n")}\n\n`);
   const wanted = [...new Set(heads.map(({oid}) => oid)), ...prerequisites.map(oid => `^${oid}`)];
-  // Without its progress, Git would write a large bundle in silence and be taken for hanging. With a damaged
-  // bitmap of the source's, it would leave objects out.
+  // Progress output keeps the idle timeout from firing on a large bundle. Bitmaps are off because a corrupt
+  // one would make Git omit objects.
   const options = ["--revs", "--thin", "--delta-base-offset", "--all-progress", "--no-use-bitmap-index"];
   await work(["pack-objects", "--stdout", ...options], {
     input: `${wanted.join("\n")}\n`,
@@ -45,7 +45,7 @@ export async function createBundle(
   });
 }
 
-/** Reads Git's progress, whose lines end in a carriage return until the last, from text that arrives in pieces. */
+/** Parses Git's progress output, which arrives in chunks and ends its lines with carriage returns. */
 function progressLines(onFraction: (fraction: number) => void): (text: string) => void {
   let unfinished = "";
   return text => {
@@ -58,7 +58,6 @@ function progressLines(onFraction: (fraction: number) => void): (text: string) =
   };
 }
 
-/** Describes a part's finished file. */
 export async function describePart(
   signal: AbortSignal,
   output: string,

@@ -5,7 +5,7 @@ import {findObjects} from "./object-stream.ts";
 
 const KIB = 1024;
 
-/** How many stash entries stay behind, for the receipt alone: what Git cannot read counts as the one that is there. */
+/** Counts the stash entries for the receipt. An unreadable reflog counts as one entry. */
 export async function countStash(git: SourceGit): Promise<number> {
   const command = ["rev-list", "--walk-reflogs", "refs/stash", "--"];
   try {
@@ -17,13 +17,13 @@ export async function countStash(git: SourceGit): Promise<number> {
   }
 }
 
-/** The size on disk of everything that the given commits reach. */
+/** The disk usage of all objects reachable from `tips`. */
 export async function carriedDiskUsage(git: SourceGit, tips: ReadonlySet<string>): Promise<number> {
   if (tips.size === 0) return 0;
-  // Git tells its progress, so that a long count is not taken for a hanging one.
+  // Progress output keeps the idle timeout from firing.
   const command = ["rev-list", "--objects", "--disk-usage", "--progress=Counting objects", "--stdin"];
   const {stdout} = await git(command, {input: `${[...tips].join("\n")}\n`, streamed: true});
-  return wholeNumber(stdout.toString("latin1").trim());
+  return parseCount(stdout.toString("latin1").trim());
 }
 
 /** The size on disk of the source's whole object store. */
@@ -38,23 +38,22 @@ export async function countObjects(git: SourceGit): Promise<number> {
         return [key, value];
       }),
   );
-  const kibibytes = (key: string) => wholeNumber(sizes.get(key) ?? "0");
+  const kibibytes = (key: string) => parseCount(sizes.get(key) ?? "0");
   return (kibibytes("size") + kibibytes("size-pack")) * KIB;
 }
 
-function wholeNumber(text: string): number {
+function parseCount(text: string): number {
   const value = Number(text);
   if (!/^\d+$/.test(text) || !Number.isSafeInteger(value)) refuse("REPOSITORY_DAMAGED");
   return value;
 }
 
-/** Those of the given blobs that the source's object store lacks. */
 export async function missingOids(git: SourceGit, oids: readonly string[]): Promise<Set<string>> {
-  const answers = await findObjects(git, oids);
+  const results = await findObjects(git, oids);
   const missing = new Set<string>();
   for (const [index, oid] of oids.entries()) {
-    if (answers[index] === `${oid} missing`) missing.add(oid);
-    else if (answers[index] !== `${oid} blob`) refuse("REPOSITORY_DAMAGED");
+    if (results[index] === `${oid} missing`) missing.add(oid);
+    else if (results[index] !== `${oid} blob`) refuse("REPOSITORY_DAMAGED");
   }
   return missing;
 }

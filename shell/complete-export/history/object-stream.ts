@@ -7,7 +7,7 @@ const HEADER_BYTES = 1024;
 const HEADER = /^([0-9a-f]{40}) (blob|tree|commit|tag) (\d+)$/;
 const LINE_FEED = 0x0a;
 
-/** Asks Git what names lead to. One answer a name: "<id> <type>", or a text which says that nothing is there. */
+/** Resolves object names. Returns one line per name: "<id> <type>", or Git's "<name> missing". */
 export async function findObjects(git: SourceGit, names: readonly string[]): Promise<string[]> {
   if (names.length === 0) return [];
   const {stdout} = await git(["cat-file", "--batch-check=%(objectname) %(objecttype)"], {
@@ -20,15 +20,27 @@ export async function findObjects(git: SourceGit, names: readonly string[]): Pro
   return lines;
 }
 
-/** Takes one object's content in pieces. */
+/** Looks up paths in a commit's tree; the result has the format of `findObjects`. */
+export function entriesInCommit(
+  git: SourceGit,
+  commit: string,
+  files: readonly {readonly path: string}[],
+): Promise<string[]> {
+  return findObjects(
+    git,
+    files.map(({path}) => `${commit}:${path}`),
+  );
+}
+
+/** Receives one object's content in chunks. */
 interface ObjectSink {
   update(bytes: Buffer): void;
   end(): void;
 }
 
 /**
- * Asks Git for objects, all in one run, and streams each into the sink that `visit` answers for it. A missing
- * object, or an answer out of form, refuses the repository as damaged.
+ * Streams each object of one `cat-file --batch` run into the sink that `visit` returns for it. Throws
+ * REPOSITORY_DAMAGED for a missing object or malformed output.
  */
 async function catFileBatch(
   git: SourceGit,
@@ -36,35 +48,35 @@ async function catFileBatch(
   visit: (oid: string, type: string, size: number) => ObjectSink,
 ): Promise<void> {
   let header = "";
-  let answered = 0;
+  let received = 0;
   let sink: ObjectSink | undefined;
   let left = 0;
 
   const startObject = () => {
     const [, oid = "", type = "", size = ""] = HEADER.exec(header) ?? refuse("REPOSITORY_DAMAGED");
-    if (oid !== oids[answered]) refuse("REPOSITORY_DAMAGED");
-    answered++;
+    if (oid !== oids[received]) refuse("REPOSITORY_DAMAGED");
+    received++;
     header = "";
     left = Number(size);
     sink = visit(oid, type, left);
   };
-  /** Takes what the current state needs from a piece and answers how much that was. */
-  const take = (piece: Buffer): number => {
+  /** Consumes what the parser's current state needs and returns the number of bytes consumed. */
+  const take = (chunk: Buffer): number => {
     if (sink === undefined) {
-      const end = piece.indexOf(LINE_FEED);
-      header += piece.toString("latin1", 0, end < 0 ? piece.length : end);
+      const end = chunk.indexOf(LINE_FEED);
+      header += chunk.toString("latin1", 0, end < 0 ? chunk.length : end);
       if (header.length > HEADER_BYTES) refuse("REPOSITORY_DAMAGED");
-      if (end < 0) return piece.length;
+      if (end < 0) return chunk.length;
       startObject();
       return end + 1;
     }
     if (left > 0) {
-      const body = piece.subarray(0, left);
+      const body = chunk.subarray(0, left);
       sink.update(body);
       left -= body.length;
       return body.length;
     }
-    if (piece[0] !== LINE_FEED) refuse("REPOSITORY_DAMAGED");
+    if (chunk[0] !== LINE_FEED) refuse("REPOSITORY_DAMAGED");
     sink.end();
     sink = undefined;
     return 1;
@@ -73,14 +85,14 @@ async function catFileBatch(
   await git(["cat-file", "--batch"], {
     input: oids.map(oid => `${oid}\n`).join(""),
     streamed: true,
-    onStdout(piece) {
-      for (let rest = piece; rest.length > 0; ) rest = rest.subarray(take(rest));
+    onStdout(chunk) {
+      for (let rest = chunk; rest.length > 0; ) rest = rest.subarray(take(rest));
     },
   });
-  if (sink !== undefined || header !== "" || answered !== oids.length) refuse("REPOSITORY_DAMAGED");
+  if (sink !== undefined || header !== "" || received !== oids.length) refuse("REPOSITORY_DAMAGED");
 }
 
-/** Learns size, digest and findings of the files whose content is the index's, asking once for each content. */
+/** Computes size, digest and content checks for files taken from the index, reading each blob once. */
 export async function readCarried(
   {git}: Pick<SourceView, "git">,
   carried: readonly CarriedRecord[],
@@ -91,15 +103,15 @@ export async function readCarried(
   await catFileBatch(git, [...byOid.keys()], (oid, type, bytes) => {
     if (type !== "blob") refuse("REPOSITORY_DAMAGED");
     const sharing = byOid.get(oid) ?? [];
-    const held = sharing.reduce((most, {path}) => Math.max(most, keepBytes(path, bytes)), 0);
+    const held = sharing.reduce((max, {path}) => Math.max(max, keepBytes(path, bytes)), 0);
     const head = Buffer.alloc(held);
     const sha256 = createHash("sha256");
     let position = 0;
     return {
-      update(piece) {
-        if (position < held) piece.copy(head, position);
-        position += piece.length;
-        sha256.update(piece);
+      update(chunk) {
+        if (position < held) chunk.copy(head, position);
+        position += chunk.length;
+        sha256.update(chunk);
       },
       end() {
         const digest = sha256.digest("hex");

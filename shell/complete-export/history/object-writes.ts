@@ -4,14 +4,14 @@ import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
 import type {ManifestFile} from "#shared/complete-copy/manifest-records.ts";
 import {refuse} from "../export-errors.ts";
 import type {ReadDiskRecord, SourceGit} from "../export-records.ts";
-import {nulEnded} from "../source/listing-text.ts";
+import {splitNulTerminated} from "../source/listing-text.ts";
 
 const SLOWEST_BYTES_PER_MS = 5000;
 
-/** Runs Git in the attempt's private repository, through an index of its own. */
+/** Runs Git in the attempt's private repository, with its own index. */
 export type WorkGit = SourceGit;
 
-/** Writes files as blobs and proves that each became the blob of what was read before. */
+/** Writes files as blobs and verifies that each id matches the content read earlier. */
 export async function writeBlobs(
   work: WorkGit,
   control: string,
@@ -23,7 +23,7 @@ export async function writeBlobs(
   await mkdir(links, {mode: 0o700});
   const names: string[] = [];
   for (const [index, {path, content}] of records.entries()) {
-    // Git follows links here, but a link's blob holds its text.
+    // `hash-object` follows symlinks, but a symlink's blob must contain its target path.
     const text = join(links, String(index));
     if (content !== undefined) await writeFile(text, content, {flag: "wx", mode: 0o600});
     names.push(content === undefined ? join(root, path) : text);
@@ -31,8 +31,8 @@ export async function writeBlobs(
   const {stdout} = await work(["hash-object", "-w", "--no-filters", "--stdin-paths"], {
     input: `${names.join("\n")}\n`,
     streamed: true,
-    // Git says nothing before a file is written, which takes long for a very large one.
-    patienceMs: records.reduce((most, {bytes}) => Math.max(most, bytes), 0) / SLOWEST_BYTES_PER_MS,
+    // Git prints nothing until a blob is written, which takes long for a very large file.
+    extraIdleMs: records.reduce((max, {bytes}) => Math.max(max, bytes), 0) / SLOWEST_BYTES_PER_MS,
     failure: "SOURCE_CHANGED",
   });
   const oids = stdout.toString("latin1").split("\n");
@@ -41,9 +41,9 @@ export async function writeBlobs(
     if (oids[index] !== oid) refuse("SOURCE_CHANGED", {path});
 }
 
-/** Files as Git lists a tree that holds them, which is also how it reads them into an index. */
+/** Formats files as `ls-tree -r -z` does; `update-index --index-info` reads the same format. */
 export function treeListing(files: readonly ManifestFile[]): Buffer {
-  // Written one by one: as a list of texts, a large project's would stay in memory for long.
+  // Written straight into a buffer: an array of strings would use far more memory for a large project.
   let listing = Buffer.allocUnsafe(1024 * 1024);
   let length = 0;
   for (const {mode, oid, path} of files) {
@@ -56,32 +56,34 @@ export function treeListing(files: readonly ManifestFile[]): Buffer {
 
 const LIST_TREE = ["ls-tree", "-r", "-z", "--full-tree"];
 
-/** Whether a tree lists exactly this. The answer is compared as it arrives and never held. */
-export async function treeLists(git: SourceGit, tree: string, expected: Buffer): Promise<boolean> {
+/** Whether a tree's listing equals `expected`. Compares while streaming instead of buffering the output. */
+export async function treeMatches(git: SourceGit, tree: string, expected: Buffer): Promise<boolean> {
   let position = 0;
   let same = true;
   await git([...LIST_TREE, tree], {
     streamed: true,
-    onStdout(piece) {
-      same &&= piece.equals(expected.subarray(position, position + piece.length));
-      position += piece.length;
+    onStdout(chunk) {
+      same &&= chunk.equals(expected.subarray(position, position + chunk.length));
+      position += chunk.length;
     },
   });
   return same && position === expected.length;
 }
 
-/** Proves that a written tree lists exactly the copied files. */
+/** Verifies that a written tree contains exactly the copied files. */
 export async function assertTree(
   work: WorkGit,
   tree: string,
   files: readonly ManifestFile[],
   expected: Buffer,
 ): Promise<void> {
-  if (await treeLists(work, tree, expected)) return;
-  // Git leaves out names that it takes for its own folder in another spelling.
+  if (await treeMatches(work, tree, expected)) return;
+  // Git drops names that it considers aliases of `.git`.
   const {stdout} = await work([...LIST_TREE, tree], {streamed: true});
   const listed = new Set(
-    [...nulEnded(decodeStrictUtf8(stdout) ?? "")].map(entry => entry.slice(entry.indexOf("\t") + 1)),
+    [...splitNulTerminated(decodeStrictUtf8(stdout) ?? "")].map(entry =>
+      entry.slice(entry.indexOf("\t") + 1),
+    ),
   );
   const path = files.find(file => !listed.has(file.path))?.path;
   refuse(path === undefined ? "INTERNAL" : "UNSUPPORTED_PATH", {path});

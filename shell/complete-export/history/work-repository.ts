@@ -14,12 +14,12 @@ import {gitEnvironment, runGit} from "../export-git.ts";
 import type {ExportSession, ExportSource, ReadDiskRecord, SourceView} from "../export-records.ts";
 import {createBundle} from "./bundle-files.ts";
 import {findObjects} from "./object-stream.ts";
-import {assertTree, treeListing, treeLists, type WorkGit, writeBlobs} from "./object-writes.ts";
+import {assertTree, treeListing, treeMatches, type WorkGit, writeBlobs} from "./object-writes.ts";
 
 /**
- * The private repository in which an attempt builds what the source lacks. Every object is written before the
- * source's object store is attached: asked to write an object that an attached store already holds, Git renews
- * the time of the file that holds it, and the source must stay untouched.
+ * The private repository in which an attempt creates the objects that the source lacks. All objects are
+ * written before the source's object store is added as an alternate: when asked to write an object that an
+ * alternate already has, Git updates that file's mtime, and the source must stay untouched.
  */
 
 const WORKING_MESSAGE = `Lumora import: uncommitted work
@@ -28,12 +28,12 @@ Files that were changed, added or not yet committed in the original folder
 when it was copied to Lumora. Credential files were left out.
 `;
 
-/** How much of the packing stage goes to the history when a working bundle follows. */
+/** The history's share of the packing progress when a working bundle follows. */
 const HISTORY_SHARE = 0.9;
 
 export interface WorkRepository {
   readonly git: WorkGit;
-  /** The attempt's private folder, in which the repository lies. */
+  /** The attempt's private folder, which contains the repository. */
   readonly control: string;
 }
 
@@ -46,7 +46,7 @@ export async function createWorkRepository(
   const create = ["init", "--bare", "--quiet", `--template=${template}`, "--object-format=sha1", repository];
   await runGit(signal, create, {cwd: control, env: gitEnvironment(control), failure: "INTERNAL"});
   const index = {GIT_INDEX_FILE: join(control, "work.index")};
-  // Large files are streamed; Git would else hold several of them at once to look for likenesses.
+  // Stream large files; Git would otherwise load several at once to search for deltas.
   const settings = [`--git-dir=${repository}`, "-c", "core.bigFileThreshold=16m"];
   const git: WorkGit = (args, {extraEnv, ...options} = {}) =>
     runGit(signal, [...settings, ...args], {
@@ -59,8 +59,8 @@ export async function createWorkRepository(
 }
 
 /**
- * Answers the commit that holds the copied files: HEAD's own when its tree lists exactly them, else a new one on top
- * of it. Afterwards the source's objects are attached and nothing more may be written.
+ * Returns the commit that contains the copied files: HEAD if its tree matches exactly, otherwise a new commit
+ * on top of it. Afterwards the source's objects are attached and nothing more may be written.
  */
 export async function buildWorkingCommit(
   session: ExportSession,
@@ -75,13 +75,13 @@ export async function buildWorkingCommit(
   const parent = head.commit;
   if (source.kind === "git" && git !== undefined && parent !== null) {
     const tree = objectId(await git(["rev-parse", "-q", "--verify", `${parent}^{tree}`]));
-    if (await treeLists(git, tree, listing)) {
+    if (await treeMatches(git, tree, listing)) {
       await attachObjects(control, source.objects);
       return {kind: "clean", commit: parent, tree};
     }
   }
   await work(["update-index", "-z", "--index-info"], {input: listing, streamed: true});
-  // The blobs that the source holds are out of reach until its objects are attached.
+  // The source's blobs are not visible until its objects are attached.
   const tree = objectId(await work(["write-tree", "--missing-ok"]));
   const text = commitText(tree, parent, Math.floor(session.now() / 1000));
   const commit = objectId(await work(["hash-object", "-t", "commit", "-w", "--stdin"], {input: text}));
@@ -95,7 +95,7 @@ function objectId({stdout}: {readonly stdout: Buffer}): string {
   return isObjectId(oid) ? oid : refuse("INTERNAL");
 }
 
-/** The same files on the same commit in the same second make the same commit. */
+/** Deterministic for the same tree, parent and second. */
 function commitText(tree: string, parent: string | null, seconds: number): string {
   const person = `${IDENT} ${seconds} +0000`;
   const lines = [`tree ${tree}`, ...(parent === null ? [] : [`parent ${parent}`])];
@@ -109,21 +109,21 @@ async function attachObjects(control: string, objects: string): Promise<void> {
 }
 
 /**
- * Counts the commits that the copy carries. On the way every carried ref proves that its object is there, and
- * every branch that it holds a commit.
+ * Counts the carried commits. Also verifies that every carried ref's object exists and that every branch
+ * points to a commit.
  */
 export async function countCommits(
   work: WorkGit,
   {refs: {carried}, head}: Pick<SourceView, "refs" | "head">,
 ): Promise<number> {
   const failure = "REPOSITORY_DAMAGED";
-  // "^{}" reaches the final object of a tag of a tag on every version of Git.
-  const answers = await findObjects(
+  // "^{}" peels nested tags on every version of Git.
+  const results = await findObjects(
     work,
     carried.map(({oid}) => `${oid}^{}`),
   );
   const peeled = carried.map(({name, oid}, index): PeeledRef => {
-    const [found = "", peeledType = ""] = answers[index]?.split(" ") ?? [];
+    const [found = "", peeledType = ""] = results[index]?.split(" ") ?? [];
     const lostBranch = name.startsWith("refs/heads/") && (found !== oid || peeledType !== "commit");
     return isObjectId(found) && !lostBranch ? {oid, peeled: found, peeledType} : refuse(failure);
   });
@@ -140,11 +140,12 @@ export async function countCommits(
   return /^\d+$/.test(count) && Number.isSafeInteger(Number(count)) ? Number(count) : refuse("INTERNAL");
 }
 
-/** Whether there is any history to carry. */
 export const hasHistory = ({refs, head}: Pick<SourceView, "refs" | "head">) =>
   refs.carried.length > 0 || head.commit !== null;
 
-/** Writes the bundles that the copy needs; `readBytes` stands for the size of the work in reports of progress. */
+/**
+ * Writes the history and working bundles as needed. `readBytes` is the byte count reported with the progress.
+ */
 export async function writeBundles(
   session: ExportSession,
   view: SourceView,

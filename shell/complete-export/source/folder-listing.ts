@@ -3,10 +3,10 @@ import {join} from "node:path";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {compareUtf8} from "#shared/bytes/strict-text.ts";
 import {check, decodeUtf8, refuse} from "../export-errors.ts";
-import {gitEnvironment, runGit} from "../export-git.ts";
-import type {ExportSession, FolderSource, GitAnswer, GitRunOptions, SourceLook} from "../export-records.ts";
+import {type GitResult, type GitRunOptions, gitEnvironment, runGit} from "../export-git.ts";
+import type {ExportSession, FolderSource, SourceScan} from "../export-records.ts";
 
-/** What a copy of a plain folder always leaves out, and states that it left out. */
+/** Always excluded from a plain folder's copy, and listed in its manifest. */
 export const DEFAULT_FOLDER_EXCLUDES: readonly string[] = Object.freeze([
   "node_modules/",
   "bower_components/",
@@ -22,13 +22,13 @@ export const DEFAULT_FOLDER_EXCLUDES: readonly string[] = Object.freeze([
 ]);
 
 const EXCLUDE_LINES = DEFAULT_FOLDER_EXCLUDES.map(entry => `${entry}\n`).join("");
-/** A private repository without defaults, whose working tree is the folder. */
+/** A private repository whose working tree is the folder, without the default excludes. */
 const SCAN = "scan";
-/** A second one, in which the defaults are ignore rules. */
+/** A second one, with the default excludes in `info/exclude`. */
 const SCAN_DEFAULTS = "scan-defaults";
 const DEFAULTS_FILE = "default-excludes";
 
-/** Prepares the attempt's private folder for looking at a plain folder through Git's ignore rules. */
+/** Sets up the private repository through which Git's ignore rules are applied to a plain folder. */
 export async function prepareFolderScan(
   session: ExportSession,
   control: string,
@@ -56,7 +56,7 @@ function scan(
   command: readonly string[],
   options: Omit<GitRunOptions, "cwd" | "env"> = {},
   extraEnv: Readonly<Record<string, string>> = {},
-): Promise<GitAnswer> {
+): Promise<GitResult> {
   const place = [`--git-dir=${join(control, repository, ".git")}`, `--work-tree=${source.checkout}`];
   return runGit(signal, ["-c", `core.excludesFile=${excludesFile}`, ...place, ...command], {
     streamed: true,
@@ -67,12 +67,12 @@ function scan(
   });
 }
 
-/** Looks at a plain folder as a source without history. */
+/** Scans a plain folder as a source without history. */
 export async function listFolder(
   session: ExportSession,
   source: FolderSource,
   control: string,
-): Promise<SourceLook> {
+): Promise<SourceScan> {
   const defaults = `--exclude-from=${join(control, DEFAULTS_FILE)}`;
   const command = ["ls-files", "-z", "--others", "--exclude-standard", defaults, "--full-name"];
   const {stdout} = await scan(session, source, control, SCAN, command);
@@ -87,8 +87,8 @@ export async function listFolder(
 }
 
 /**
- * The folders that stay behind only because of the defaults and that hold something, each ending in "/". Those
- * that the folder's own rules leave out anyway are what the user expects and are not listed.
+ * Returns the non-empty folders that only the default excludes leave out, each ending in "/". Folders that
+ * the project's own rules ignore are no surprise to the user and are not listed.
  */
 export async function listFoldersNotCopied(
   session: ExportSession,
@@ -109,7 +109,7 @@ export async function listFoldersNotCopied(
   return kept.sort(compareUtf8);
 }
 
-/** The ignored folders of Git's status whose names are among the defaults, without their final "/". */
+/** Extracts the ignored folders named in the default excludes from `git status`, without the trailing "/". */
 function defaultFolders(status: Buffer): string[] {
   const names = new Set(DEFAULT_FOLDER_EXCLUDES.filter(entry => entry.endsWith("/")));
   const folders: string[] = [];
@@ -117,7 +117,7 @@ function defaultFolders(status: Buffer): string[] {
   for (let end = status.indexOf(0); end >= 0; end = status.indexOf(0, start)) {
     const entry = status.subarray(start, end);
     start = end + 1;
-    // Read byte for byte first: an odd name among the other entries must not fail the copy.
+    // Decode as Latin-1 first: invalid UTF-8 in an unrelated entry must not fail the export.
     const path = entry.toString("latin1", 3);
     const name = path.slice(path.lastIndexOf("/", path.length - 2) + 1);
     if (entry.toString("latin1", 0, 3) === "!! " && names.has(name))
@@ -133,31 +133,30 @@ async function ignoredByDefaultsAlone(
   folders: readonly string[],
 ): Promise<string[]> {
   if (folders.length === 0) return [];
-  // ":/:" starts at the top and keeps every character of the name literal. Without its final "/", a folder is
-  // matched by rules for the folder itself, not by rules for what it holds.
-  const asked = folders.map(folder => `:/:${folder}`);
+  // ":/:" anchors the path at the root and ends the pathspec magic. Without a trailing "/", only rules for
+  // the folder itself match, not rules for its contents.
+  const queried = folders.map(folder => `:/:${folder}`);
   const {stdout} = await scan(
     session,
     source,
     control,
     SCAN,
     ["check-ignore", "-z", "--stdin", "--no-index", "-v", "-n"],
-    {input: asked.map(path => `${path}\0`).join(""), ok: [0, 1]},
+    {input: queried.map(path => `${path}\0`).join(""), ok: [0, 1]},
     {GIT_LITERAL_PATHSPECS: "0"},
   );
   const fields = decodeUtf8(stdout).split("\0");
-  if (fields.pop() !== "" || fields.length !== asked.length * 4) refuse("INTERNAL");
+  if (fields.pop() !== "" || fields.length !== queried.length * 4) refuse("INTERNAL");
   return folders.filter((_, index) => {
     const [rules, , pattern = "", path] = fields.slice(index * 4, index * 4 + 4);
-    if (path !== asked[index]) refuse("INTERNAL");
+    if (path !== queried[index]) refuse("INTERNAL");
     return rules === "" || pattern.startsWith("!");
   });
 }
 
-/** Whether a folder holds anything that a user could miss: any entry but the system's own ".DS_Store". */
 async function holdsContent(folder: string, signal: AbortSignal): Promise<boolean> {
   check(signal);
-  // What cannot be read cannot be called empty.
+  // An unreadable folder counts as non-empty.
   const names = await readdir(folder).catch(() => [""]);
   return names.some(name => name !== ".DS_Store");
 }

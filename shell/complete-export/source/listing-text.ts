@@ -6,8 +6,8 @@ import type {TrackedEntry} from "../export-records.ts";
 
 const STAGED_ENTRY = /^([A-Za-z?]) (\d{6}) ([0-9a-f]{40}) ([0-3])\t(.+)$/s;
 
-/** The pieces of a text that end in NULs, one at a time: a large listing is never held twice. */
-export function* nulEnded(text: string): Generator<string> {
+/** Splits NUL-terminated text lazily, so that a large listing is never in memory twice. */
+export function* splitNulTerminated(text: string): Generator<string> {
   let start = 0;
   for (let end = text.indexOf("\0"); end >= 0; end = text.indexOf("\0", start)) {
     yield text.slice(start, end);
@@ -16,10 +16,10 @@ export function* nulEnded(text: string): Generator<string> {
   if (start < text.length) yield text.slice(start);
 }
 
-/** The index entries that Git lists, by path; a path in conflict has one entry, "ours" where there is one. */
+/** Parses `ls-files -s -t` by path. An unmerged path gets one entry, preferring "ours". */
 export function parseStaged(output: Uint8Array): Map<string, TrackedEntry> {
   const tracked = new Map<string, TrackedEntry>();
-  for (const line of nulEnded(decodeUtf8(output))) {
+  for (const line of splitNulTerminated(decodeUtf8(output))) {
     const [, tag, modeText, oid, stage, path] = STAGED_ENTRY.exec(line) ?? [];
     if (tag === undefined || oid === undefined || path === undefined) refuse("REPOSITORY_DAMAGED");
     if (modeText === "160000") refuse("UNSUPPORTED_SUBMODULE", {path});
@@ -30,15 +30,15 @@ export function parseStaged(output: Uint8Array): Map<string, TrackedEntry> {
   return tracked;
 }
 
-/** The untracked files that Git lists. A folder among them is a repository of its own. */
+/** Parses `ls-files --others`, which lists a folder only if it is a nested repository. */
 export function parseOthers(output: Uint8Array): string[] {
-  const paths = [...nulEnded(decodeUtf8(output))];
+  const paths = [...splitNulTerminated(decodeUtf8(output))];
   const nested = paths.find(path => path.endsWith("/"));
   if (nested !== undefined) refuse("UNSUPPORTED_NESTED_REPOSITORY", {path: nested.slice(0, -1)});
   return paths;
 }
 
-/** Refuses an index that is too large, malformed or split, before Git is let near it. */
+/** Rejects an oversized, malformed or split index before Git reads it. */
 export function assertStandardIndex(bytes: Buffer): void {
   if (bytes.length >= 12 && bytes.toString("latin1", 0, 4) === "DIRC") {
     const entries = bytes.readUInt32BE(8);
@@ -53,7 +53,7 @@ export function assertStandardIndex(bytes: Buffer): void {
   if (hash !== null && !/^0+$/.test(hash)) refuse("UNSUPPORTED_SPLIT_INDEX");
 }
 
-/** Git may be told to save time by writing zeros in place of the index's checksum. */
+/** With `index.skipHash`, Git writes zeros instead of the checksum. */
 function withChecksum(bytes: Buffer): Buffer {
   const body = bytes.subarray(0, -20);
   if (bytes.length <= 32 || bytes.subarray(-20).some(byte => byte !== 0)) return bytes;

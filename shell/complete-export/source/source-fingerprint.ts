@@ -9,8 +9,8 @@ import {resolveSource} from "./source-resolution.ts";
 import {resolveExcludesFile} from "./user-git-files.ts";
 
 /**
- * A text that stays the same as long as a source's history, index and set of files do. It reads no file's content,
- * so it is cheap enough to ask between expensive steps.
+ * Returns a digest of a source's history, index and set of files. It reads no file contents, so it is cheap
+ * enough to call between expensive steps.
  */
 export async function sourceFingerprint(
   checkoutPath: string,

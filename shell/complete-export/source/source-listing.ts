@@ -10,7 +10,7 @@ import type {
   GitSource,
   SourceGit,
   SourceListing,
-  SourceLook,
+  SourceScan,
   SourceView,
 } from "../export-records.ts";
 import {LFS_FILTER} from "../files/content-checks.ts";
@@ -22,34 +22,34 @@ const MAX_INDEX_BYTES = 1024 * 1024 * 1024;
 const INFO_FILE_BYTES = 4 * 1024 * 1024;
 
 /**
- * Looks at a source without reading any file's content. `control` is the attempt's private folder, in which
- * `copyName` will hold a copy of the index; two looks that see the same have the same fingerprint.
+ * Scans a source without reading file contents. The index is copied to `copyName` in `control`, the attempt's
+ * private folder.
  */
-export function lookAtSource(
+export function scanSource(
   session: ExportSession,
   source: ExportSource,
   control: string,
   copyName: string,
-): Promise<SourceLook> {
+): Promise<SourceScan> {
   return source.kind === "git"
     ? listRepository(session, source, control, copyName)
     : listFolder(session, source, control);
 }
 
-/** Lists what a copy of the source would have to hold. */
+/** Scans a source and parses its file lists. */
 export async function listSource(
   session: ExportSession,
   source: ExportSource,
   control: string,
   copyName: string,
 ): Promise<SourceListing> {
-  const {staged, others, ...view} = await lookAtSource(session, source, control, copyName);
+  const {staged, others, ...view} = await scanSource(session, source, control, copyName);
   return {view, tracked: parseStaged(staged), untracked: parseOthers(others)};
 }
 
 /**
- * Runs Git in the source with a private copy of its index: Git rewrites and refreshes an index merely by reading
- * it. Without a copy the source has no index, and Git reads a missing file as an empty one.
+ * Runs Git in the source with a private copy of the index, because even read-only commands may refresh it. If
+ * the source has no index, Git gets a missing file, which it treats as empty.
  */
 function sourceRunner(
   signal: AbortSignal,
@@ -72,7 +72,7 @@ async function listRepository(
   source: GitSource,
   control: string,
   copyName: string,
-): Promise<SourceLook> {
+): Promise<SourceScan> {
   const {gitDir, commonDir} = source;
   const grafts = await stableBytes(join(commonDir, "info", "grafts"), INFO_FILE_BYTES, true);
   if (grafts !== null && grafts.length > 0) refuse("UNSUPPORTED_GRAFTS");
@@ -93,9 +93,9 @@ async function listRepository(
   const headFile = await stableBytes(join(gitDir, "HEAD"), HEAD_FILE_BYTES);
   const worktreeHeads = await otherWorktreeHeads(source);
   const refs = await listRefs(git);
-  const noneIsFine = {ok: [0, 1]};
-  const symbolic = await git(["symbolic-ref", "-q", "HEAD"], noneIsFine);
-  const verified = await git(["rev-parse", "-q", "--verify", "HEAD^{commit}"], noneIsFine);
+  const allowAbsent = {ok: [0, 1]};
+  const symbolic = await git(["symbolic-ref", "-q", "HEAD"], allowAbsent);
+  const verified = await git(["rev-parse", "-q", "--verify", "HEAD^{commit}"], allowAbsent);
   const head = headState(symbolic, verified, refs.carried);
   const staged = await git(["ls-files", "-z", "-s", "-t", "--full-name"], {streamed: true});
   const excludes = ["-c", `core.excludesFile=${session.excludesFile}`];
@@ -103,7 +103,7 @@ async function listRepository(
     streamed: true,
   });
 
-  // Refs that are never carried stay out of it: a running agent session writes some on every turn.
+  // Uncarried refs are not fingerprinted: a running agent session writes some on every turn.
   const seen = [
     source.layout,
     sha256Hex(headFile),
@@ -133,8 +133,8 @@ async function listRefs(git: SourceGit): Promise<SourceView["refs"]> {
     warnings += text;
   };
   const {stdout} = await git(["for-each-ref", format], {streamed: true, onStderr});
-  // Git skips a damaged ref file with a warning and succeeds; the copy would lack that branch, or all history.
-  // "ignoring ref with broken name" is no loss: file synchronisation leaves duplicates such as "main 2".
+  // Git skips a corrupt ref file with a warning and exits with 0; the copy would lack that branch, or all
+  // history. "ignoring ref with broken name" is harmless: file sync tools leave duplicates such as "main 2".
   if (/^warning: ignoring broken ref /m.test(warnings)) refuse("REPOSITORY_DAMAGED");
   return classifyRefs(stdout);
 }

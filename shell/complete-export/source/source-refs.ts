@@ -13,7 +13,8 @@ import type {CarriedRef, ManifestHead, RefNotCarried} from "#shared/complete-cop
 import {isErrno} from "#shared/files/errno.ts";
 import {stableBytes} from "#shell/git/metadata-reads.ts";
 import {decodeUtf8, REF_ENCODING, refuse, shown} from "../export-errors.ts";
-import type {GitAnswer, GitSource, SourceView, WorktreeHead} from "../export-records.ts";
+import type {GitResult} from "../export-git.ts";
+import type {GitSource, SourceView, WorktreeHead} from "../export-records.ts";
 
 /** Codex writes these on every turn of a session. */
 const CODEX_CHECKPOINTS = "refs/codex/turn-diffs/checkpoints/";
@@ -22,7 +23,7 @@ const MAIN_WORKTREE = "main-worktree/HEAD";
 
 interface ListedRef {
   readonly name: string;
-  /** Empty when the ref leads nowhere. */
+  /** Empty for a dangling ref. */
   readonly oid: string;
   /** Empty when the ref is not symbolic. */
   readonly target: string;
@@ -31,8 +32,8 @@ interface ListedRef {
 const isCarriedName = (name: string) => ALLOWED_REF_PREFIXES.some(prefix => name.startsWith(prefix));
 
 /**
- * Sorts a repository's refs into those that a copy carries and those it leaves behind, each with its reason.
- * `output` holds one line a ref: object id, name and symbolic target, parted by NULs.
+ * Partitions refs into carried and not carried, the latter with a reason. `output` has one line per ref:
+ * object id, name and symbolic target, separated by NULs.
  */
 export function classifyRefs(output: Uint8Array): SourceView["refs"] {
   const listed = decodeUtf8(output, REF_ENCODING)
@@ -45,7 +46,7 @@ export function classifyRefs(output: Uint8Array): SourceView["refs"] {
   for (const ref of listed) {
     const {name, oid} = ref;
     const target = byName.get(ref.target);
-    const reason = reasonToLeave(ref, target);
+    const reason = reasonNotCarried(ref, target);
     checkRefName(name, reason === undefined);
     if (reason !== undefined) notCarried.push({name, reason});
     else if (target !== undefined && target.target === "") {
@@ -64,7 +65,7 @@ function parseRef(line: string): ListedRef {
   return {name, oid, target};
 }
 
-function reasonToLeave(
+function reasonNotCarried(
   {name, oid, target}: ListedRef,
   found: ListedRef | undefined,
 ): RefNotCarried["reason"] | undefined {
@@ -75,21 +76,24 @@ function reasonToLeave(
   return oid === "" || dangling ? "dangling-symbolic" : undefined;
 }
 
-/** Refuses a ref whose name the copy cannot state. */
+/** Rejects a ref name that the manifest cannot represent. */
 function checkRefName(name: string, carried: boolean): void {
   if (carried ? validRefName(name) : validRefNotCarriedName(name)) return;
   const limit = carried ? MAX_CARRIED_REF_BYTES : MAX_REF_NOT_CARRIED_BYTES;
-  const fault =
+  const problem =
     utf8Length(name) > limit ? `has a name longer than ${limit} bytes` : "has a name Lumora can't copy";
   refuse("UNSUPPORTED_PATH", {
-    message: `The Git ref ${shown(name)} ${fault}. Rename or delete it, then try again.`,
+    message: `The Git ref ${shown(name)} ${problem}. Rename or delete it, then try again.`,
   });
 }
 
-/** What HEAD is, from Git's answers on the ref it names and the commit it leads to; each may be "none". */
+/**
+ * Derives HEAD's state from the results of `symbolic-ref` and `rev-parse --verify`; either may have found
+ * nothing.
+ */
 export function headState(
-  symbolic: Pick<GitAnswer, "code" | "stdout">,
-  verified: Pick<GitAnswer, "code" | "stdout">,
+  symbolic: Pick<GitResult, "code" | "stdout">,
+  verified: Pick<GitResult, "code" | "stdout">,
   carried: readonly CarriedRef[],
 ): ManifestHead {
   const ref = symbolic.code === 0 ? decodeUtf8(symbolic.stdout, REF_ENCODING).replace(/\n$/, "") : undefined;
@@ -101,13 +105,13 @@ export function headState(
   }
   checkRefName(ref, true);
   const branch = carried.find(({name}) => name === ref);
-  // Git knows the branch but cannot read its commit.
+  // The branch exists, but Git cannot read its commit.
   if (branch !== undefined && commit === null) refuse("REPOSITORY_DAMAGED");
   if (branch?.oid !== (commit ?? undefined)) refuse("SOURCE_CHANGED");
   return commit === null ? {kind: "unborn", ref, commit} : {kind: "branch", ref, commit};
 }
 
-/** The commits on which other checkouts of the same repository stand without a branch. */
+/** Returns the detached HEADs of the repository's other worktrees. */
 export async function otherWorktreeHeads({gitDir, commonDir}: GitSource): Promise<WorktreeHead[]> {
   const worktrees = join(commonDir, "worktrees");
   const entries = await readdir(worktrees, {withFileTypes: true}).catch((error: unknown) => {
@@ -129,14 +133,14 @@ export async function otherWorktreeHeads({gitDir, commonDir}: GitSource): Promis
   return heads;
 }
 
-/** The objects from which everything that a copy carries can be reached. */
+/** The objects from which the whole carried history is reachable. */
 export function tipsOf({refs, head}: Pick<SourceView, "refs" | "head">): ReadonlySet<string> {
   const tips = new Set(refs.carried.map(({oid}) => oid));
   if (head.commit !== null) tips.add(head.commit);
   return tips;
 }
 
-/** Refuses a copy that would silently lose commits which only another checkout holds. */
+/** Rejects an export that would silently lose commits reachable only from another worktree's HEAD. */
 export async function assertWorktreeHeadsCarried(view: SourceView): Promise<void> {
   const {worktreeHeads, git} = view;
   const tips = tipsOf(view);
@@ -144,9 +148,9 @@ export async function assertWorktreeHeadsCarried(view: SourceView): Promise<void
     if (tips.has(commit) || git === undefined) continue;
     const input = [commit, ...[...tips].map(tip => `^${tip}`), ""].join("\n");
     const {stdout} = await git(["rev-list", "--count", "--stdin"], {input});
-    const lone = stdout.toString("latin1").trim();
-    if (!/^\d+$/.test(lone)) refuse("REPOSITORY_DAMAGED");
-    if (Number(lone) === 0) continue;
+    const unreachable = stdout.toString("latin1").trim();
+    if (!/^\d+$/.test(unreachable)) refuse("REPOSITORY_DAMAGED");
+    if (Number(unreachable) === 0) continue;
     const folder = name.slice("worktrees/".length, -"/HEAD".length);
     const place =
       name === MAIN_WORKTREE ? "This repository's main checkout" : `The Git worktree ${shown(folder)}`;

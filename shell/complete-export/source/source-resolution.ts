@@ -9,17 +9,17 @@ import {decodeUtf8, refuse} from "../export-errors.ts";
 import {GitFailure, metadataGit} from "../export-git.ts";
 import type {ExportSession, ExportSource, GitSource} from "../export-records.ts";
 
-/** Where people's home folders and disks lie; none of these is a project. */
+/** Parents of home folders and mounted disks; never a project. */
 const SHARED_ROOTS = ["/Users", "/home", "/Volumes"];
 
 /**
- * Finds out what a folder is: a Git checkout, a folder inside one, or a plain folder. What a complete copy must
- * never take, or cannot take faithfully, is refused here. Nothing is written.
+ * Determines whether a folder is a Git checkout, a folder inside one, or a plain folder. Rejects sources that
+ * are unsafe to copy or cannot be copied faithfully. Writes nothing.
  */
 export async function resolveSource(session: ExportSession, checkoutPath: string): Promise<ExportSource> {
   const checkout = await canonicalDirectory(checkoutPath).catch(() => refuse("INVALID_REQUEST"));
   if (unsafeRoot(checkout, session.home)) refuse("UNSAFE_ROOT");
-  const folders = await askGit(session, checkout);
+  const folders = await queryGitFolders(session, checkout);
   if (folders === undefined) return resolveWithoutGit(session, checkout);
 
   const {toplevel, gitDir, commonDir} = folders;
@@ -33,13 +33,13 @@ export async function resolveSource(session: ExportSession, checkoutPath: string
   return {kind: "git", checkout, ...folders, objects: layout.objects, layout, subdirectory};
 }
 
-/** The folders that Git itself names, or nothing where Git cannot open a repository. */
-async function askGit(
+/** Returns undefined if Git cannot open a repository there. */
+async function queryGitFolders(
   session: ExportSession,
   checkout: string,
 ): Promise<Pick<GitSource, "toplevel" | "gitDir" | "commonDir"> | undefined> {
   const query = ["--show-toplevel", "--absolute-git-dir", "--git-common-dir", "--show-object-format"];
-  const answer = await metadataGit(session, [
+  const result = await metadataGit(session, [
     "-C",
     checkout,
     "rev-parse",
@@ -49,8 +49,8 @@ async function askGit(
     if (error instanceof GitFailure) return undefined;
     throw error;
   });
-  if (answer === undefined) return undefined;
-  const lines = decodeUtf8(answer.stdout).trimEnd().split("\n");
+  if (result === undefined) return undefined;
+  const lines = decodeUtf8(result.stdout).trimEnd().split("\n");
   const format = lines.pop();
   if (lines.length !== 3 || !lines.every(validAbsolute)) refuse("REPOSITORY_DAMAGED");
   if (format !== "sha1") refuse("UNSUPPORTED_OBJECT_FORMAT");
@@ -60,7 +60,10 @@ async function askGit(
   return {toplevel, gitDir, commonDir};
 }
 
-/** A folder that Git does not take for a repository is a plain one, unless something says that it should be one. */
+/**
+ * Git found no repository: it is a plain folder, unless a marker shows that a repository is there but
+ * unusable.
+ */
 async function resolveWithoutGit(session: ExportSession, checkout: string): Promise<ExportSource> {
   const marker = await gitMarker(checkout);
   if (marker === undefined) {
@@ -72,7 +75,7 @@ async function resolveWithoutGit(session: ExportSession, checkout: string): Prom
   refuse("REPOSITORY_DAMAGED");
 }
 
-/** Where a checkout's Git data lies. A repository that cannot be copied faithfully is refused by its reason. */
+/** Locates a checkout's Git data, and throws the specific error for an unsupported repository. */
 async function readLayout({probe, signal}: ExportSession, root: string): Promise<RepositoryLayout> {
   try {
     const layout = await layoutFor(root);
@@ -80,13 +83,13 @@ async function readLayout({probe, signal}: ExportSession, root: string): Promise
     if (format !== "sha1") refuse("UNSUPPORTED_OBJECT_FORMAT");
     return layout;
   } catch (error) {
-    // Part of the repository is gone, or all of it: a linked checkout outlives the one it was made from.
+    // Part or all of the repository is gone, e.g. a linked worktree whose main repository was deleted.
     if (isErrno(error, "ENOENT")) refuse("REPOSITORY_DAMAGED");
     throw error;
   }
 }
 
-/** Whether a folder is a whole disk, holds people's home folders, or is or contains this user's home. */
+/** Whether a folder is a whole disk, a parent of home folders, or this user's home or an ancestor of it. */
 export function unsafeRoot(directory: string, home: string | undefined): boolean {
   return (
     dirname(directory) === directory ||
@@ -96,7 +99,10 @@ export function unsafeRoot(directory: string, home: string | undefined): boolean
   );
 }
 
-/** Refuses folders of another user, as Git does, because their settings could make Git run programs. */
+/**
+ * Rejects folders owned by another user, as Git does, because their configuration could make Git run
+ * programs.
+ */
 async function assertOwned(directories: readonly string[]): Promise<void> {
   const user = process.getuid?.();
   if (user === undefined) return;

@@ -6,11 +6,14 @@ import {GitFailure, metadataGit, userGit} from "../export-git.ts";
 import type {ExportSession, ExportSource} from "../export-records.ts";
 
 /**
- * An export's Git runs see no global configuration, so the user's ignore file and attributes file are found here,
- * in the order in which Git would find them, and are handed to the runs that need them.
+ * An export runs Git without the global configuration, so the user's ignore and attributes files are resolved
+ * here, with Git's precedence, and passed to the commands that need them.
  */
 
-/** The ignore file that applies to all of the user's repositories. `option` replaces it; null means none at all. */
+/**
+ * Resolves `core.excludesFile`. `option` overrides the user's global file; null disables the setting
+ * altogether.
+ */
 export async function resolveExcludesFile(
   session: ExportSession,
   source: ExportSource,
@@ -27,7 +30,10 @@ export async function resolveExcludesFile(
   return await defaultFile("ignore");
 }
 
-/** The attributes file that applies to all of the user's repositories; null leaves the repository's own. */
+/**
+ * Resolves `core.attributesFile`. `option` overrides the user's global file; null keeps only the repository's
+ * setting.
+ */
 export async function resolveAttributesFile(
   session: ExportSession,
   source: ExportSource,
@@ -38,7 +44,7 @@ export async function resolveAttributesFile(
   if (own !== undefined) return own;
   if (option !== undefined) return option ?? devNull;
   for (const scope of ["--global", "--system"]) {
-    // Asked inside the repository, because the user may include settings for certain repositories only.
+    // Run inside the repository, so that conditional includes (`includeIf`) apply.
     const command = ["-C", source.toplevel, "config", scope, "--includes", "--path", "--get"];
     const value = await userSetting(session, [...command, "core.attributesFile"]);
     if (value !== undefined) return expand(value, source.toplevel);
@@ -64,7 +70,7 @@ async function userSetting(session: ExportSession, command: readonly string[]): 
   try {
     return settingValue((await userGit(session, command, {ok: [0, 1]})).stdout);
   } catch (error) {
-    // The user's own Git would stumble over this configuration too; the next place is asked.
+    // A broken configuration file would fail the user's own Git too; fall through to the next scope.
     if (error instanceof GitFailure) return undefined;
     throw error;
   }

@@ -102,8 +102,8 @@ export function setUpCopyLab(): CopyLab {
 }
 
 /**
- * Takes a copy as its receiver does: only the parts, with real Git, into an empty repository. Everything that the
- * manifest states must follow from them. Answers the files' contents by path.
+ * Unpacks a copy as its receiver does, with real Git in an empty repository, and checks the manifest against
+ * the result. Returns the files' contents by path.
  */
 export function verifyCopy(copy: FullProjectExport, folder: string): Map<string, Buffer> {
   const {manifest, parts} = copy;
@@ -190,8 +190,8 @@ export function verifyCopy(copy: FullProjectExport, folder: string): Map<string,
       inputs.length === 0 ? ["0"] : lines(["rev-list", "--count", "--stdin"], inputs.join("\n"));
     expect(commits).toEqual([String(manifest.commitCount)]);
     for (const {path, inHistory} of manifest.withheld) {
-      const [answer = ""] = lines(["cat-file", "--batch-check"], `${head.commit}:${path}\n`);
-      expect({path, inHistory}).toEqual({path, inHistory: !answer.endsWith(" missing")});
+      const [result = ""] = lines(["cat-file", "--batch-check"], `${head.commit}:${path}\n`);
+      expect({path, inHistory}).toEqual({path, inHistory: !result.endsWith(" missing")});
     }
     return contents;
   } finally {
@@ -199,7 +199,7 @@ export function verifyCopy(copy: FullProjectExport, folder: string): Map<string,
   }
 }
 
-/** Everything about a folder that a careful user could notice: names, contents, rights and times, Git's files too. */
+/** A recursive snapshot of names, inodes, modes, times and contents, including `.git`. */
 export function folderState(folder: string | Buffer): string[] {
   const names = readdirSync(folder, {encoding: "buffer"}).sort(Buffer.compare);
   return names.flatMap(name => {

@@ -3,7 +3,7 @@ import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {onTestFinished} from "vitest";
 
-/** A folder for one test, which ends with it. */
+/** Creates a folder that is removed when the current test finishes. */
 export function testFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), "lumora-test-"));
   onTestFinished(() => rmSync(folder, {recursive: true, force: true, maxRetries: 5}));

@@ -3,28 +3,30 @@ import {chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, wr
 import {devNull, tmpdir} from "node:os";
 import {dirname, join} from "node:path";
 
-/** What stands at a path: contents, an executable, a link's target, or nothing (the path is removed). */
+/** File contents, an executable, a symlink, or null to remove the path. */
 export type TestFile = string | Uint8Array | {readonly executable: string} | {readonly link: string} | null;
 export type TestFiles = Readonly<Record<string, TestFile>>;
 
 export interface TestRepository {
   readonly path: string;
-  /** Runs Git in the repository and answers its output without the last line feed. */
+  /** Runs Git in the repository and returns its output without the trailing newline. */
   git(...args: string[]): string;
-  /** As `git`, with bytes for its standard input. */
+  /** Like `git`, with standard input. */
   feed(input: string | Uint8Array, ...args: string[]): string;
   write(files: TestFiles): void;
-  /** Writes the files, stages everything and commits; answers the commit's id. */
+  /** Writes the files, stages everything and commits; returns the commit id. */
   commit(message: string, files?: TestFiles): string;
 }
 
-/** A private folder in which real Git builds repositories under one author, one date and a home of its own. */
+/**
+ * A temporary folder for building repositories with real Git, with a fixed author and date and its own HOME.
+ */
 export interface GitWorkshop {
   readonly folder: string;
   readonly home: string;
-  /** A new repository on the branch "main", with a first commit when there are files. */
+  /** Creates a repository on branch "main", with a first commit if `files` is given. */
   repository(name: string, files?: TestFiles, ...initArgs: string[]): TestRepository;
-  /** A repository that stands already: a clone, a linked worktree, a submodule's checkout. */
+  /** Wraps an existing repository: a clone, a linked worktree or a submodule's checkout. */
   at(path: string): TestRepository;
   remove(): void;
 }
