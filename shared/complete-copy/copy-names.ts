@@ -1,9 +1,9 @@
 import {isWellFormedText, utf8Length} from "../bytes/strict-text.ts";
 
-/** The form of a complete copy: a manifest, the history as a Git bundle, the working files as another. */
+/** The format of a complete copy: a manifest, a Git bundle of the history, and another of the working files. */
 export const FULL_PROJECT_FORMAT = "git-history-v1";
 
-/** The ref under which a copy holds the commit made of the working files. */
+/** The ref that points at the commit created from the working files. */
 export const WORKING_REF = "refs/lumora/working";
 
 export const ALLOWED_REF_PREFIXES: readonly string[] = ["refs/heads/", "refs/tags/", "refs/remotes/"];
@@ -16,7 +16,7 @@ export const FULL_PROJECT_PART_FILES: Readonly<Record<FullProjectPartName, strin
   working: "working.bundle",
 };
 
-/** The order in which parts are described and sent: small ones first. */
+/** The order in which parts are declared and uploaded, smallest first. */
 export const FULL_PROJECT_PART_ORDER: readonly FullProjectPartName[] = ["manifest", "working", "history"];
 
 export interface FullProjectLimits {
@@ -48,7 +48,7 @@ export type FullProjectErrorDetails =
   | {readonly count: number; readonly max: number}
   | {readonly bytes: number; readonly max: number};
 
-/** Why a manifest, a path or an object does not fit a complete copy. */
+/** A manifest, path or object is not valid in a complete copy. */
 export class FullProjectError extends Error {
   override readonly name = "FullProjectError";
   readonly code: FullProjectErrorCode;
@@ -62,10 +62,10 @@ export class FullProjectError extends Error {
 }
 
 const CONTROL_CHARACTER = /[\0-\x1f\x7f]/;
-/** An empty segment, ".", "..", or a spelling that some disks take for ".git". */
+/** An empty segment, ".", "..", or a name that some file systems treat as ".git". */
 const UNSAFE_SEGMENT = /(?:^|\/)(?:\.{0,2}|(?:\.git|git~[0-9]+)[. ]*)(?:\/|$)/i;
 
-/** Whether a text is free of control characters and fits into so many bytes of UTF-8. */
+/** Whether a value is a string without control characters and within `maxBytes` of UTF-8. */
 export function isPlainText(value: unknown, maxBytes: number): value is string {
   return (
     typeof value === "string" &&
@@ -80,7 +80,7 @@ export function isFullProjectPath(path: unknown): path is string {
   return isPlainText(path, MAX_PATH_BYTES) && !UNSAFE_SEGMENT.test(path);
 }
 
-/** Answers a path that a complete copy can hold, and refuses every other value. */
+/** Returns the path if it is valid in a complete copy; throws otherwise. */
 export function validateFullProjectPath(path: unknown): string {
   if (isFullProjectPath(path)) return path;
   const details = typeof path === "string" && path.length <= MAX_PATH_BYTES ? {path} : undefined;
@@ -88,11 +88,11 @@ export function validateFullProjectPath(path: unknown): string {
 }
 
 /**
- * Finds files, sorted by their paths, that would lie inside another one, and answers each with that other before it.
- * "a.b" sorts between "a" and "a/b", so the neighbour alone does not tell: `outer` keeps the earlier files whose paths
- * the current one begins with.
+ * Given files sorted by path, yields each [parent, child] pair in which one file's path is a folder of the
+ * other's. Comparing neighbours is not enough ("a.b" sorts between "a" and "a/b"), so `outer` is a stack of the
+ * earlier files whose paths are prefixes of the current one.
  */
-export function* filesInFiles<File extends {readonly path: string}>(
+export function* fileFolderConflicts<File extends {readonly path: string}>(
   files: Iterable<File>,
 ): Generator<readonly [outer: File, inner: File]> {
   const outer: File[] = [];
@@ -103,7 +103,7 @@ export function* filesInFiles<File extends {readonly path: string}>(
   }
 }
 
-/** Whether a name can be a carried ref below one of the prefixes, by Git's own rules and the copy's length. */
+/** Whether a ref name has an allowed prefix, follows Git's naming rules and is within the length limit. */
 export function validRefName(name: unknown, prefixes = ALLOWED_REF_PREFIXES): name is string {
   return (
     isPlainText(name, MAX_CARRIED_REF_BYTES) &&
@@ -113,7 +113,7 @@ export function validRefName(name: unknown, prefixes = ALLOWED_REF_PREFIXES): na
   );
 }
 
-/** Whether a name can stand in the list of refs that stay behind. It never leaves the computer as a ref. */
+/** Whether a name may appear in the list of omitted refs. Looser, because it is never used as a ref. */
 export function validRefNotCarriedName(name: unknown): name is string {
   return isPlainText(name, MAX_REF_NOT_CARRIED_BYTES) && /^refs\/./s.test(name);
 }
@@ -121,7 +121,7 @@ export function validRefNotCarriedName(name: unknown): name is string {
 export const isObjectId = (value: unknown): value is string =>
   typeof value === "string" && /^[0-9a-f]{40}$/.test(value);
 
-/** A carried ref's object and what it finally names, tags of tags followed to their end. */
+/** A carried ref's object, and its final target after peeling nested tags. */
 export interface PeeledRef {
   readonly oid: string;
   readonly peeled: string;
@@ -129,8 +129,8 @@ export interface PeeledRef {
 }
 
 /**
- * The commits whose ancestry a copy's commit count covers. Both ends must count from the same ones, which is
- * why the caller peels each ref fully: refs that end in a tree or a blob are carried but hold no commits.
+ * The tips whose ancestry the commit count covers. Client and service must count from the same tips, so the caller
+ * peels each ref fully: refs that end in a tree or blob are carried but contribute no commits.
  */
 export function commitCountInputs(refs: readonly PeeledRef[], headCommit: string | null): string[] {
   const commits = new Set<string>();

@@ -1,7 +1,7 @@
 import {expect, test} from "vitest";
 import {credentialRule, credentialRuleByName, isPrivateKeyHead} from "./credential-rules.ts";
 
-test("credential files are known by their names", () => {
+test("recognises credential files by name", () => {
   const names: Record<string, readonly string[]> = {
     "env-file": [".env", ".env.local", ".ENVRC", "app/.env.production", ".env/readme.md", ".env/id.pem"],
     "auth-json": ["x/Auth.JSON"],
@@ -42,7 +42,7 @@ test("credential files are known by their names", () => {
     expect(credentialRuleByName(path), path).toBe(undefined);
 });
 
-test("a file named like an SSH key is one when it begins as one", () => {
+test("a file named like an SSH key is a credential only if it starts with a key header", () => {
   const key = Buffer.from("-----BEGIN OPENSSH PRIVATE KEY-----\nabc");
   expect(credentialRule("id_ed25519", key)).toBe("ssh-private-key");
   expect(credentialRule("server.pem", Buffer.from("text"))).toBe("pem");

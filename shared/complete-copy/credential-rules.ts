@@ -1,6 +1,6 @@
 /**
- * Which files of a project are credentials by their name, or by their name and first bytes. The exporter
- * withholds them and whoever checks a copy refuses them, so both must use these very rules.
+ * Rules that identify credential files by name, or by name and first bytes. The exporter withholds matching files
+ * and the verifier rejects them, so both must use this list.
  */
 export const CREDENTIAL_RULES = [
   "env-file",
@@ -22,7 +22,7 @@ export const CREDENTIAL_RULES = [
 
 export type CredentialRule = (typeof CREDENTIAL_RULES)[number];
 
-/** How many leading bytes settle whether a file named like an SSH key is one. */
+/** How many leading bytes are needed to recognise an SSH private key. */
 export const CREDENTIAL_PROBE_BYTES = 64;
 
 const BASE_NAMES: ReadonlyMap<string, CredentialRule> = new Map([
@@ -50,7 +50,7 @@ const EXTENSIONS: ReadonlyMap<string, CredentialRule> = new Map([
   [".pfx", "p12"],
 ]);
 
-/** A folder or file whose name begins with ".env", the one example aside. */
+/** A path segment that starts with ".env", except ".env.example". */
 const ENV_SEGMENT = /(?:^|\/)\.env(?!\.example(?:\/|$))/;
 const SERVICE_ACCOUNT_NAME = /^service[-_]account(?:[-_][^.]*)?\.json$/;
 const SSH_KEY_NAME = /^id_[A-Za-z0-9_-]+(?:\.[A-Za-z0-9_-]+)*$/;
@@ -58,8 +58,8 @@ const HYPHEN = 0x2d;
 const PRIVATE_KEY_BOUNDARY = /^-----BEGIN [A-Z0-9 ]*PRIVATE KEY-----/;
 
 /**
- * The rule that a project path matches by name alone. "probe-ssh-key" is no rule yet: the file is named like an
- * SSH key, and its first bytes decide.
+ * The rule that a path matches by name alone. "probe-ssh-key" means undecided: the name looks like an SSH key, and
+ * the first bytes must be checked.
  */
 export function credentialRuleByName(path: string): CredentialRule | "probe-ssh-key" | undefined {
   const lower = path.toLowerCase();
@@ -77,17 +77,17 @@ export function credentialRuleByName(path: string): CredentialRule | "probe-ssh-
   return SSH_KEY_NAME.test(written) && !name.endsWith(".pub") ? "probe-ssh-key" : undefined;
 }
 
-/** Whether contents begin as a private key in PEM form, encrypted or not. */
+/** Whether the contents start with a PEM private key header, encrypted or not. */
 export function isPrivateKeyHead(head: ArrayBufferView): boolean {
-  // Anything but a view would read as an empty head and let a key pass.
+  // Any other value would read as empty and let a key through.
   if (!ArrayBuffer.isView(head)) throw new TypeError("The head of a file must be a view of its bytes.");
   const length = Math.min(head.byteLength, CREDENTIAL_PROBE_BYTES);
   const bytes = new Uint8Array(head.buffer, head.byteOffset, length);
-  // Most files end the question with their first byte.
+  // Fast path: the first byte rules out most files.
   return bytes[0] === HYPHEN && PRIVATE_KEY_BOUNDARY.test(String.fromCharCode(...bytes));
 }
 
-/** The rule a file matches, its first bytes considered where the name asks for them. */
+/** The rule that a file matches, checking its first bytes if the name requires it. */
 export function credentialRule(path: string, head?: ArrayBufferView): CredentialRule | undefined {
   const rule = credentialRuleByName(path);
   if (rule !== "probe-ssh-key") return rule;

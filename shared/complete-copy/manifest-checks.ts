@@ -3,7 +3,7 @@ import {
   FullProjectError,
   type FullProjectErrorCode,
   type FullProjectErrorDetails,
-  filesInFiles,
+  fileFolderConflicts,
   isFullProjectPath,
   isObjectId,
   isPlainText,
@@ -29,7 +29,7 @@ const MAX_IGNORE_DEFAULTS = 64;
 const MAX_IGNORE_DEFAULT_BYTES = 256;
 const BRANCH_PREFIXES = ["refs/heads/"];
 
-/** Rules that decide by name alone. A rule added to the list is thereby refused in copied files too. */
+/** Rules that match by name alone. Derived from the list, so that a new rule is enforced on copied files too. */
 const NAME_ONLY_RULES: ReadonlySet<unknown> = new Set(
   CREDENTIAL_RULES.filter(rule => rule !== "ssh-private-key"),
 );
@@ -48,8 +48,8 @@ export function isCount(value: unknown): value is number {
   return Number.isSafeInteger(value) && Number(value) >= 0;
 }
 
-/** A record with exactly the required members, and perhaps the optional ones. */
-export function shaped<Key extends string>(
+/** Validates an object with all the required keys and no others except the optional ones. */
+export function expectShape<Key extends string>(
   value: unknown,
   label: string,
   required: readonly Key[],
@@ -88,7 +88,7 @@ const ascending = (previous: string | undefined, next: string) =>
   previous === undefined || compareUtf8(previous, next) < 0;
 
 export function checkSource(value: unknown): ManifestSource {
-  const {kind, subdirectory, ignoreDefaults} = shaped(value, "The manifest source", [
+  const {kind, subdirectory, ignoreDefaults} = expectShape(value, "The manifest source", [
     "kind",
     "subdirectory",
     "ignoreDefaults",
@@ -108,10 +108,10 @@ export function checkHead(value: unknown): ManifestHead {
   const label = "The manifest HEAD";
   const {kind} = recordOf<"kind">(value, label);
   if (kind === "detached") {
-    const {commit} = shaped(value, label, ["kind", "commit"]);
+    const {commit} = expectShape(value, label, ["kind", "commit"]);
     if (isObjectId(commit)) return Object.freeze({kind, commit});
   } else if (kind === "branch" || kind === "unborn") {
-    const {ref, commit} = shaped(value, label, ["kind", "ref", "commit"]);
+    const {ref, commit} = expectShape(value, label, ["kind", "ref", "commit"]);
     if (validRefName(ref, BRANCH_PREFIXES)) {
       if (kind === "branch" && isObjectId(commit)) return Object.freeze({kind, ref, commit});
       if (kind === "unborn" && commit === null) return Object.freeze({kind, ref, commit});
@@ -123,7 +123,12 @@ export function checkHead(value: unknown): ManifestHead {
 export function checkRefs(value: unknown, maxRefs: number, head: ManifestHead): readonly CarriedRef[] {
   const refs: CarriedRef[] = [];
   for (const item of listOf(value, "The carried refs", maxRefs)) {
-    const {name, oid, symbolicTarget} = shaped(item, "A carried ref", ["name", "oid"], ["symbolicTarget"]);
+    const {name, oid, symbolicTarget} = expectShape(
+      item,
+      "A carried ref",
+      ["name", "oid"],
+      ["symbolicTarget"],
+    );
     if (
       !validRefName(name) ||
       !isObjectId(oid) ||
@@ -153,7 +158,7 @@ export function checkRefsNotCarried(
   const carriedNames = new Set(carried.map(ref => ref.name));
   const refs: RefNotCarried[] = [];
   for (const item of listOf(value, "The refs not carried", maxRefs)) {
-    const fields = shaped(item, "A ref not carried", ["name", "reason"]);
+    const fields = expectShape(item, "A ref not carried", ["name", "reason"]);
     const {name} = fields;
     const reason = REF_NOT_CARRIED_REASONS.find(known => known === fields.reason);
     if (!validRefNotCarriedName(name) || reason === undefined) fail("A ref not carried is not valid.");
@@ -169,13 +174,13 @@ export function checkWorking(value: unknown, head: ManifestHead): ManifestWorkin
   const label = "The working tree";
   const {kind} = recordOf<"kind">(value, label);
   if (kind === "clean") {
-    const {commit, tree} = shaped(value, label, ["kind", "commit", "tree"]);
+    const {commit, tree} = expectShape(value, label, ["kind", "commit", "tree"]);
     if (!isObjectId(commit) || !isObjectId(tree) || commit !== head.commit)
       fail("A clean working tree must be the HEAD commit.");
     return Object.freeze({kind, commit, tree});
   }
   if (kind === "snapshot") {
-    const {commit, tree, parent} = shaped(value, label, ["kind", "commit", "tree", "parent"]);
+    const {commit, tree, parent} = expectShape(value, label, ["kind", "commit", "tree", "parent"]);
     if (!isObjectId(commit) || !isObjectId(tree) || parent !== head.commit)
       fail("The working snapshot must have HEAD as its parent.");
     return Object.freeze({kind, commit, tree, parent: head.commit});
@@ -190,7 +195,7 @@ export function checkFiles(
   const files: ManifestFile[] = [];
   let total = 0;
   for (const item of listOf(value, "The project files", maxFiles, "TOO_MANY_FILES")) {
-    const fields = shaped(item, "A project file", ["path", "mode", "bytes", "oid", "sha256"]);
+    const fields = expectShape(item, "A project file", ["path", "mode", "bytes", "oid", "sha256"]);
     const path = validateFullProjectPath(fields.path);
     const mode = FILE_MODES.find(known => known === fields.mode);
     const {bytes, oid, sha256} = fields;
@@ -204,7 +209,8 @@ export function checkFiles(
     if (!isCount(total)) fail("The project size is not valid.");
     files.push(Object.freeze({path, mode, bytes, oid, sha256}));
   }
-  for (const [, {path}] of filesInFiles(files)) fail("A project path is both a file and a folder.", {path});
+  for (const [, {path}] of fileFolderConflicts(files))
+    fail("A project path is both a file and a folder.", {path});
   return {files: Object.freeze(files), bytes: total};
 }
 
@@ -217,7 +223,7 @@ export function checkTotals(
   bytes: number,
   maxTreeBytes: number,
 ): ManifestTotals {
-  const totals = shaped(value, "The project totals", ["files", "bytes"]);
+  const totals = expectShape(value, "The project totals", ["files", "bytes"]);
   if (totals.files !== files || totals.bytes !== bytes) fail("The project totals do not match the files.");
   if (bytes > maxTreeBytes) {
     const size = bytes.toLocaleString("en-US");
@@ -240,7 +246,7 @@ export function checkWithheld(
   const copied = new Set(files.map(file => file.path));
   const withheld: WithheldPath[] = [];
   for (const item of listOf(value, "The withheld files", maxFiles)) {
-    const fields = shaped(item, "A withheld file", ["path", "rule", "inHistory"]);
+    const fields = expectShape(item, "A withheld file", ["path", "rule", "inHistory"]);
     const path = validateFullProjectPath(fields.path);
     const named = credentialRuleByName(path);
     const rule = named === "probe-ssh-key" ? "ssh-private-key" : named;

@@ -1,7 +1,7 @@
 import type {CopiedHead} from "../bridge/project-copies.ts";
 import type {CredentialRule} from "./credential-rules.ts";
 
-/** What the manifest of a complete copy holds. Members are written in the order in which they stand here. */
+/** The manifest of a complete copy. Keys are serialized in the order declared here. */
 export interface FullProjectManifest {
   readonly version: 1;
   readonly format: "git-history-v1";
@@ -19,9 +19,9 @@ export interface FullProjectManifest {
 
 export interface ManifestSource {
   readonly kind: "git" | "folder";
-  /** The folder that was asked for, below the repository's root; the copy covers the whole repository. */
+  /** The selected folder, relative to the repository root. The copy still covers the whole repository. */
   readonly subdirectory: string;
-  /** What a copy of a plain folder always leaves out. */
+  /** Patterns that are always excluded when copying a plain folder. */
   readonly ignoreDefaults: readonly string[];
 }
 
@@ -46,7 +46,7 @@ export interface RefNotCarried {
   readonly reason: (typeof REF_NOT_CARRIED_REASONS)[number];
 }
 
-/** "clean": the copied files are HEAD's tree. "snapshot": a commit of its own holds them. */
+/** "clean": the copied files equal HEAD's tree. "snapshot": they are in a separate commit. */
 export type ManifestWorking =
   | {readonly kind: "clean"; readonly commit: string; readonly tree: string}
   | {
@@ -58,7 +58,7 @@ export type ManifestWorking =
 
 export const FILE_MODES = ["100644", "100755", "120000"] as const;
 
-/** A plain file, an executable, or a symbolic link. */
+/** A regular file, an executable or a symlink. */
 export type FileMode = (typeof FILE_MODES)[number];
 
 export interface ManifestFile {
@@ -74,7 +74,7 @@ export interface ManifestTotals {
   readonly bytes: number;
 }
 
-/** A credential file that was left out by its name. */
+/** A credential file that was withheld because of its name. */
 export interface WithheldPath {
   readonly path: string;
   readonly rule: CredentialRule;
@@ -82,7 +82,7 @@ export interface WithheldPath {
   readonly inHistory: boolean;
 }
 
-/** The counts that travel beside the manifest and must agree with it. */
+/** The counts sent alongside the manifest, which must match it. */
 export interface FullProjectSummary {
   readonly fileCount: number;
   readonly treeBytes: number;

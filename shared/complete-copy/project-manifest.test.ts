@@ -6,7 +6,7 @@ const [A, B, C, D] = ["a", "b", "c", "d"].map(digit => digit.repeat(40)) as [str
 const SHA = "0123456789abcdef".repeat(4);
 const file = (path: string, bytes = 1, mode = "100644") => ({path, mode, bytes, oid: D, sha256: SHA});
 
-/** A repository with a bit of everything; its members stand in an order of their own. */
+/** A manifest that uses every feature, with its keys deliberately out of order. */
 const repository = {
   format: "git-history-v1",
   version: 1,
@@ -41,7 +41,7 @@ const folder = {
   withheld: [],
 };
 
-test("a manifest has one text, whatever order its members came in", () => {
+test("canonical JSON does not depend on key order", () => {
   const manifest = validateFullProjectManifest(repository);
   const text = canonicalManifestJSON(manifest);
   expect(text).toBe(
@@ -74,7 +74,7 @@ test("a manifest has one text, whatever order its members came in", () => {
   validateFullProjectManifest(folder);
 });
 
-test("the first broken rule of a manifest is named", () => {
+test("reports the first rule that a manifest violates", () => {
   const ref = (name: string, more = {}) => ({name, oid: A, ...more});
   const cases: [object, string, object?][] = [
     [{version: 2}, "The manifest version or format is not supported."],
@@ -156,7 +156,7 @@ test("the first broken rule of a manifest is named", () => {
   expect(() => validateFullProjectManifest(incomplete)).toThrow("The manifest is missing withheld.");
 });
 
-test("sizes, credentials and paths that a copy cannot hold have codes of their own", () => {
+test("uses distinct error codes for sizes, credentials and paths", () => {
   const check = (change: object, limits = {}) =>
     validateFullProjectManifest({...repository, ...change}, limits);
   expect(() => check({}, {maxFiles: 3})).toThrow(
@@ -178,7 +178,7 @@ test("sizes, credentials and paths that a copy cannot hold have codes of their o
   );
 });
 
-test("paths and ref names follow Git, and spellings of .git are refused", () => {
+test("validates paths and ref names like Git, and rejects aliases of .git", () => {
   for (const path of ["a", ".gitignore", "git~x", "a/..b/c", "con", "a:b", "back\\slash", "é".repeat(2048)])
     expect(isFullProjectPath(path), path).toBe(true);
   for (const path of [
@@ -219,7 +219,7 @@ test("paths and ref names follow Git, and spellings of .git are refused", () => 
     expect(validRefName(name), name).toBe(false);
 });
 
-test("commits are counted from fully peeled refs", () => {
+test("counts commits from fully peeled refs", () => {
   const refs = [
     {oid: C, peeled: B, peeledType: "commit"},
     {oid: D, peeled: D, peeledType: "tree"},

@@ -9,9 +9,9 @@ import {
   checkTotals,
   checkWithheld,
   checkWorking,
+  expectShape,
   fail,
   isCount,
-  shaped,
 } from "./manifest-checks.ts";
 import type {FullProjectManifest, FullProjectSummary} from "./manifest-records.ts";
 
@@ -30,7 +30,7 @@ const MANIFEST_KEYS = [
   "withheld",
 ] as const;
 
-/** One order of all member names that is right for every record of the manifest. */
+/** A single key order that is correct for every record type in the manifest. */
 const CANONICAL_ORDER: string[] = [
   ...MANIFEST_KEYS,
   ...["kind", "subdirectory", "ignoreDefaults", "ref", "commit", "tree", "parent"],
@@ -38,8 +38,8 @@ const CANONICAL_ORDER: string[] = [
 ];
 
 /**
- * Checks a manifest and answers an immutable copy whose members stand in canonical order. The first broken rule
- * is the one reported; whoever receives a copy runs these same checks.
+ * Validates a manifest and returns an immutable copy with its keys in canonical order. Throws on the first
+ * violation. The receiver of a copy runs the same checks.
  */
 export function validateFullProjectManifest(
   value: unknown,
@@ -49,7 +49,7 @@ export function validateFullProjectManifest(
   const maxTreeBytes = limits.maxTreeBytes ?? FULL_PROJECT_DEFAULT_LIMITS.maxTreeBytes;
   const maxRefs = limits.maxRefs ?? FULL_PROJECT_DEFAULT_LIMITS.maxRefs;
 
-  const manifest = shaped(value, "The manifest", MANIFEST_KEYS);
+  const manifest = expectShape(value, "The manifest", MANIFEST_KEYS);
   if (manifest.version !== 1 || manifest.format !== FULL_PROJECT_FORMAT)
     fail("The manifest version or format is not supported.");
   if (manifest.objectFormat !== "sha1") fail("Only SHA-1 Git repositories can be copied.");
@@ -90,7 +90,7 @@ export function validateFullProjectManifest(
   });
 }
 
-/** The manifest's one text, whose digest binds the copy: no white space and no final line feed. */
+/** The canonical serialization, whose digest identifies the copy: no whitespace and no trailing newline. */
 export function canonicalManifestJSON(manifest: FullProjectManifest): string {
   const byName = (a: {readonly name: string}, b: {readonly name: string}) => compareUtf8(a.name, b.name);
   const byPath = (a: {readonly path: string}, b: {readonly path: string}) => compareUtf8(a.path, b.path);

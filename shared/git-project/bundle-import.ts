@@ -16,7 +16,7 @@ export interface GitProjectImport {
   /** SHA-256 of the bundle. */
   readonly digest: string;
   readonly totalBytes: number;
-  /** Ordered by the bytes of their paths. */
+  /** Sorted bytewise by path. */
   readonly files: readonly ImportedFile[];
 }
 
@@ -25,12 +25,12 @@ export interface ImportedRepository extends Pick<IsolatedGit, "repo" | "git"> {
   readonly config: GitProjectSettings;
 }
 
-/** What `cat-file` adds to each file's contents, at most. */
+/** The maximum overhead that `cat-file` adds per file. */
 const FRAMING_BYTES = 80;
 const HEADER_BYTES = 128;
 const LINE_END = 0x0a;
 
-/** The files of a snapshot, each proven against the bundle. */
+/** Reads a snapshot's files, verifying each against the bundle. */
 export function importGitProjectBundle(
   bundle: Uint8Array,
   options?: GitProjectOptions,
@@ -38,12 +38,12 @@ export function importGitProjectBundle(
   return withImportedBundle(bundle, options, async ({result}) => result);
 }
 
-/** Imports a snapshot and lends its private repository, which is gone when `consume` ends. */
-export async function withImportedBundle<Answer>(
+/** Imports a snapshot into a temporary repository, which is deleted when `consume` settles. */
+export async function withImportedBundle<Result>(
   bundle: Uint8Array,
   options: GitProjectOptions | undefined,
-  consume: (imported: ImportedRepository) => Promise<Answer>,
-): Promise<Answer> {
+  consume: (imported: ImportedRepository) => Promise<Result>,
+): Promise<Result> {
   const config = settings(options);
   const {pack, files: inspected, ...identity} = await inspectBundle(bundle, config);
   return await isolated(config, async ({repo, git}) => {
@@ -56,7 +56,7 @@ export async function withImportedBundle<Answer>(
         maxOutput: identity.totalBytes + FRAMING_BYTES * inspected.length,
         output: blobs.read,
       });
-    const files = await proven(inspected, blobs.contents());
+    const files = await verifyFiles(inspected, blobs.contents());
     const digest = await digestTimeSliced(createHash("sha256"), bundle, createTimeSlicer());
     return await consume({result: {...identity, digest, files}, repo, git, config});
   });
@@ -64,15 +64,15 @@ export async function withImportedBundle<Answer>(
 
 interface BlobSplitter {
   read(piece: Buffer): void;
-  /** The contents of all files, once Git has ended. */
+  /** The contents of all files. Call after Git has exited. */
   contents(): readonly Buffer[];
 }
 
-/** Takes apart what `cat-file --batch` writes when it is asked for these files. */
+/** A streaming parser for `cat-file --batch` output for these files. */
 export function blobSplitter(files: readonly InspectedFile[]): BlobSplitter {
   const contents: Buffer[] = [];
   let header = "";
-  /** The file whose header was read last, until the line end behind its contents. */
+  /** The blob being read: set by its header, cleared by its trailing newline. */
   let open: {readonly bytes: Buffer; filled: number} | undefined;
 
   const openNext = (line: string) => {
@@ -114,18 +114,18 @@ export function blobSplitter(files: readonly InspectedFile[]): BlobSplitter {
   };
 }
 
-/** The files with their contents, each of which must be what the file's id stands for. */
-async function proven(
+/** Pairs files with their contents, verifying each against its object id. */
+async function verifyFiles(
   files: readonly InspectedFile[],
   contents: readonly Buffer[],
 ): Promise<readonly ImportedFile[]> {
   const slicer = createTimeSlicer();
-  const proven: ImportedFile[] = [];
+  const verified: ImportedFile[] = [];
   for (const [index, bytes] of contents.entries()) {
     const file = files[index];
     const oid = await digestTimeSliced(gitObjectHasher("blob", bytes.length, "sha1"), bytes, slicer);
     if (file?.oid !== oid) fail("invalid-object", "Git blob integrity check failed.");
-    proven.push({...file, sha256: await digestTimeSliced(createHash("sha256"), bytes, slicer), bytes});
+    verified.push({...file, sha256: await digestTimeSliced(createHash("sha256"), bytes, slicer), bytes});
   }
-  return proven;
+  return verified;
 }

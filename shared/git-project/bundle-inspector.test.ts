@@ -22,16 +22,16 @@ const script = blob("#!");
 const folder = tree(["100755", "run.sh", script]);
 const root = tree(["100644", "a.txt", text], ["40000", "bin", folder], ["100644", "b.txt", text]);
 const head = commit(root);
-const sound = bundleOfTree(root, folder, text, script);
+const valid = bundleOfTree(root, folder, text, script);
 
-test("a sound bundle answers its files in the order of their bytes", async () => {
+test("lists a valid bundle's files in bytewise order", async () => {
   const names = tree(
     ["100644", "\u{1F600}", text],
     ["100644", "\uFF21", text],
     ["40000", "a", folder],
     ["100644", "a.b", script],
   );
-  expect(await inspect(sound)).toMatchObject({
+  expect(await inspect(valid)).toMatchObject({
     commit: idOf(head),
     tree: idOf(root),
     totalBytes: 10,
@@ -46,7 +46,7 @@ test("a sound bundle answers its files in the order of their bytes", async () =>
 });
 
 const changed = (find: string, replacement: string) =>
-  Buffer.from(sound.toString("latin1").replace(find, replacement), "latin1");
+  Buffer.from(valid.toString("latin1").replace(find, replacement), "latin1");
 const packed = (...objects: readonly TestObject[]) => bundleOf(idOf(head), packOf(objects));
 const withCommit = (content: string) => {
   const other: TestObject = {type: "commit", content: Buffer.from(content)};
@@ -71,7 +71,7 @@ const DELTA = "Project bundles must use the supported non-delta transfer format.
 test.for<readonly [string, () => Uint8Array, string, string, Partial<GitProjectLimits>?]>([
   [
     "too large",
-    () => sound,
+    () => valid,
     "bundle-limit",
     "The Git project bundle is too large or invalid.",
     {bundleBytes: 100},
@@ -92,13 +92,13 @@ test.for<readonly [string, () => Uint8Array, string, string, Partial<GitProjectL
   ["with a pack of version 3", () => changed("PACK\0\0\0\x02", "PACK\0\0\0\x03"), "invalid-pack", FORMAT],
   [
     "with a changed object",
-    () => sound.with(-30, (sound.at(-30) ?? 0) ^ 1),
+    () => valid.with(-30, (valid.at(-30) ?? 0) ^ 1),
     "invalid-pack",
     "The project bundle checksum is invalid.",
   ],
   [
     "with a changed checksum",
-    () => sound.with(-1, (sound.at(-1) ?? 0) ^ 1),
+    () => valid.with(-1, (valid.at(-1) ?? 0) ^ 1),
     "invalid-pack",
     "The project bundle checksum is invalid.",
   ],
@@ -261,14 +261,14 @@ test.for<readonly [string, () => Uint8Array, string, string, Partial<GitProjectL
   ],
   [
     "with too many files",
-    () => sound,
+    () => valid,
     "size-limit",
     "Expanded project files exceed their limit.",
     {files: 2},
   ],
   [
     "with too many bytes",
-    () => sound,
+    () => valid,
     "size-limit",
     "Expanded project files exceed their limit.",
     {totalBytes: 9},
@@ -286,6 +286,6 @@ test.for<readonly [string, () => Uint8Array, string, string, Partial<GitProjectL
     "unreachable-object",
     "Unreachable Git objects cannot be included in a project transfer.",
   ],
-])("a bundle %s is refused", async ([, build, code, message, limits]) => {
+])("rejects a bundle %s", async ([, build, code, message, limits]) => {
   await expect(inspect(build(), limits)).rejects.toMatchObject({code, message});
 });

@@ -10,11 +10,11 @@ import {canonicalCommit, fail, type GitProjectSettings, METADATA_BYTES} from "./
 export type InspectedFile = Omit<GitProjectFile, "sha256">;
 
 export interface GitProjectInspection {
-  /** What Git is given: the bundle without its header. */
+  /** The bundle without its header; this is what Git receives. */
   readonly pack: Buffer;
   readonly commit: string;
   readonly tree: string;
-  /** Ordered by the bytes of their paths. */
+  /** Sorted bytewise by path. */
   readonly files: readonly InspectedFile[];
   /** A blob under two paths counts twice. */
   readonly totalBytes: number;
@@ -30,8 +30,8 @@ const MAX_DEPTH = 32;
 const FOLDER = "40000";
 
 /**
- * Decides whether bytes are a snapshot and which files it carries, before any Git program sees them. Every size is
- * bounded before anything is inflated, and nothing is accepted that no file needs.
+ * Validates a snapshot bundle and lists its files before Git ever sees it. Every size is checked before inflating,
+ * and unreferenced objects are rejected.
  */
 export async function inspectBundle(
   bundle: Uint8Array,
@@ -57,9 +57,9 @@ function splitHeader(bundle: Buffer): {readonly pack: Buffer; readonly commit: s
 interface PackObjects {
   /** The commit's tree. */
   readonly tree: string;
-  /** From object id to contents. */
+  /** Contents by object id. */
   readonly trees: ReadonlyMap<string, Buffer>;
-  /** From object id to size. */
+  /** Sizes by object id. */
   readonly blobs: ReadonlyMap<string, number>;
 }
 
@@ -82,13 +82,13 @@ async function readObjects(
   const commits = new Map<string, string>();
   const trees = new Map<string, Buffer>();
   const blobs = new Map<string, number>();
-  const admit = expansionGuard(settings);
+  const checkSize = expansionGuard(settings);
   let position = PACK_HEADER_BYTES;
   for (let index = 0; index < count; index++) {
     check();
     if (slicer.shouldYield()) await slicer.yield();
     const header = readObjectHeader(pack, position, end);
-    admit(header);
+    checkSize(header);
     const object = await inflateObject(pack, header, end);
     check();
     position = object.end;
@@ -99,7 +99,7 @@ async function readObjects(
       fail("invalid-pack", "Duplicate objects are not supported in project bundles.");
     if (type === "blob") {
       blobs.set(oid, content.length);
-      // Each would have to be a file's. Millions of tiny ones would take long to read first.
+      // Every blob must belong to a file, so fail early instead of reading millions of tiny ones.
       if (blobs.size > limits.entries) refuseFiles();
     } else if (type === "commit") commits.set(oid, treeOf(content));
     else {
@@ -120,7 +120,7 @@ function refuseFiles(): never {
   fail("size-limit", "Expanded project files exceed their limit.");
 }
 
-/** Refuses an object by its declared size, alone or with those before it. */
+/** Guards against decompression bombs by checking declared sizes, per object and in total. */
 function expansionGuard({limits}: GitProjectSettings): (header: ObjectHeader) => void {
   const bounds = {[COMMIT]: COMMIT_BYTES, [TREE]: TREE_BYTES, [BLOB]: limits.fileBytes};
   let inflated = 0;
@@ -165,7 +165,7 @@ function* treeEntries(tree: Buffer): Generator<TreeEntry> {
   }
 }
 
-/** Follows the commit's tree; what it does not reach has no place in a snapshot. */
+/** Walks the commit's tree, and rejects objects that it does not reach. */
 async function listFiles(
   {tree: root, trees, blobs}: PackObjects,
   {limits, check}: GitProjectSettings,
@@ -184,7 +184,7 @@ async function listFiles(
     const tree = trees.get(folder);
     if (tree === undefined) fail("invalid-tree", "A project tree object is missing.");
     reached.add(folder);
-    // Where no two names of one folder collide, no two paths do.
+    // If no names collide within any folder, no full paths collide.
     const names = new Set<string>();
     for (const {mode, name, oid} of treeEntries(tree)) {
       if (slicer.shouldYield()) await slicer.yield();

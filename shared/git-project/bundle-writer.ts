@@ -33,13 +33,13 @@ export interface GitProjectBundle {
   /** SHA-256 of the bundle. */
   readonly digest: string;
   readonly totalBytes: number;
-  /** Ordered by the bytes of their paths. */
+  /** Sorted bytewise by path. */
   readonly files: readonly GitProjectFile[];
 }
 
 /**
- * Writes files as a snapshot without history. Equal files give the same commit, in whatever order they come. What the
- * inspection of an import would refuse never leaves here.
+ * Writes files as a single-commit bundle. The same files give the same commit in any order. The result is
+ * validated as an import would validate it.
  */
 export async function createGitProjectBundle(
   entries: GitProjectEntries,
@@ -84,7 +84,7 @@ function isIterable(entries: unknown): boolean {
   );
 }
 
-/** What Git's fast import reads, made while it reads. Each file is added to `files` on its way. */
+/** Generates the `git fast-import` stream lazily, appending each file to `files`. */
 async function* importCommands(
   entries: GitProjectEntries,
   files: GitProjectFile[],
@@ -106,7 +106,7 @@ async function* importCommands(
     if (size > limits.fileBytes || totalBytes > limits.totalBytes)
       fail("size-limit", "Project file data exceeds the transfer limit.");
 
-    // One copy, made at once: the caller may change its bytes while Git is still reading.
+    // Copy now: the caller may mutate its bytes while Git is still reading.
     const command = Buffer.from(`M ${mode} inline ${quotedPath(path)}\ndata ${size}\n`);
     const piece = Buffer.concat([command, entry.bytes, Buffer.from("\n")]);
     const bytes = piece.subarray(command.length, -1);
@@ -122,7 +122,7 @@ async function* importCommands(
   yield "\ndone\n";
 }
 
-/** A path of which no byte can be taken for part of a command. */
+/** Quotes a path so that fast-import cannot interpret any of it as a command. */
 export function quotedPath(path: string): string {
   const digits = Array.from(Buffer.from(path), byte => `\\${byte.toString(8).padStart(3, "0")}`);
   return `"${digits.join("")}"`;

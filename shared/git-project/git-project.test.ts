@@ -37,7 +37,7 @@ beforeEach(() => {
   options = {tempDirectory};
 });
 afterEach(() => {
-  // Nothing private outlives an operation, however it ended.
+  // No temporary files may outlive an operation, however it ended.
   expect(readdirSync(join(folder, "temporary"))).toEqual([]);
   rmSync(folder, {recursive: true, force: true});
 });
@@ -54,7 +54,7 @@ const project = [
   entry("run.sh", "#!/bin/sh\n", "100755"),
 ];
 const REAL_GIT = "/usr/bin/git";
-/** A program to run in Git's place. */
+/** Writes a script to run instead of Git. */
 const program = (text: string) => {
   const path = join(folder, "git");
   writeFileSync(path, `#!/bin/sh\n${text}\n`);
@@ -64,7 +64,7 @@ const program = (text: string) => {
 const git = (cwd: string, ...args: readonly string[]) =>
   execFileSync(REAL_GIT, args, {cwd, encoding: "utf8"}).trim();
 
-test("equal files make the same snapshot in any order, and come back as they were", async () => {
+test("snapshots are independent of file order and round-trip unchanged", async () => {
   const written = await createGitProjectBundle(project, options);
   expect(written).toMatchObject({
     commit: "767a10ac38d9f1ca4299dcf7b30a3d7272ca763d",
@@ -92,7 +92,7 @@ test("equal files make the same snapshot in any order, and come back as they wer
   expect((await importGitProjectBundle(empty.bundle, options)).files).toEqual([]);
 });
 
-test("what cannot be a snapshot is refused while it is written", async () => {
+test("rejects invalid entries while writing a snapshot", async () => {
   const write = (entries: unknown, more: object = {}) =>
     Reflect.apply(createGitProjectBundle, undefined, [entries, {...options, ...more}]);
   const refusals: readonly (readonly [unknown, object, string, string])[] = [
@@ -125,8 +125,8 @@ test("what cannot be a snapshot is refused while it is written", async () => {
   });
 });
 
-test("a Git that fails, floods or hangs ends the operation, with all that it started", async () => {
-  const meddling = `case "$*" in *fast-import*)`;
+test("fails the operation and kills the process group when Git fails, floods its output or hangs", async () => {
+  const onFastImport = `case "$*" in *fast-import*)`;
   const real = `esac; exec ${REAL_GIT} "$@"`;
   const run = (text: string, more: GitProjectOptions = {}) =>
     createGitProjectBundle(project, {...options, gitPath: program(text), ...more});
@@ -137,8 +137,8 @@ test("a Git that fails, floods or hangs ends the operation, with all that it sta
   await expect(run(flood)).rejects.toThrow("Git returned too much project data.");
   await expect(run(`(${flood}) >&2`)).rejects.toThrow("Git returned too much diagnostic data.");
 
-  // The program behind holds on to the output, so the operation ends only when that one is gone too.
-  const hanging = `${meddling} sleep 60 & wait;; ${real}`;
+  // The background child holds stdout open, so the operation only ends once it is killed too.
+  const hanging = `${onFastImport} sleep 60 & wait;; ${real}`;
   await expect(run(hanging, {timeoutMs: 300})).rejects.toMatchObject({code: "timeout"});
   const cancel = new AbortController();
   const entries = (function* () {
@@ -149,7 +149,7 @@ test("a Git that fails, floods or hangs ends the operation, with all that it sta
   await expect(createGitProjectBundle(entries, cancelled)).rejects.toMatchObject({code: "aborted"});
 });
 
-test("Git's own checks and the ids of the files decide about a bundle that looks sound", async () => {
+test("verifies a well-formed bundle with Git's own checks and the files' object ids", async () => {
   const [a, b] = [blob("a"), blob("b")];
   const unordered = bundleOfTree(tree(["100644", "b", b], ["100644", "a", a]), a, b);
   const destination = join(folder, "project");
@@ -160,7 +160,7 @@ test("Git's own checks and the ids of the files decide about a bundle that looks
   expect(existsSync(destination)).toBe(false);
 
   const {bundle} = await createGitProjectBundle(project, options);
-  const answers = {
+  const messages = {
     "s/^same/sane/": "Git blob integrity check failed.",
     "s/ blob / tree /": "Git blob metadata changed.",
     "s/^same/same!/": "Invalid Git blob framing.",
@@ -168,7 +168,7 @@ test("Git's own checks and the ids of the files decide about a bundle that looks
     $d: "Git did not return all project files.",
     [`1s/.*/${"x".repeat(129)}/;2,$d`]: "Unexpected Git blob output.",
   };
-  for (const [edit, message] of Object.entries(answers)) {
+  for (const [edit, message] of Object.entries(messages)) {
     const gitPath = program(
       `case "$*" in *cat-file*) ${REAL_GIT} "$@" | sed '${edit}';; *) exec ${REAL_GIT} "$@";; esac`,
     );
@@ -177,7 +177,7 @@ test("Git's own checks and the ids of the files decide about a bundle that looks
   }
 });
 
-test("files are put together from pieces of any size", () => {
+test("reassembles files from chunks of any size", () => {
   const files = ["line\n", "", "\n"].map((text, index) => ({
     path: `${index}`,
     mode: "100644" as const,
@@ -185,16 +185,16 @@ test("files are put together from pieces of any size", () => {
     oid: idOf(blob(text)),
     text,
   }));
-  const answer = Buffer.from(files.map(({oid, size, text}) => `${oid} blob ${size}\n${text}\n`).join(""));
+  const output = Buffer.from(files.map(({oid, size, text}) => `${oid} blob ${size}\n${text}\n`).join(""));
   for (const step of [1, 7, 1000]) {
     const blobs = blobSplitter(files);
-    for (let start = 0; start < answer.length; start += step)
-      blobs.read(answer.subarray(start, start + step));
+    for (let start = 0; start < output.length; start += step)
+      blobs.read(output.subarray(start, start + step));
     expect(blobs.contents().map(String)).toEqual(files.map(({text}) => text));
   }
 });
 
-test("a project is created whole, with a repository at the snapshot's commit", async () => {
+test("materializes all files, with a repository at the snapshot's commit", async () => {
   const written = await createGitProjectBundle(project, options);
   const destination = join(folder, "project");
   const mask = process.umask(0o077);
@@ -221,7 +221,7 @@ test("a project is created whole, with a repository at the snapshot's commit", a
   expect(readdirSync(empty)).toEqual([".git"]);
 });
 
-test("a project is created only in a new folder of a plain one", async () => {
+test("materializes only into a new folder under a real directory", async () => {
   const {bundle} = await createGitProjectBundle(project, options);
   symlinkSync(folder, join(folder, "link"));
   symlinkSync("/absent", join(folder, "dangling"));
@@ -247,7 +247,7 @@ test("a project is created only in a new folder of a plain one", async () => {
   expect(readdirSync(destination)).toEqual(["theirs"]);
 });
 
-test("a folder swapped for a link while a project is created leads nothing astray", async () => {
+test("writes nothing outside the destination when a folder is swapped for a symlink", async () => {
   const {bundle} = await createGitProjectBundle([entry("a"), entry("sub/b"), entry("sub/c")], options);
   const outside = join(folder, "outside");
   const destination = join(folder, "project");
@@ -272,7 +272,7 @@ test("a folder swapped for a link while a project is created leads nothing astra
       code: "destination-changed",
       message: "The project destination changed during import.",
     });
-    // An empty file may have been made before the swap was seen; no byte of the project has followed it.
+    // An empty file may be created before the swap is detected, but no contents may be written to it.
     for (const found of readdirSync(outside))
       expect(readFileSync(join(outside, found), "utf8")).toBe(found === "theirs" ? "theirs" : "");
     expect(readdirSync(kept), name).toEqual(remains);

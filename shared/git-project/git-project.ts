@@ -1,4 +1,4 @@
-/** Snapshots of a project's files in the form of Git bundles: written here, and read by the service. */
+/** Project snapshots as Git bundles, written by the app and read by the service. */
 export {importGitProjectBundle} from "./bundle-import.ts";
 export {createGitProjectBundle} from "./bundle-writer.ts";
 export {materializeGitProjectBundle} from "./project-materialisation.ts";

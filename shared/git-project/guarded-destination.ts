@@ -19,22 +19,22 @@ import {fail, GitProjectError} from "./transfer-settings.ts";
 type Identity = Pick<BigIntStats, "dev" | "ino">;
 
 /**
- * A new folder that is filled while other programs may change the file system around it. Every folder from the root of
- * the file system down is looked at before and after each step, so that nothing is written or removed elsewhere. Looks and
- * steps do not wait for the event loop in between: the less time passes, the better.
+ * A new folder that is written while other processes may be changing the file system. Every ancestor is stat-ed
+ * before and after each step, so that nothing is written or removed elsewhere. Checks and steps are synchronous to
+ * keep the TOCTOU window small.
  */
 export interface GuardedDestination {
-  /** Makes the destination itself. */
+  /** Creates the destination folder. */
   make(): void;
-  /** Writes a new file, with the folders that it needs. `path` is relative to the destination. */
+  /** Writes a new file and any missing parent folders. `path` is relative to the destination. */
   writeFile(path: string, bytes: Uint8Array, mode: number): Promise<void>;
-  /** Refuses when a file written here, or the destination, is no longer what it was. */
+  /** Throws if the destination or any file written to it has changed. */
   assertAll(): Promise<void>;
-  /** Removes what was made here, as far as it is provably the same. */
+  /** Removes what was created here, skipping anything that has since been replaced. */
   clean(): Promise<void>;
 }
 
-/** Watches over a folder that is still to be made in an existing one. */
+/** Guards a folder that does not exist yet. Its parent must exist. */
 export function guardDestination(destination: string): GuardedDestination {
   const slicer = createTimeSlicer();
   const known = new Map<string, Identity>();
@@ -42,13 +42,13 @@ export function guardDestination(destination: string): GuardedDestination {
   const ownedFiles = new Map<string, Identity>();
 
   const remember = (folder: string) => {
-    const status = orChanged(() => lstatSync(folder, {bigint: true}));
+    const status = failAsChanged(() => lstatSync(folder, {bigint: true}));
     if (!status.isDirectory()) changed();
     known.set(folder, status);
   };
 
   const assertAncestry = (folder: string) =>
-    orChanged(() => {
+    failAsChanged(() => {
       for (const path of pathsTo(folder)) {
         const status = lstatSync(path, {bigint: true});
         if (!status.isDirectory() || !isSame(status, known.get(path))) changed();
@@ -66,19 +66,19 @@ export function guardDestination(destination: string): GuardedDestination {
     for (const path of pathsTo(folder)) {
       if (known.has(path)) continue;
       assertAncestry(dirname(path));
-      orChanged(() => makeFolder(path));
+      failAsChanged(() => makeFolder(path));
     }
     assertAncestry(folder);
   };
 
-  /** Ties a file to its path through folders that are all known; an open one of this size as well. */
+  /** Checks a file's identity and its ancestors', and for an open file also its size. */
   const assertFile = (
     path: string,
     identity: Identity,
     opened?: {readonly file: number; readonly size: number},
   ) => {
     assertAncestry(dirname(path));
-    orChanged(() => {
+    failAsChanged(() => {
       const statuses = [lstatSync(path, {bigint: true})];
       if (opened) statuses.push(fstatSync(opened.file, {bigint: true}));
       for (const status of statuses)
@@ -108,11 +108,11 @@ export function guardDestination(destination: string): GuardedDestination {
       const file = openSync(path, CREATE, mode);
       try {
         const identity = fstatSync(file, {bigint: true});
-        // Refusing a link at the end of a path protects the file alone; only the whole chain tells where it lies.
+        // O_NOFOLLOW only protects the last path segment, so the ancestors must be checked too.
         assertFile(path, identity, {file, size: 0});
         ownedFiles.set(path, identity);
         for (let written = 0; written < bytes.length; ) {
-          written += writeSync(file, bytes, written, Math.min(PIECE_BYTES, bytes.length - written));
+          written += writeSync(file, bytes, written, Math.min(CHUNK_BYTES, bytes.length - written));
           if (slicer.shouldYield()) await slicer.yield();
         }
         assertFile(path, identity, {file, size: bytes.length});
@@ -133,14 +133,14 @@ export function guardDestination(destination: string): GuardedDestination {
 
     async clean() {
       for (const [path, identity] of [...ownedFiles].reverse()) {
-        orLeave(() => {
+        tryRemove(() => {
           assertFile(path, identity);
           unlinkSync(path);
         });
         if (slicer.shouldYield()) await slicer.yield();
       }
       for (const folder of ownedFolders.toReversed())
-        orLeave(() => {
+        tryRemove(() => {
           assertAncestry(folder);
           rmdirSync(folder);
         });
@@ -148,10 +148,10 @@ export function guardDestination(destination: string): GuardedDestination {
   };
 }
 
-const PIECE_BYTES = 1024 * 1024;
+const CHUNK_BYTES = 1024 * 1024;
 const CREATE = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | constants.O_NOFOLLOW;
 
-/** Every folder from the root of the file system down to this one. */
+/** This folder and all its ancestors, root first. */
 function pathsTo(folder: string): readonly string[] {
   const parent = dirname(folder);
   return parent === folder ? [folder] : [...pathsTo(parent), folder];
@@ -165,17 +165,17 @@ function changed(): never {
   fail("destination-changed", "The project destination changed during import.");
 }
 
-function orChanged<Answer>(look: () => Answer): Answer {
+function failAsChanged<Result>(action: () => Result): Result {
   try {
-    return look();
+    return action();
   } catch (error) {
     if (error instanceof GitProjectError) throw error;
     changed();
   }
 }
 
-/** What is no longer provably ours stays where it is. */
-function orLeave(removal: () => void): void {
+/** Leaves an entry in place if it can no longer be proven to be ours. */
+function tryRemove(removal: () => void): void {
   try {
     removal();
   } catch {

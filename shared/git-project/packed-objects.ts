@@ -12,22 +12,22 @@ export type ObjectType = typeof COMMIT | typeof TREE | typeof BLOB;
 
 export interface ObjectHeader {
   readonly type: ObjectType;
-  /** As declared; nothing was inflated yet. */
+  /** The declared size, not yet verified by inflating. */
   readonly size: number;
-  /** Where the compressed contents begin. */
+  /** The offset of the compressed data. */
   readonly start: number;
 }
 
 const MAX_FURTHER_LENGTH_BYTES = 7;
 
-/** Reads what stands in front of an object. `end` is where the pack's objects must end. */
+/** Parses a pack object header. `end` is the offset at which the pack's objects must end. */
 export function readObjectHeader(pack: Buffer, position: number, end: number): ObjectHeader {
   if (position >= end) fail("invalid-pack", "The project pack is truncated.");
   let start = position + 1;
   let byte = pack.readUInt8(position);
   const type = (byte >> 4) & 7;
   let size = byte & 15;
-  // The length may need more than 32 bits, so it is added up and never shifted.
+  // The size can exceed 32 bits, so multiply instead of shifting.
   for (let further = 0, unit = 16; byte >= 0x80; further++, unit *= 128) {
     if (further === MAX_FURTHER_LENGTH_BYTES || start >= end)
       fail("invalid-pack", "Invalid Git object length.");
@@ -43,16 +43,16 @@ export function readObjectHeader(pack: Buffer, position: number, end: number): O
 
 export interface InflatedObject {
   readonly content: Buffer;
-  /** Where the compressed contents end. */
+  /** The end offset of the compressed data. */
   readonly end: number;
 }
 
-const PIECE_BYTES = 1024 * 1024;
-/** Up to here an object is inflated at once: handing each to another thread would take twenty times as long. */
+const CHUNK_BYTES = 1024 * 1024;
+/** Objects up to this size are inflated synchronously; going through the thread pool is twenty times slower. */
 const SMALL_BYTES = 64 * 1024;
-const inflateAside = promisify(inflate);
+const inflateAsync = promisify(inflate);
 
-/** Inflates one object, and hardly a byte more than its header declares. */
+/** Inflates one object, with the output capped just above its declared size. */
 export async function inflateObject(
   pack: Buffer,
   {size, start}: ObjectHeader,
@@ -61,29 +61,29 @@ export async function inflateObject(
   const options = {
     info: true,
     maxOutputLength: size + 1,
-    chunkSize: Math.max(64, Math.min(size + 1, PIECE_BYTES)),
+    chunkSize: Math.max(64, Math.min(size + 1, CHUNK_BYTES)),
   };
   let inflated: unknown;
   if (size <= SMALL_BYTES)
     try {
-      // Compressed contents may be padded without end, so only what is usual is looked at here.
+      // A deflate stream can be padded indefinitely, so the synchronous path reads only a typical length.
       inflated = inflateSync(pack.subarray(start, Math.min(end, start + 2 * size + 1024)), options);
     } catch {
-      // The whole input decides.
+      // Fall back to inflating from the whole input.
     }
   try {
-    inflated ??= await inflateAside(pack.subarray(start, end), options);
+    inflated ??= await inflateAsync(pack.subarray(start, end), options);
   } catch {
     fail("invalid-pack", "Invalid or oversized compressed project object.");
   }
-  if (!isAnswerWithInfo(inflated) || inflated.buffer.length !== size || inflated.engine.bytesWritten === 0)
+  if (!isInflateInfo(inflated) || inflated.buffer.length !== size || inflated.engine.bytesWritten === 0)
     fail("invalid-pack", "Invalid project object size.");
   return {content: inflated.buffer, end: start + inflated.engine.bytesWritten};
 }
 
-/** What the platform answers when asked for `info`, which its types do not tell. */
-function isAnswerWithInfo(
-  answer: unknown,
-): answer is {readonly buffer: Buffer; readonly engine: {readonly bytesWritten: number}} {
-  return typeof answer === "object" && answer !== null && "buffer" in answer && "engine" in answer;
+/** zlib's result with `info: true`, which its type definitions do not describe. */
+function isInflateInfo(
+  result: unknown,
+): result is {readonly buffer: Buffer; readonly engine: {readonly bytesWritten: number}} {
+  return typeof result === "object" && result !== null && "buffer" in result && "engine" in result;
 }

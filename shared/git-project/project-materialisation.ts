@@ -13,8 +13,8 @@ export interface MaterializedProject extends Omit<GitProjectImport, "files"> {
 }
 
 /**
- * Creates a folder that holds a snapshot's files and a repository at its commit. Nothing is written outside the new
- * folder, even while another program changes the folders around it.
+ * Creates a folder with a snapshot's files and a repository at its commit. Nothing is written outside it, even if
+ * another process changes the surrounding folders meanwhile.
  */
 export async function materializeGitProjectBundle(
   bundle: Uint8Array,
@@ -56,7 +56,7 @@ export async function materializeGitProjectBundle(
   });
 }
 
-/** Makes the imported repository one that a working tree can have, without writing any tree: no filter ever runs. */
+/** Converts the imported repository to a non-bare one without a checkout, so no content filter runs. */
 async function prepareRepository(repo: string, git: IsolatedGit["git"], commit: string): Promise<void> {
   const settings = {
     "core.bare": "false",

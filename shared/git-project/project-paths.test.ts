@@ -1,7 +1,7 @@
 import {expect, test} from "vitest";
 import {pathRegistry, validateGitProjectPath} from "./project-paths.ts";
 
-test("paths are accepted that name one ordinary file on every system", () => {
+test("accepts portable paths to ordinary files", () => {
   const accepted = [
     "docs/guide.md",
     "console",
@@ -20,7 +20,7 @@ test("paths are accepted that name one ordinary file on every system", () => {
   for (const path of accepted) expect(validateGitProjectPath(path)).toBe(path);
 });
 
-test("every other path is refused for what is wrong with it", () => {
+test("rejects other paths with the specific reason", () => {
   const refusals = {
     "The project contains an unsupported file path.": [
       undefined,
@@ -64,7 +64,7 @@ test("every other path is refused for what is wrong with it", () => {
     for (const path of paths) expect(() => validateGitProjectPath(path), String(path)).toThrow(message);
 });
 
-test("files are refused that could not stand beside each other everywhere", () => {
+test("rejects paths that would collide on some file system", () => {
   const conflicts = [
     ["a", "a"],
     ["a", "a/b"],

@@ -14,7 +14,7 @@ const PRIVATE: ReadonlySet<string> = new Set([
   ".gitmodules",
 ]);
 
-/** Answers a path that names the same file on every system and nothing private; refuses any other. */
+/** Returns the path if it is portable and not private; throws otherwise. */
 export function validateGitProjectPath(value: unknown): string {
   if (
     typeof value !== "string" ||
@@ -40,7 +40,7 @@ function unsupported(): never {
   fail("invalid-path", "The project contains an unsupported file path.");
 }
 
-/** Equal for names that some file system takes for one. */
+/** A key that is equal for names that some file system treats as the same. */
 export function nameKey(name: string): string {
   return name.normalize("NFC").toLowerCase();
 }
@@ -54,7 +54,9 @@ interface RegisteredFolder {
   readonly entries: Map<string, RegisteredFolder | string>;
 }
 
-/** Takes a project's files one by one and refuses what could not stand beside an earlier one on every file system. */
+/**
+ * Returns a function that records each path and throws if it would collide with an earlier one on any file system.
+ */
 export function pathRegistry(): (path: string) => void {
   const root = new Map<string, RegisteredFolder | string>();
   return path => {
@@ -68,7 +70,7 @@ export function pathRegistry(): (path: string) => void {
         folder = {name, entries: new Map()};
         entries.set(key, folder);
       }
-      // A text stands for a file.
+      // Files are stored as strings, folders as nodes.
       if (typeof folder === "string" || folder.name !== name) conflict();
       entries = folder.entries;
     }

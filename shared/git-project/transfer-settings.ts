@@ -2,23 +2,23 @@ import {tmpdir} from "node:os";
 import {isAbsolute} from "node:path";
 import {IDENT} from "../import-identity.ts";
 
-/** The one reference of every snapshot. */
+/** The only ref in a snapshot. */
 export const GIT_PROJECT_REF = "refs/heads/lumora-import";
 
 const MIB = 1024 * 1024;
 
-/** The most that one operation takes, and what it takes unless told otherwise. */
+/** The default limits of one operation, which are also the maximums. */
 export const GIT_PROJECT_LIMITS = Object.freeze({
   files: 100_000,
   entries: 100_000,
-  /** Of one file. */
+  /** Per file. */
   fileBytes: 32 * MIB,
-  /** Of all files, each path counted. */
+  /** In total, counting a blob once per path. */
   totalBytes: 256 * MIB,
   bundleBytes: 128 * MIB,
 });
 
-/** Inflated commits and trees of one pack, together; also what one Git run may write unless told otherwise. */
+/** The limit on a pack's inflated commits and trees combined, and the default output limit of a Git run. */
 export const METADATA_BYTES = 32 * MIB;
 
 const MAX_TIMEOUT_MS = 120_000;
@@ -50,7 +50,7 @@ export type GitProjectErrorCode =
   | "destination-exists"
   | "destination-changed";
 
-/** A refusal: one code and one fixed sentence, without anything from the project, the bundle or Git. */
+/** Has a code and a fixed message, which never includes data from the project, the bundle or Git. */
 export class GitProjectError extends Error {
   override readonly name = "GitProjectError";
   readonly code: GitProjectErrorCode;
@@ -75,22 +75,22 @@ export interface GitProjectOptions {
   readonly limits?: Partial<GitProjectLimits>;
   /** For the whole operation. */
   readonly timeoutMs?: number;
-  /** The Git program, as an absolute path. */
+  /** The absolute path of the Git executable. */
   readonly gitPath?: string;
-  /** Where the private Git folder is made. */
+  /** Where the temporary repository is created. */
   readonly tempDirectory?: string;
   readonly signal?: AbortSignal;
 }
 
-/** What holds for one operation, from its start to its end. */
+/** The resolved settings of one operation. */
 export interface GitProjectSettings {
   readonly limits: GitProjectLimits;
   readonly gitPath: string;
   readonly tempDirectory: string;
   readonly signal: AbortSignal | undefined;
-  /** On the clock of `performance.now()`. */
+  /** A `performance.now()` timestamp. */
   readonly deadline: number;
-  /** Ends the operation when it was cancelled or its time is over. */
+  /** Throws if the operation was cancelled or timed out. */
   check(): void;
 }
 
@@ -128,11 +128,11 @@ function isLimit(name: string): name is keyof GitProjectLimits {
   return Object.hasOwn(GIT_PROJECT_LIMITS, name);
 }
 
-/** Author and committer of every snapshot, at the epoch: equal files make equal commits. */
+/** A fixed author, committer and timestamp, so that the same files always give the same commit. */
 export const IDENTITY = `${IDENT} 0 +0000`;
 export const MESSAGE = "Lumora reviewed working tree\n";
 
-/** The content of the only commit that may hold a tree. */
+/** The only commit body that a snapshot may have for this tree. */
 export function canonicalCommit(tree: string): string {
   return `tree ${tree}\nauthor ${IDENTITY}\ncommitter ${IDENTITY}\n\n${MESSAGE}`;
 }

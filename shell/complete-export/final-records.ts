@@ -1,5 +1,5 @@
 import {compareUtf8} from "#shared/bytes/strict-text.ts";
-import {filesInFiles} from "#shared/complete-copy/copy-names.ts";
+import {fileFolderConflicts} from "#shared/complete-copy/copy-names.ts";
 import {refuse, shown} from "./export-errors.ts";
 import type {
   FileClassification,
@@ -64,7 +64,7 @@ const isNew = (record: ReadDiskRecord) => !record.tracked || record.addedSinceHe
 /** Resolves directory/file conflicts between the index and the disk by dropping the index entry. */
 function withoutPathConflicts(sorted: readonly FileRecord[]): readonly FileRecord[] {
   const dropped = new Set<FileRecord>();
-  for (const [outer, inner] of filesInFiles(sorted)) {
+  for (const [outer, inner] of fileFolderConflicts(sorted)) {
     if (dropped.has(outer) || dropped.has(inner)) continue;
     if (outer.source === "index") dropped.add(outer);
     else if (inner.source === "index") dropped.add(inner);

@@ -13,7 +13,7 @@ afterEach(() => {
   workshop.remove();
 });
 
-test("the checkouts of one repository share its group and its main working tree", async () => {
+test("checkouts of one repository share a group and a main working tree", async () => {
   const {git, path} = workshop.repository("engine", {"src/a.txt": "a"});
   const worktree = join(workshop.folder, "engine-fix");
   git("worktree", "add", "--quiet", "-b", "fix", worktree);
@@ -28,12 +28,12 @@ test("the checkouts of one repository share its group and its main working tree"
   expect(await identifyCheckout(worktree)).toMatchObject({...shared, path: worktree, branch: null});
 });
 
-test("where no main working tree can be told, a checkout is its own root", async () => {
+test("a checkout is its own root when the main working tree cannot be determined", async () => {
   const {path} = workshop.repository("apart", {a: "a"}, `--separate-git-dir=${workshop.folder}/data`);
   expect(await identifyCheckout(path)).toMatchObject({rootPath: path, group: join(workshop.folder, "data")});
 });
 
-test("folders without a repository, without Git's consent, and without being there", async () => {
+test("handles plain folders, repositories that Git rejects, and missing folders", async () => {
   const plain = join(workshop.folder, "plain");
   mkdirSync(plain);
   const alone = {
@@ -67,7 +67,7 @@ test("folders without a repository, without Git's consent, and without being the
   expect(await identifyCheckout(path)).toMatchObject({available: true, git: true, branch: null, group: path});
 });
 
-test("the last origin, every push address and the last connected project count", async () => {
+test("reads the last origin URL, every push URL and the last connected project", async () => {
   const {git, path} = workshop.repository("engine", {a: "a"});
   const found = async () => {
     const {remote, tobbleProject} = await identifyCheckout(path);
@@ -84,13 +84,13 @@ test("the last origin, every push address and the last connected project count",
   expect(await found()).toEqual(["other", null]);
 });
 
-test("nothing that a repository or the environment configures runs or redirects Git", async () => {
+test("repository config and environment variables cannot run commands or redirect Git", async () => {
   const {git, path} = workshop.repository("hostile", {a: "a"});
   const other = workshop.repository("other", {a: "a"});
   const trap = join(workshop.folder, "trap");
-  const sprung = join(workshop.folder, "sprung");
-  writeTestFiles(workshop.folder, {trap: {executable: `#!/bin/sh\necho "$0 $@" >> "${sprung}"\n`}});
-  writeTestFiles(path, {"hooks/post-index-change": {executable: `#!/bin/sh\ntouch "${sprung}"\n`}});
+  const marker = join(workshop.folder, "marker");
+  writeTestFiles(workshop.folder, {trap: {executable: `#!/bin/sh\necho "$0 $@" >> "${marker}"\n`}});
+  writeTestFiles(path, {"hooks/post-index-change": {executable: `#!/bin/sh\ntouch "${marker}"\n`}});
   for (const key of ["core.fsmonitor", "core.pager", "pager.config", "core.editor", "core.sshCommand"])
     git("config", key, trap);
   git("config", "core.hooksPath", join(path, "hooks"));
@@ -99,12 +99,12 @@ test("nothing that a repository or the environment configures runs or redirects 
   vi.stubEnv("GIT_DIR", join(other.path, ".git"));
   vi.stubEnv("Git_Index_File", trap);
   vi.stubEnv("GIT_PAGER", trap);
-  vi.stubEnv("GIT_TRACE", sprung);
+  vi.stubEnv("GIT_TRACE", marker);
   expect(await identifyCheckout(path)).toMatchObject({group: join(path, ".git"), branch: "main"});
-  expect(existsSync(sprung)).toBe(false);
+  expect(existsSync(marker)).toBe(false);
 });
 
-test("folders of tools and accounts are private, but not the worktrees that agents put there", async () => {
+test("treats tool and account folders as private, except agents' linked worktrees", async () => {
   const {git, path} = workshop.repository("home/engine", {a: "a"});
   const {home} = workshop;
   const worktree = (name: string) => {

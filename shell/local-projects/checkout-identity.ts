@@ -9,7 +9,7 @@ import {PROJECT_ID, type RemoteKind, remoteKind} from "../tobble/github-remote.t
 import {runBriefly} from "./brief-run.ts";
 
 export interface CheckoutIdentity {
-  /** The canonical folder; the path as it was given for a folder that is not there. */
+  /** The canonical path, or the path as given if the folder is missing. */
   readonly path: string;
   readonly rootPath: string;
   /** The same for all checkouts of one repository. */
@@ -19,7 +19,7 @@ export interface CheckoutIdentity {
   readonly git: boolean;
   readonly remote: RemoteKind;
   readonly tobbleProject: string | null;
-  /** The top level and the common Git folder, where Git could tell. */
+  /** The top level and the common Git directory, if Git reported them. */
   readonly gitRoot?: string;
   readonly gitCommon?: string;
 }
@@ -29,8 +29,8 @@ const PRIVATE_FOLDER =
   "This folder contains private tool or account settings. Choose a source project folder instead.";
 
 /**
- * Asks Git about a folder that the user is only looking at. The user's configuration counts, but nothing that a
- * repository configures runs, waits for an answer or writes.
+ * Runs a read-only Git query on an untrusted folder. The user's config applies, but nothing the repository
+ * configures can run a command, prompt or write.
  */
 export function runGit(args: readonly string[], maxBytes: number): Promise<string> {
   const settings = ["core.fsmonitor=false", "core.untrackedCache=false", `core.hooksPath=${devNull}`];
@@ -41,7 +41,7 @@ export function runGit(args: readonly string[], maxBytes: number): Promise<strin
   });
 }
 
-/** What a folder is, by its place and by Git. Never fails: what cannot be found out is left out. */
+/** Identifies a folder by its path and Git state. Never rejects: fields that cannot be determined are omitted. */
 export async function identifyCheckout(folder: string): Promise<CheckoutIdentity> {
   const given = resolve(folder);
   const path = await canonicalFolder(given);
@@ -64,7 +64,7 @@ export async function identifyCheckout(folder: string): Promise<CheckoutIdentity
   };
 }
 
-/** What is known of a folder that is not there, or that cannot be looked at. */
+/** The identity of a missing or inaccessible folder. */
 export function missingCheckout(folder: string): CheckoutIdentity {
   return {...withoutRepository(folder), available: false, git: false};
 }
@@ -73,7 +73,7 @@ function withoutRepository(path: string) {
   return {path, rootPath: path, group: path, branch: null, remote: "none", tobbleProject: null} as const;
 }
 
-/** The folder with every link resolved, or nothing when there is none. */
+/** Resolves all symlinks. Returns undefined if the path is not an existing folder. */
 export async function canonicalFolder(folder: string): Promise<string | undefined> {
   try {
     const path = await realpath(folder);
@@ -96,19 +96,19 @@ async function readRepository(
   }
 }
 
-/** The short name of the current branch; none on a detached HEAD. */
+/** The short name of the current branch, unless HEAD is detached. */
 async function readBranch(gitRoot: string): Promise<string | null> {
   const output = runGit(["-C", gitRoot, "symbolic-ref", "--quiet", "--short", "HEAD"], 4_096);
   return (await output.catch(() => "")).trim() || null;
 }
 
-/** Where a repository's commits go, and the project that it is connected to. */
+/** Reads a repository's remote URLs and the project it is connected to. */
 export async function readRemote(
   gitRoot: string,
 ): Promise<Pick<CheckoutIdentity, "remote" | "tobbleProject">> {
   const keys = "^(remote\\.origin\\.(url|pushurl)|tobble\\.project)$";
   const output = runGit(["-C", gitRoot, "config", "--get-regexp", keys], 65_536);
-  // Git fails when none of the keys is set.
+  // `git config` exits non-zero when none of the keys is set.
   const lines = (await output.catch(() => "")).split("\n");
   const valuesOf = (key: string) =>
     lines.filter(line => line.startsWith(`${key} `)).map(line => line.slice(key.length + 1));
@@ -119,7 +119,7 @@ export async function readRemote(
   };
 }
 
-/** Why a folder is never offered: it lies among the settings of a tool or an account. */
+/** Returns the reason to hide a folder that is inside a tool's or an account's settings. */
 export async function sensitiveRootReason(identity: CheckoutIdentity): Promise<string | null> {
   let folder = parse(identity.path).root;
   const parts = identity.path.slice(folder.length).split(sep);
@@ -135,7 +135,7 @@ export async function sensitiveRootReason(identity: CheckoutIdentity): Promise<s
   return null;
 }
 
-/** Agents put linked worktrees of the user's own repositories into their tool's folder. */
+/** Agents create linked worktrees of the user's repositories inside their own settings folder. */
 async function isForeignWorktree(
   {gitRoot, gitCommon}: CheckoutIdentity,
   toolFolder: string,
@@ -144,7 +144,7 @@ async function isForeignWorktree(
   if (!gitRoot.startsWith(join(toolFolder, "worktrees") + sep) || gitCommon.startsWith(toolFolder + sep))
     return false;
   try {
-    // A linked worktree has a file in the place of the Git folder.
+    // In a linked worktree, `.git` is a file.
     return (await lstat(join(gitRoot, ".git"))).isFile();
   } catch {
     return false;

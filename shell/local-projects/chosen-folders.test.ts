@@ -16,7 +16,7 @@ const reload = async () => {
   return chosen;
 };
 
-test("choices last, in their order, in a file for this user alone", async () => {
+test("persists choices in order, in an owner-only file", async () => {
   const {folders, saveChosen} = await reload();
   folders.add("/b");
   const first = saveChosen();
@@ -28,7 +28,7 @@ test("choices last, in their order, in a file for this user alone", async () => 
   expect([...(await reload()).folders]).toEqual(["/b", "/ä"]);
 });
 
-test("only paths that can be used are taken from the file, the newest 200", async () => {
+test("loads only valid paths, and only the newest 200", async () => {
   await (await reload()).saveChosen();
   const paths = Array.from({length: 250}, (_, index) => `/${index}`);
   writeFileSync(file, JSON.stringify({version: 1, folders: paths}));
@@ -48,7 +48,7 @@ test("only paths that can be used are taken from the file, the newest 200", asyn
   }
 });
 
-test("the oldest choices go when there are too many, or too long ones", async () => {
+test("evicts the oldest choices when the count or size limit is exceeded", async () => {
   const {folders, saveChosen} = await reload();
   for (let index = 0; index < 201; index++) folders.add(`/${index}`);
   await saveChosen();
@@ -61,7 +61,7 @@ test("the oldest choices go when there are too many, or too long ones", async ()
   expect([...(await reload()).folders]).toEqual([...folders]);
 });
 
-test("a link is not read, and the next choice takes its place; nothing is left beside the file", async () => {
+test("ignores a symlinked file, replaces it on the next save and leaves no temporary files", async () => {
   await (await reload()).saveChosen();
   const target = join(dirname(file), "target");
   writeFileSync(target, '{"version":1,"folders":["/a"]}');
@@ -76,7 +76,7 @@ test("a link is not read, and the next choice takes its place; nothing is left b
   expect(readdirSync(dirname(file)).sort()).toEqual(["chosen.json", "target"]);
 });
 
-test("a choice that cannot be kept still counts, and so does the next one", async () => {
+test("keeps a choice in memory when saving fails, and accepts later ones", async () => {
   const {folders, saveChosen} = createChosenFolders(join(tmpdir(), "x".repeat(300)));
   folders.add("/a");
   await saveChosen();

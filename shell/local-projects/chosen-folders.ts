@@ -8,15 +8,15 @@ export const CHOSEN_FOLDERS_MAX = 200;
 export const CHOSEN_FOLDERS_BYTES = 256 * 1024;
 
 export interface ChosenFolders {
-  /** Canonical paths, the oldest choice first. */
+  /** Canonical paths, oldest first. */
   readonly folders: Set<string>;
-  /** Fills the set from the file, once. Never fails. */
+  /** Loads the set from the file on the first call. Never rejects. */
   loadChosen(): Promise<void>;
-  /** Writes the set to the file, after every write asked for earlier. Never fails. */
+  /** Saves the set, queued behind earlier saves. Never rejects. */
   saveChosen(): Promise<void>;
 }
 
-/** The folders that the user added to the project list. Without a usable file they last as long as the program. */
+/** The folders that the user added to the project list. Without a usable file they are kept in memory only. */
 export function createChosenFolders(file: string | undefined): ChosenFolders {
   const folders = new Set<string>();
   if (!validAbsolute(file)) return {folders, loadChosen: async () => {}, saveChosen: async () => {}};
@@ -43,25 +43,25 @@ async function readFolders(file: string): Promise<readonly string[]> {
     if (fieldOf(data, "version") !== 1) return [];
     return listOf(data, "folders").slice(-CHOSEN_FOLDERS_MAX).filter(validAbsolute);
   } catch {
-    return []; // The list is a convenience: the next choice begins a new one.
+    return []; // An unreadable file is not fatal: the next choice replaces it.
   }
 }
 
 async function writeFolders(file: string, folders: Set<string>): Promise<void> {
-  forgetOldest(folders);
+  evictOldest(folders);
   const temporaryPath = `${file}.${process.pid}.tmp`;
   try {
     await rm(temporaryPath, {force: true});
     await replacePrivateFile(file, recordOf(folders), {temporaryPath});
   } catch {
-    // The choices stay in the list until the program ends, and the next change tries to keep them again.
+    // The choices stay in memory, and the next change retries the save.
   }
 }
 
 const recordOf = (folders: Iterable<string>) => `${JSON.stringify({version: 1, folders: [...folders]})}\n`;
 
-/** Leaves no more folders than the file may hold. */
-function forgetOldest(folders: Set<string>): void {
+/** Evicts the oldest folders until the rest fit in the file. */
+function evictOldest(folders: Set<string>): void {
   const bytesOf = (folder: string) => Buffer.byteLength(JSON.stringify(folder)) + 1;
   let bytes = recordOf([]).length;
   for (const folder of folders) bytes += bytesOf(folder);

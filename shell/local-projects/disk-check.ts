@@ -1,61 +1,61 @@
 import {runBriefly, TimeoutError} from "./brief-run.ts";
 
-/** Without a sign of life for this long, a disk counts as one that may never answer. */
-const PATIENCE_MS = 1_500;
-/** Somebody who wants this very folder also waits for a disk that wakes up. */
-const LONG_PATIENCE_MS = 10_000;
-const REMEMBERED_MS = 30_000;
-const ASKED_AT_ONCE = 32;
+/** A disk that takes longer than this is treated as unresponsive. */
+const PROBE_TIMEOUT_MS = 1_500;
+/** When the user asks for one specific folder, allow time for its disk to spin up. */
+const SPIN_UP_TIMEOUT_MS = 10_000;
+const CACHE_TTL_MS = 30_000;
+const PROBE_CONCURRENCY = 32;
 const LIST_BYTES = 4 * 1024 * 1024;
 
 export interface DiskCheck {
-  /** The folders among these whose disks are silent. */
-  silentFolders(folders: readonly string[]): Promise<ReadonlySet<string>>;
-  /** Whether the disk of a folder answers, or did a moment ago. */
-  isAnswering(folder: string): Promise<boolean>;
+  /** Returns the folders whose disks do not respond in time. */
+  unresponsiveFolders(folders: readonly string[]): Promise<ReadonlySet<string>>;
+  /** Whether the folder's disk responds. A recent success is cached. */
+  isResponsive(folder: string): Promise<boolean>;
 }
 
 /**
- * Tells which folders can be touched. A call into a disk that is gone, such as a network disk out of reach, may last
- * for minutes, and a few of them block every file access of this process. So another program, one that can be left
- * behind, goes first.
+ * Checks which folders are safe to access. A call into an unreachable disk, such as a dead network mount, can
+ * block for minutes, and a few of those exhaust libuv's thread pool and stall all file I/O. So a child process,
+ * which can be abandoned, probes the disk first.
  */
 export function createDiskCheck({run = runBriefly, now = Date.now} = {}): DiskCheck {
-  const answeredAt = new Map<string, number>();
+  const respondedAt = new Map<string, number>();
 
-  /** Whether the disks of all these folders answer in time, be the folders there or not. */
-  const answers = async (folders: readonly string[], timeoutMs: number) => {
-    // The dot makes the program look at the folder and not at a link to it.
-    const looking = run("ls", ["-d", ...folders.map(folder => `${folder}/.`)], {
+  /** Whether all these folders' disks respond in time. A missing folder counts as a response. */
+  const probe = async (folders: readonly string[], timeoutMs: number) => {
+    // The trailing dot makes `ls` follow a symlink to the folder.
+    const listing = run("ls", ["-d", ...folders.map(folder => `${folder}/.`)], {
       timeoutMs,
       maxBytes: LIST_BYTES,
     });
-    const isSilent = await looking.then(
+    const timedOut = await listing.then(
       () => false,
       error => error instanceof TimeoutError,
     );
     for (const folder of folders)
-      if (isSilent) answeredAt.delete(folder);
-      else answeredAt.set(folder, now());
-    return !isSilent;
+      if (timedOut) respondedAt.delete(folder);
+      else respondedAt.set(folder, now());
+    return !timedOut;
   };
   return {
-    async silentFolders(folders) {
-      const silent = new Set<string>();
-      // One question for all is enough nearly always.
-      if (folders.length === 0 || (await answers(folders, PATIENCE_MS))) return silent;
-      for (let index = 0; index < folders.length; index += ASKED_AT_ONCE)
+    async unresponsiveFolders(folders) {
+      const unresponsive = new Set<string>();
+      // One probe for all folders nearly always suffices.
+      if (folders.length === 0 || (await probe(folders, PROBE_TIMEOUT_MS))) return unresponsive;
+      for (let index = 0; index < folders.length; index += PROBE_CONCURRENCY)
         await Promise.all(
-          folders.slice(index, index + ASKED_AT_ONCE).map(async folder => {
-            if (!(await answers([folder], PATIENCE_MS))) silent.add(folder);
+          folders.slice(index, index + PROBE_CONCURRENCY).map(async folder => {
+            if (!(await probe([folder], PROBE_TIMEOUT_MS))) unresponsive.add(folder);
           }),
         );
-      return silent;
+      return unresponsive;
     },
-    async isAnswering(folder) {
-      const answered = answeredAt.get(folder);
-      if (answered !== undefined && now() - answered < REMEMBERED_MS) return true;
-      return await answers([folder], LONG_PATIENCE_MS);
+    async isResponsive(folder) {
+      const lastResponse = respondedAt.get(folder);
+      if (lastResponse !== undefined && now() - lastResponse < CACHE_TTL_MS) return true;
+      return await probe([folder], SPIN_UP_TIMEOUT_MS);
     },
   };
 }

@@ -1,7 +1,7 @@
 import {isAbsolute} from "node:path";
 import {isSecretName, PRIVATE_NAMES, SENSITIVE_DIRECTORIES} from "#shared/paths/secret-names.ts";
 
-/** What a copy of a project's files leaves out whole, be it a folder or a file. Compared in lower case. */
+/** File and folder names that are never copied. Compared in lower case. */
 export const EXCLUDED_DIRECTORIES: ReadonlySet<string> = new Set([
   ...SENSITIVE_DIRECTORIES,
   ".runs",
@@ -19,13 +19,13 @@ export const EXCLUDED_DIRECTORIES: ReadonlySet<string> = new Set([
   "__pycache__",
 ]);
 
-/** Whether a file or folder of this name is private to its owner. */
+/** Whether a file or folder with this name is likely to hold private data. */
 export function privateName(name: string): boolean {
   const lower = name.toLowerCase();
   return PRIVATE_NAMES.has(lower) || isSecretName(lower);
 }
 
-/** Whether a value is a path below a project that means the same on every system. */
+/** Whether a value is a portable relative path inside a project. */
 export function validRelative(value: unknown): value is string {
   return (
     typeof value === "string" &&

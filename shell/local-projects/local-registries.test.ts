@@ -1,7 +1,7 @@
 import {expect, test} from "vitest";
 import {claudeCandidates, codexCandidates} from "./local-registries.ts";
 
-test("Codex lists folders in two forms, old and new", () => {
+test("parses Codex's current and legacy registry formats", () => {
   const data = {
     "local-projects": {
       a: {rootPaths: ["/a", "relative", "/b\n", 7, "/b"], updatedAt: 5},
@@ -26,7 +26,7 @@ test("Codex lists folders in two forms, old and new", () => {
     expect(codexCandidates(unknown)).toEqual({supported: false, candidates: []});
 });
 
-test("Claude Code lists folders by name", () => {
+test("parses Claude Code's project keys as folders", () => {
   expect(claudeCandidates({projects: {"/b": null, relative: {}, "/a": {}}})).toEqual({
     supported: true,
     candidates: ["/b", "/a"].map(path => ({path, source: "claude-code", lastUsedAt: null})),

@@ -2,7 +2,7 @@ import type {ProjectSource} from "#shared/bridge/local-projects.ts";
 import {validAbsolute} from "#shared/files/plain-files.ts";
 import {fieldOf} from "#shared/service/fields.ts";
 
-/** A folder that somebody worked in, as a tool's list or the user's choice names it. */
+/** A folder from a tool's registry or from the user's choices. */
 export interface RegistryCandidate {
   readonly path: string;
   readonly source: ProjectSource;
@@ -12,11 +12,11 @@ export interface RegistryCandidate {
 
 export interface RegistryCandidates {
   readonly candidates: readonly RegistryCandidate[];
-  /** Whether the list has a form that this program knows. */
+  /** Whether the registry's format was recognised. */
   readonly supported: boolean;
 }
 
-/** The folders in the list that Codex keeps: its projects first, then the roots of its older form. */
+/** Extracts folders from Codex's registry: projects first, then the legacy format's roots. */
 export function codexCandidates(data: unknown): RegistryCandidates {
   const projects = fieldOf(data, "local-projects");
   const savedRoots = fieldOf(data, "electron-saved-workspace-roots");
@@ -34,7 +34,7 @@ export function codexCandidates(data: unknown): RegistryCandidates {
   return {candidates, supported: hasProjects || Array.isArray(savedRoots)};
 }
 
-/** The folders in the list that Claude Code keeps: the names of its projects. */
+/** Extracts folders from Claude Code's registry, where they are the project keys. */
 export function claudeCandidates(data: unknown): RegistryCandidates {
   const projects = fieldOf(data, "projects");
   if (typeof projects !== "object" || projects === null || Array.isArray(projects))

@@ -15,27 +15,27 @@ export interface ListedFile {
 
 export interface PreviewWalk {
   readonly files: readonly ListedFile[];
-  /** In the order in which each reason was first met. */
+  /** Ordered by each reason's first occurrence. */
   readonly excluded: readonly ExclusionCount[];
-  /** Why the walk ended before it had seen everything. */
+  /** Why the walk stopped early. */
   readonly failure: "too-large" | "unreadable" | null;
 }
 
 export interface PreviewWalkOptions {
-  /** The files that Git lists below the root; none for a folder without Git. */
+  /** The files that Git lists under the root; undefined outside a repository. */
   readonly tracked: ReadonlySet<string> | undefined;
   readonly maxFileBytes: number;
   readonly maxEntries: number;
   readonly maxBytes: number;
-  readonly isLate: () => boolean;
+  readonly isPastDeadline: () => boolean;
 }
 
-class TooLarge extends Error {}
+class TooLargeError extends Error {}
 
-/** Lists the text files below a folder that may be copied, and counts the rest by why they may not. */
+/** Lists the copyable text files under a folder, and counts the rest by exclusion reason. */
 export async function walkPreview(
   root: string,
-  {tracked, maxFileBytes, maxEntries, maxBytes, isLate}: PreviewWalkOptions,
+  {tracked, maxFileBytes, maxEntries, maxBytes, isPastDeadline}: PreviewWalkOptions,
 ): Promise<PreviewWalk> {
   const files: ListedFile[] = [];
   const excluded = new Map<string, number>();
@@ -52,7 +52,7 @@ export async function walkPreview(
     }
     for await (const entry of await opendir(folder)) {
       entries++;
-      if (entries > maxEntries || bytesRead > maxBytes || isLate()) throw new TooLarge();
+      if (entries > maxEntries || bytesRead > maxBytes || isPastDeadline()) throw new TooLargeError();
       const path = prefix + entry.name;
       const full = join(folder, entry.name);
       if (entry.isSymbolicLink()) exclude("Symbolic links");
@@ -87,12 +87,12 @@ export async function walkPreview(
   try {
     await walk(root, "");
   } catch (error) {
-    failure = error instanceof TooLarge ? "too-large" : "unreadable";
+    failure = error instanceof TooLargeError ? "too-large" : "unreadable";
   }
   return {files, excluded: Array.from(excluded, ([reason, count]) => ({reason, count})), failure};
 }
 
-/** Every folder on the way to one of these files. */
+/** All ancestor folders of these files. */
 function foldersOf(files: Iterable<string>): ReadonlySet<string> {
   const folders = new Set<string>();
   for (const file of files)

@@ -20,28 +20,28 @@ interface ListedProject extends Omit<DiscoveredProject, "sources" | "checkouts">
   readonly checkouts: ListedCheckout[];
 }
 
-/** A folder that was looked at, and why it is not offered. */
+/** An identified folder, with the reason it is hidden, if any. */
 export interface FoundFolder {
   readonly identity: CheckoutIdentity;
   readonly privateReason: string | null;
 }
 
 export interface ProjectCatalogue {
-  /** Begins a new list. Folders that it names again keep their checkout ids. */
+  /** Starts a new listing. Folders that are added again keep their checkout ids. */
   clear(): void;
-  /** Lists a folder under its repository and answers that project. */
+  /** Adds a folder under its repository and returns that project. */
   add(folder: FoundFolder, candidate: Omit<RegistryCandidate, "path">): DiscoveredProject;
   checkout(id: string): CheckoutRecord | undefined;
-  /** Forgets the ids of folders that the list no longer names. */
-  forgetUnlisted(): void;
-  /** The projects, the last used first. */
+  /** Drops the ids of folders that are no longer listed. */
+  pruneUnlisted(): void;
+  /** Most recently used first. */
   projects(): readonly DiscoveredProject[];
 }
 
 export function createProjectCatalogue(): ProjectCatalogue {
   const projects = new Map<string, ListedProject>();
   const checkouts = new Map<string, CheckoutRecord>();
-  /** From path to checkout id. */
+  /** Checkout ids by path. */
   const ids = new Map<string, string>();
 
   const projectOf = ({group, rootPath}: CheckoutIdentity): ListedProject => {
@@ -93,7 +93,7 @@ export function createProjectCatalogue(): ProjectCatalogue {
       return project;
     },
     checkout: id => checkouts.get(id),
-    forgetUnlisted() {
+    pruneUnlisted() {
       for (const [path, id] of ids) if (!checkouts.has(id)) ids.delete(path);
     },
     projects() {

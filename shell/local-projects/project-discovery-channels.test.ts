@@ -32,30 +32,30 @@ function setUp(options: Partial<ProjectDiscoveryOptions> = {}) {
     codexHome: join(home, ".codex"),
     ...options,
   });
-  const ask = (channel: RequestChannel, ...args: unknown[]) => bridge.invoke(page, channel, args);
-  return {bridge, discovery, ask, showOpenDialog, showItemInFolder};
+  const invoke = (channel: RequestChannel, ...args: unknown[]) => bridge.invoke(page, channel, args);
+  return {bridge, discovery, invoke, showOpenDialog, showItemInFolder};
 }
 
-test("a folder is chosen in the system's dialog and shown in its file manager", async () => {
-  const {ask, discovery, showOpenDialog, showItemInFolder} = setUp();
-  expect(await ask("kivo:projects:choose")).toMatchObject({name: "notes", sources: ["folder"]});
+test("chooses a folder in the native dialog and reveals it in the file manager", async () => {
+  const {invoke, discovery, showOpenDialog, showItemInFolder} = setUp();
+  expect(await invoke("kivo:projects:choose")).toMatchObject({name: "notes", sources: ["folder"]});
   expect(showOpenDialog).toHaveBeenCalledWith({
     title: "Choose a project folder",
     properties: ["openDirectory"],
   });
   const {projects} = await discovery.discover();
-  await ask("kivo:projects:reveal", projects[0]?.checkouts[0]?.id);
+  await invoke("kivo:projects:reveal", projects[0]?.checkouts[0]?.id);
   expect(showItemInFolder).toHaveBeenCalledWith(join(home, "notes"));
-  await expect(ask("kivo:projects:reveal", "none")).rejects.toThrow(
+  await expect(invoke("kivo:projects:reveal", "none")).rejects.toThrow(
     "Choose a project from the local project list.",
   );
 
-  for (const answer of [
+  for (const result of [
     {canceled: true, filePaths: [home]},
     {canceled: false, filePaths: []},
   ]) {
-    showOpenDialog.mockResolvedValueOnce(answer);
-    expect(await ask("kivo:projects:choose")).toBe(null);
+    showOpenDialog.mockResolvedValueOnce(result);
+    expect(await invoke("kivo:projects:choose")).toBe(null);
   }
 });
 
@@ -76,27 +76,27 @@ const CHANNELS = [
   "transcript-hints",
 ] as const;
 
-test("other pages get no answer on any channel", async () => {
+test("rejects untrusted senders on every channel", async () => {
   const {bridge} = setUp();
   for (const name of CHANNELS)
     await expect(bridge.invoke(new FakePage(), `kivo:projects:${name}`)).rejects.toThrow("Untrusted window");
 });
 
-test("while projects cannot be copied, the channels say so", async () => {
+test("reports copying as unsupported when there is no import service", async () => {
   mkdirSync(join(home, ".codex"));
   writeFileSync(join(home, ".codex/session_index.jsonl"), '{"id":"a","thread_name":"Name"}');
-  const {ask, discovery} = setUp();
+  const {invoke, discovery} = setUp();
   const error = {
     code: "SERVER_UNSUPPORTED",
     message: "Lumora's server can't store complete projects yet. Try again after the next update.",
     retryable: false,
   };
   for (const name of ["export-full", "upload-resume", "upload-cancel"] as const)
-    expect(await ask(`kivo:projects:${name}`, "id")).toEqual({ok: false, error});
-  expect(await ask("kivo:projects:upload-status")).toEqual([]);
-  expect(await ask("kivo:projects:upload-ack", "id")).toBe(undefined);
-  expect(await ask("kivo:projects:uploads-busy")).toBe(false);
-  expect(await ask("kivo:projects:transcript-hints")).toEqual({
+    expect(await invoke(`kivo:projects:${name}`, "id")).toEqual({ok: false, error});
+  expect(await invoke("kivo:projects:upload-status")).toEqual([]);
+  expect(await invoke("kivo:projects:upload-ack", "id")).toBe(undefined);
+  expect(await invoke("kivo:projects:uploads-busy")).toBe(false);
+  expect(await invoke("kivo:projects:transcript-hints")).toEqual({
     ledger: "absent",
     mirrors: [],
     codexTitles: {a: "Name"},
@@ -104,13 +104,13 @@ test("while projects cannot be copied, the channels say so", async () => {
   expect(discovery.fullImport).toBe(null);
 
   const {checkouts} = await discovery.chooseFolder(join(home, "notes"));
-  expect(await ask("kivo:projects:preview", checkouts[0]?.id)).toMatchObject({complete: true, files: []});
-  await expect(ask("kivo:projects:preview-git", checkouts[0]?.id)).rejects.toThrow(
+  expect(await invoke("kivo:projects:preview", checkouts[0]?.id)).toMatchObject({complete: true, files: []});
+  await expect(invoke("kivo:projects:preview-git", checkouts[0]?.id)).rejects.toThrow(
     "This repository could not be reviewed safely. Refresh the review or choose another folder.",
   );
 });
 
-test("the copy service gets the catalogue, the shell's options and each request's whole argument list", async () => {
+test("passes the catalogue, the options and each request's arguments to the import service", async () => {
   const failure = {ok: false, error: {code: "BUSY", message: "", retryable: false}} as const;
   const copies = {
     exportFull: vi.fn(async () => failure),
@@ -131,7 +131,7 @@ test("the copy service gets the catalogue, the shell's options and each request'
     keepAwake: {start: () => 1, stop: () => {}},
   };
   const createProjectImportService = vi.fn(() => copies);
-  const {ask, discovery} = setUp({fullImport, createProjectImportService});
+  const {invoke, discovery} = setUp({fullImport, createProjectImportService});
   expect(discovery.fullImport).toBe(copies);
   expect(createProjectImportService).toHaveBeenCalledWith(
     expect.objectContaining({...fullImport, homeDirectory: home, codexHome: join(home, ".codex")}),
@@ -142,9 +142,9 @@ test("the copy service gets the catalogue, the shell's options and each request'
     ["upload-cancel", copies.cancel],
     ["upload-ack", copies.acknowledge],
   ] as const) {
-    await ask(`kivo:projects:${name}`, "id", 7);
+    await invoke(`kivo:projects:${name}`, "id", 7);
     expect(operation).toHaveBeenCalledWith(["id", 7]);
   }
-  expect(await ask("kivo:projects:uploads-busy")).toBe(true);
-  expect(await ask("kivo:projects:transcript-hints")).toMatchObject({ledger: "read"});
+  expect(await invoke("kivo:projects:uploads-busy")).toBe(true);
+  expect(await invoke("kivo:projects:transcript-hints")).toMatchObject({ledger: "read"});
 });

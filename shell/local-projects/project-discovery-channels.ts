@@ -12,7 +12,7 @@ import {importError} from "../project-upload/import-errors.ts";
 import type {readTranscriptHints} from "../transcripts/transcript-hints.ts";
 import {createProjectDiscovery, type DiscoveryOptions, type DiscoveryService} from "./project-discovery.ts";
 
-/** Copies whole projects to the service. Operations take a request's whole argument list, and never fail. */
+/** Uploads complete projects to the service. Operations take the raw IPC arguments and never reject. */
 export interface ProjectImportService {
   exportFull(args: readonly unknown[]): Promise<FullImportResult>;
   resume(args: readonly unknown[]): Promise<FullImportResult>;
@@ -20,9 +20,9 @@ export interface ProjectImportService {
   list(): Promise<readonly FullImportSummary[]>;
   acknowledge(args: readonly unknown[]): Promise<void>;
   transcriptHints(): Promise<TranscriptHints>;
-  /** Whether a copy runs in this process. */
+  /** Whether an upload is running in this process. */
   busy(): boolean;
-  /** Pauses what runs, for good. */
+  /** Pauses running uploads and accepts no new ones. */
   shutdown(): void;
 }
 
@@ -53,13 +53,13 @@ export interface ProjectDiscoveryOptions extends DiscoveryOptions, ChannelOption
   readonly shell: Pick<Shell, "showItemInFolder">;
   /** Returns the renderer's window, falling back to the lead window. */
   readonly getWindow: (page: WebContents) => BrowserWindow | null;
-  /** With both of these, projects can be copied whole. */
+  /** Complete copies need both of these. */
   readonly fullImport?: ProjectCopyOptions;
   readonly createProjectImportService?: (options: ProjectImportServiceOptions) => ProjectImportService;
   readonly readTranscriptHints: typeof readTranscriptHints;
 }
 
-/** Creates the catalogue of local projects and answers the pages' requests about them. */
+/** Creates the catalogue of local projects and registers its IPC handlers. */
 export function registerProjectDiscovery({
   handlers,
   trusted,
@@ -77,16 +77,16 @@ export function registerProjectDiscovery({
     copyOptions && createProjectImportService
       ? createProjectImportService({discovery, codexHome, homeDirectory, ...copyOptions})
       : null;
-  const copies = fullImport ?? noCopies(() => readHints({codexHome, homeDirectory}));
+  const copies = fullImport ?? unsupportedImportService(() => readHints({codexHome, homeDirectory}));
   const {handle} = onlyTrusted(handlers, trusted);
 
   handle("kivo:projects:discover", () => discovery.discover());
   handle("kivo:projects:choose", async ({sender}) => {
-    const question = {title: "Choose a project folder", properties: ["openDirectory" as const]};
+    const dialogOptions = {title: "Choose a project folder", properties: ["openDirectory" as const]};
     const window = getWindow(sender);
     const {canceled, filePaths} = await (window
-      ? dialog.showOpenDialog(window, question)
-      : dialog.showOpenDialog(question));
+      ? dialog.showOpenDialog(window, dialogOptions)
+      : dialog.showOpenDialog(dialogOptions));
     const [folder] = filePaths;
     return canceled || folder === undefined ? null : await discovery.chooseFolder(folder);
   });
@@ -109,8 +109,10 @@ export function registerProjectDiscovery({
   return {...discovery, fullImport};
 }
 
-/** What pages hear while projects cannot be copied whole. */
-function noCopies(transcriptHints: () => Promise<TranscriptHints>): Omit<ProjectImportService, "shutdown"> {
+/** The fallback responses when there is no import service. */
+function unsupportedImportService(
+  transcriptHints: () => Promise<TranscriptHints>,
+): Omit<ProjectImportService, "shutdown"> {
   const refuse = async () => ({ok: false, error: importError("SERVER_UNSUPPORTED")}) as const;
   return {
     exportFull: refuse,

@@ -27,7 +27,7 @@ function makeFolder(name: string): string {
   return path;
 }
 
-/** Lists folders as Codex does, each with the time of its last use. */
+/** Writes a Codex registry with these folders and last-used times. */
 function listInCodex(...projects: readonly (readonly [path: string, updatedAt?: number])[]): void {
   mkdirSync(join(workshop.home, ".codex"), {recursive: true});
   const entries = projects.map(([path, updatedAt], index) => [`p${index}`, {rootPaths: [path], updatedAt}]);
@@ -44,7 +44,7 @@ function listInClaude(...paths: readonly string[]): void {
 
 const MOVED = "This checkout moved or changed. Discover projects again.";
 
-test("both tools' lists and the user's choices come together, by repository and by last use", async () => {
+test("merges both tools' registries and the user's choices, grouped by repository and sorted by last use", async () => {
   const {git, path: engine} = workshop.repository("engine", {"src/a.txt": "a"});
   const worktree = join(workshop.folder, "engine-fix");
   git("worktree", "add", "--quiet", "-b", "fix", worktree);
@@ -74,7 +74,7 @@ test("both tools' lists and the user's choices come together, by repository and 
   ]);
 });
 
-test("a list that is missing, broken or unknown is told apart, and the other one still counts", async () => {
+test("distinguishes missing, malformed and unsupported registries, and still reads the other one", async () => {
   const discovery = start();
   const sources = async () =>
     (await discovery.discover()).sources.map(({status, message}) => [status, message]);
@@ -90,7 +90,7 @@ test("a list that is missing, broken or unknown is told apart, and the other one
   expect(await sources()).toEqual([found, ["unsupported", unknown]]);
 });
 
-test("of a long list the first 200 folders are looked at", async () => {
+test("inspects only the first 200 folders of a long registry", async () => {
   const paths = Array.from({length: 250}, (_, index) => join(workshop.folder, `gone-${index}`));
   listInCodex(...paths.map(path => [path] as const));
   const {projects, sources} = await start().discover();
@@ -100,7 +100,7 @@ test("of a long list the first 200 folders are looked at", async () => {
   );
 });
 
-test("a checkout keeps its id while it is listed; projects and forgotten folders get new ones", async () => {
+test("a checkout keeps its id while listed; projects and dropped folders get new ones", async () => {
   const [notes, art] = [makeFolder("notes"), makeFolder("art")];
   const discovery = start();
   const idsOf = async () => {
@@ -118,7 +118,7 @@ test("a checkout keeps its id while it is listed; projects and forgotten folders
   expect(third.get("art")?.checkout).not.toBe(first.get("art")?.checkout);
 });
 
-test("a checkout id opens its folder only while that is in its place", async () => {
+test("a checkout id stops resolving once its folder is moved or replaced", async () => {
   const [notes, art] = [makeFolder("notes"), makeFolder("art")];
   const secret = join(workshop.home, ".ssh/keys");
   mkdirSync(secret, {recursive: true});
@@ -150,7 +150,7 @@ test("a checkout id opens its folder only while that is in its place", async () 
   await expect(discovery.getCheckout(idOf("notes"))).rejects.toThrow(MOVED);
 });
 
-test("who asks during a look gets an answer from its end, and a second look joins it", async () => {
+test("a lookup during a scan waits for its result, and concurrent scans are coalesced", async () => {
   const [notes, art] = [makeFolder("notes"), makeFolder("art")];
   listInClaude(notes);
   const discovery = start();
@@ -158,13 +158,13 @@ test("who asks during a look gets an answer from its end, and a second look join
   const id = projects[0]?.checkouts[0]?.id;
   listInClaude(art);
   const looking = discovery.discover();
-  const answer = discovery.getCheckout(id);
+  const pending = discovery.getCheckout(id);
   expect(discovery.discover()).toBe(looking);
-  await expect(answer).rejects.toThrow("Choose a project from the local project list.");
+  await expect(pending).rejects.toThrow("Choose a project from the local project list.");
   expect((await looking).projects).toMatchObject([{name: "art"}]);
 });
 
-test("chosen folders last until they are gone; refused ones are never kept", async () => {
+test("keeps chosen folders until they are deleted, and never saves rejected ones", async () => {
   const [notes, art] = [makeFolder("notes"), makeFolder("art")];
   const discovery = start();
   for (const [folder, refusal] of [
@@ -184,12 +184,12 @@ test("chosen folders last until they are gone; refused ones are never kept", asy
   expect(kept()).toEqual([art]);
 });
 
-test("a silent disk holds nobody up, and its chosen folders are not forgotten", async () => {
+test("an unresponsive disk does not block discovery, and its chosen folders are kept", async () => {
   const [notes, away] = [makeFolder("notes"), makeFolder("away")];
   const silent = new Set<string>();
   const disks: DiskCheck = {
-    silentFolders: async folders => new Set(folders.filter(folder => silent.has(folder))),
-    isAnswering: async folder => !silent.has(folder),
+    unresponsiveFolders: async folders => new Set(folders.filter(folder => silent.has(folder))),
+    isResponsive: async folder => !silent.has(folder),
   };
   const discovery = start({disks});
   await discovery.chooseFolder(away);

@@ -31,7 +31,7 @@ import {createProjectPreviews} from "./project-preview.ts";
 export {LIMITS} from "./project-preview.ts";
 
 const MAX_CANDIDATES = 200;
-const IDENTIFIED_AT_ONCE = 6;
+const IDENTIFY_CONCURRENCY = 6;
 const CHOSEN = {source: "folder", lastUsedAt: null} as const;
 
 const UNREADABLE_REGISTRY = "The local project registry could not be read. Choose a folder instead.";
@@ -42,9 +42,9 @@ const REGISTRY_ERRORS = {
 } as const;
 const UNSUPPORTED_REGISTRY = "This project registry format is not supported yet. Choose a folder instead.";
 
-/** The catalogue of local projects, and the one way from a checkout id to a folder. Ids come from pages unchecked. */
+/** The catalogue of local projects, and the only way to resolve a checkout id. Ids are untrusted IPC input. */
 export interface DiscoveryService {
-  /** Looks for projects anew, or joins the look that is under way. */
+  /** Rescans for projects, or joins the scan in progress. */
   discover(): Promise<DiscoveryResult>;
   chooseFolder(folder: unknown): Promise<DiscoveredProject>;
   preview(checkoutId: unknown): Promise<ProjectPreview>;
@@ -56,11 +56,11 @@ export interface DiscoveryService {
 
 /** Reviews a checkout as a Git snapshot and exports what was reviewed. */
 export interface GitProjectExport extends Pick<DiscoveryService, "previewGit" | "exportGit"> {
-  /** Drops every review and stops what runs. */
+  /** Drops all reviews and aborts running work. */
   clear(): void;
 }
 
-/** What discovery lends to the Git snapshot review. */
+/** What the Git snapshot review needs from discovery. */
 export interface GitProjectExportOptions {
   readonly getCheckout: DiscoveryService["getCheckout"];
   readonly validRelative: typeof validRelative;
@@ -73,12 +73,12 @@ export interface DiscoveryOptions {
   readonly codexHome?: string;
   readonly codexRegistry?: string;
   readonly claudeRegistry?: string;
-  /** Keeps the folders that the user chose; without it they last as long as the program. */
+  /** Persists the folders that the user chose. Without it they are kept in memory only. */
   readonly chosenFoldersFile?: string;
-  /** Bound the walk of a preview. */
+  /** Limits for the preview walk. */
   readonly scanEntries?: number;
   readonly scanBytes?: number;
-  /** Without it no checkout can be reviewed as a Git snapshot. */
+  /** Required for Git snapshot reviews. */
   readonly createGitProjectExport?: (options: GitProjectExportOptions) => GitProjectExport;
   readonly disks?: DiskCheck;
   readonly now?: () => number;
@@ -132,27 +132,27 @@ export function createProjectDiscovery({
       );
     }
     await addChosenFolders();
-    catalogue.forgetUnlisted();
+    catalogue.pruneUnlisted();
     return {projects: catalogue.projects(), sources, scannedAt: now()};
   }
 
   async function addCandidates(candidates: readonly RegistryCandidate[]): Promise<void> {
-    const silent = await disks.silentFolders(candidates.map(({path}) => path));
-    for (let index = 0; index < candidates.length; index += IDENTIFIED_AT_ONCE)
+    const unresponsive = await disks.unresponsiveFolders(candidates.map(({path}) => path));
+    for (let index = 0; index < candidates.length; index += IDENTIFY_CONCURRENCY)
       await Promise.all(
-        candidates.slice(index, index + IDENTIFIED_AT_ONCE).map(async candidate => {
-          catalogue.add(await lookAt(candidate.path, silent), candidate);
+        candidates.slice(index, index + IDENTIFY_CONCURRENCY).map(async candidate => {
+          catalogue.add(await identifyFolder(candidate.path, unresponsive), candidate);
         }),
       );
   }
 
-  /** Lists the chosen folders and forgets those that are gone. One on a silent disk may be back later. */
+  /** Adds the chosen folders and drops deleted ones. A folder on an unresponsive disk is kept: it may come back. */
   async function addChosenFolders(): Promise<void> {
-    const silent = await disks.silentFolders([...chosen]);
+    const unresponsive = await disks.unresponsiveFolders([...chosen]);
     const gone: string[] = [];
     for (const folder of [...chosen]) {
-      const found = await lookAt(folder, silent);
-      if (refusalOf(found) === null || silent.has(folder)) catalogue.add(found, CHOSEN);
+      const found = await identifyFolder(folder, unresponsive);
+      if (refusalOf(found) === null || unresponsive.has(folder)) catalogue.add(found, CHOSEN);
       else gone.push(folder);
     }
     for (const folder of gone) chosen.delete(folder);
@@ -162,7 +162,7 @@ export function createProjectDiscovery({
   async function chooseFolder(folder: unknown): Promise<DiscoveredProject> {
     if (!validAbsolute(folder)) throw new Error("Invalid folder selection.");
     await loadChosen();
-    const found = await lookAt(folder, new Set((await disks.isAnswering(folder)) ? [] : [folder]));
+    const found = await identifyFolder(folder, new Set((await disks.isResponsive(folder)) ? [] : [folder]));
     const refusal = refusalOf(found);
     if (refusal !== null) throw new Error(refusal);
     if (!chosen.has(found.identity.path)) {
@@ -179,7 +179,7 @@ export function createProjectDiscovery({
     const {path, available, unavailableReason} = record.checkout;
     if (!available)
       throw new Error(unavailableReason ?? "This checkout is no longer available. Choose its new folder.");
-    if (!(await disks.isAnswering(path)) || (await canonicalFolder(path)) !== path)
+    if (!(await disks.isResponsive(path)) || (await canonicalFolder(path)) !== path)
       throw new Error("This checkout moved or changed. Discover projects again.");
     return record;
   }
@@ -200,9 +200,9 @@ export function createProjectDiscovery({
   };
 }
 
-/** A folder as it is now; one on a silent disk counts as missing and is not touched. */
-async function lookAt(folder: string, silent: ReadonlySet<string>): Promise<FoundFolder> {
-  const identity: CheckoutIdentity = silent.has(folder)
+/** Identifies a folder. One on an unresponsive disk is reported as missing without being accessed. */
+async function identifyFolder(folder: string, unresponsive: ReadonlySet<string>): Promise<FoundFolder> {
+  const identity: CheckoutIdentity = unresponsive.has(folder)
     ? missingCheckout(resolve(folder))
     : await identifyCheckout(folder);
   return {identity, privateReason: await sensitiveRootReason(identity)};

@@ -40,7 +40,7 @@ function start(options: Partial<ProjectPreviewsOptions> = {}) {
 const ordinary: TestFiles = {"b.txt": "b", "A.txt": "aa", "src/c.ts": "ccc"};
 const paths = (files: readonly {readonly path: string}[]) => files.map(({path}) => path);
 
-test("text files are listed; everything else is counted by why it stays", async () => {
+test("lists text files and counts everything else by exclusion reason", async () => {
   writeTestFiles(root, {
     ...ordinary,
     ".env.production": "",
@@ -78,7 +78,7 @@ test("text files are listed; everything else is counted by why it stays", async 
   });
 });
 
-test("in a repository only what Git lists counts, tracked or not, as long as it stays so", async () => {
+test("in a repository, includes only files that Git lists, and only while it still lists them", async () => {
   const {path} = workshop.repository("project", {...ordinary, ".gitignore": "*.log\nout/\n"});
   writeTestFiles(path, {"new.txt": "", "run.log": "", "out/deep/x.txt": ""});
   const previews = start();
@@ -101,7 +101,7 @@ test("in a repository only what Git lists counts, tracked or not, as long as it 
   );
 });
 
-test("a preview that could not see everything says why, and cannot be read", async () => {
+test("an incomplete preview gives the reason and cannot be read", async () => {
   const {git} = workshop.repository("project", ordinary);
   const noticeOf = async (options?: Partial<ProjectPreviewsOptions>) => {
     const previews = start(options);
@@ -123,7 +123,7 @@ test("a preview that could not see everything says why, and cannot be read", asy
   expect(await noticeOf()).toMatch(/^This repository could not be reviewed safely/);
 });
 
-test("a selection is read only as long as its files stay what they were", async () => {
+test("rejects a selection whose files changed after the preview", async () => {
   writeTestFiles(root, {...ordinary, "bom.txt": "\ufefftext"});
   const previews = start();
   const {id} = await previews.preview("checkout");
@@ -156,7 +156,7 @@ test("a selection is read only as long as its files stay what they were", async 
     );
 });
 
-test("a selection stays below 4 MiB, and ten previews are kept", async () => {
+test("limits a selection to 4 MiB and keeps ten previews", async () => {
   const large = Array.from({length: 9}, (_, index) => `large-${index}`);
   writeTestFiles(root, Object.fromEntries(large.map(name => [name, "x".repeat(500_000)])));
   const previews = start();

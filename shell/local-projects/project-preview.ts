@@ -10,14 +10,14 @@ import {type PreviewWalk, walkPreview} from "./preview-walk.ts";
 import type {CheckoutRecord} from "./project-catalogue.ts";
 import * as repositoryReview from "./review/repository-review.ts";
 
-/** What may be copied by hand: files of a selection, bytes of each, bytes of all. */
+/** Limits on a manual selection: file count, bytes per file and total bytes. */
 export const LIMITS = Object.freeze({files: 200, fileBytes: 512 * 1024, totalBytes: 4 * 1024 * 1024});
 
 const SCAN_ENTRIES = 4000;
 const SCAN_BYTES = 64 * 1024 * 1024;
-const WALK_MS = 15_000;
+const WALK_TIMEOUT_MS = 15_000;
 const LISTING = {timeoutMs: 2_500, maxBuffer: 1024 * 1024};
-const PREVIEWS_KEPT = 10;
+const MAX_CACHED_PREVIEWS = 10;
 const PREVIEW_LIFETIME_MS = 15 * 60_000;
 
 const SPLIT_INDEX =
@@ -29,7 +29,7 @@ const WALK_FAILURES = {
   unreadable: "Some files changed or could not be read. Refresh the preview, or choose a smaller folder.",
 } as const;
 
-/** Tells whether a folder, with its Git state, is still what it was. */
+/** Detects changes to a folder and its Git state. */
 export type RepositoryReview = Pick<
   typeof repositoryReview,
   "captureRepositorySnapshot" | "assertRepositorySnapshot" | "listRepositoryFiles"
@@ -37,7 +37,7 @@ export type RepositoryReview = Pick<
 
 interface SavedPreview {
   readonly result: ProjectPreview;
-  /** From a listed file's path to the SHA-256 of its bytes. */
+  /** The SHA-256 of each listed file, by path. */
   readonly fingerprints: ReadonlyMap<string, string>;
   readonly createdAt: number;
 }
@@ -51,15 +51,15 @@ export interface ProjectPreviewsOptions {
 }
 
 export interface ProjectPreviews {
-  /** Lists the text files of a checkout that may be copied. What goes wrong in the folder becomes the notice. */
+  /** Lists a checkout's copyable text files. Problems inside the folder are reported as the preview's notice. */
   preview(checkoutId: unknown): Promise<ProjectPreview>;
-  /** The texts of chosen files, as long as nothing changed since their preview. */
+  /** Reads the selected files. Rejects if anything changed since the preview. */
   readSelection(previewId: unknown, paths: unknown): Promise<ProjectSelection>;
   clear(): void;
 }
 
-/** Why a preview does not show everything. */
-class Incomplete extends Error {}
+/** Carries the notice for an incomplete preview. */
+class IncompletePreviewError extends Error {}
 
 export function createProjectPreviews({
   getCheckout,
@@ -77,13 +77,13 @@ export function createProjectPreviews({
       const {stdout} = await review.listRepositoryFiles(root, args, LISTING);
       return new Set(stdout.toString("utf8").split("\0").filter(Boolean));
     } catch {
-      throw new Incomplete(NO_LISTING);
+      throw new IncompletePreviewError(NO_LISTING);
     }
   };
 
   const keep = (preview: SavedPreview) => {
     for (const [id, saved] of previews) if (!isFresh(saved)) previews.delete(id);
-    for (const id of previews.keys()) if (previews.size >= PREVIEWS_KEPT) previews.delete(id);
+    for (const id of previews.keys()) if (previews.size >= MAX_CACHED_PREVIEWS) previews.delete(id);
     previews.set(preview.result.id, preview);
   };
 
@@ -91,24 +91,24 @@ export function createProjectPreviews({
     async preview(checkoutId) {
       const {checkout, name, git} = await getCheckout(checkoutId);
       const root = checkout.path;
-      const deadline = now() + WALK_MS;
+      const deadline = now() + WALK_TIMEOUT_MS;
       let repository: RepositorySnapshot | null = null;
       let walk: PreviewWalk = {files: [], excluded: [], failure: null};
       let notice: string | null = null;
       try {
         repository = await review.captureRepositorySnapshot(root);
-        if (repository.indexMode === "split") throw new Incomplete(SPLIT_INDEX);
+        if (repository.indexMode === "split") throw new IncompletePreviewError(SPLIT_INDEX);
         walk = await walkPreview(root, {
           tracked: repository.kind === "git" || git ? await trackedFiles(root) : undefined,
           maxFileBytes: LIMITS.fileBytes,
           maxEntries: scanEntries || SCAN_ENTRIES,
           maxBytes: scanBytes || SCAN_BYTES,
-          isLate: () => now() > deadline,
+          isPastDeadline: () => now() > deadline,
         });
-        if (walk.failure !== null) throw new Incomplete(WALK_FAILURES[walk.failure]);
+        if (walk.failure !== null) throw new IncompletePreviewError(WALK_FAILURES[walk.failure]);
         await review.assertRepositorySnapshot(root, repository);
       } catch (error) {
-        const isKnown = error instanceof Incomplete || error instanceof ReviewError;
+        const isKnown = error instanceof IncompletePreviewError || error instanceof ReviewError;
         notice = (isKnown ? error : new ReviewError("REVIEW_UNAVAILABLE")).message;
       }
       const files = walk.files.toSorted((a, b) => a.path.localeCompare(b.path));
@@ -167,7 +167,7 @@ async function readTexts(
       throw new Error("A selected file was not in the preview.");
     const changed = `File changed since the preview: ${path}. Refresh before creating a hosted copy.`;
     const bytes = await boundedRead(join(root, path), LIMITS.fileBytes, root).catch((error: unknown) => {
-      // The system's own words for a missing or forbidden file name its absolute path.
+      // File system errors would leak the absolute path.
       throw errnoCode(error) === undefined ? error : new Error(changed);
     });
     if (sha256Hex(bytes) !== fingerprint) throw new Error(changed);

@@ -2,16 +2,16 @@ import {snapshotDigest} from "#shared/repository-transfer/manifest-values.ts";
 import type {RepositoryTransferManifest} from "#shared/repository-transfer/transfer-records.ts";
 import type {Steps} from "#shared/time-slicing.ts";
 
-const PIECE_LENGTH = 4 * 1024;
+const CHUNK_LENGTH = 4 * 1024;
 
-/** Seals a manifest and answers the bytes of its file: JSON for people to read, made in steps. */
+/** Seals a manifest and returns it as pretty-printed JSON bytes, yielding between steps. */
 export function* sealedManifest(manifest: Omit<RepositoryTransferManifest, "source">): Steps<Buffer> {
   const snapshotSha256 = yield* snapshotDigest(manifest);
   const pieces: Buffer[] = [];
   let text = "";
   for (const piece of indented({...manifest, source: {snapshotSha256}}, "\n")) {
     text += piece;
-    if (text.length < PIECE_LENGTH) continue;
+    if (text.length < CHUNK_LENGTH) continue;
     pieces.push(Buffer.from(text));
     text = "";
     yield;
@@ -19,7 +19,7 @@ export function* sealedManifest(manifest: Omit<RepositoryTransferManifest, "sour
   return Buffer.concat([...pieces, Buffer.from(`${text}\n`)]);
 }
 
-/** The text of `JSON.stringify` with an indentation of two, element by element. `line` starts a line at this depth. */
+/** Streams `JSON.stringify(value, null, 2)` element by element. `line` is the newline and indent for this depth. */
 function* indented(value: unknown, line: string): Generator<string, void, undefined> {
   if (typeof value !== "object" || value === null) return yield JSON.stringify(value);
   const [start, end] = Array.isArray(value) ? "[]" : "{}";

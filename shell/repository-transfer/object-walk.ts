@@ -14,19 +14,19 @@ import type {SourceMetadata} from "./source-metadata.ts";
 
 const QUEUED_PER_OBJECT = 32;
 
-interface Wanted {
+interface QueuedObject {
   readonly oid: string;
-  /** Undefined when any type will do. */
+  /** Undefined accepts any type. */
   readonly type: GitObjectType | undefined;
 }
 
 export interface WalkedObjects {
-  /** In the order of their ids. */
+  /** Sorted by object id. */
   readonly objects: readonly TransferObject[];
   readonly totalObjectBytes: number;
 }
 
-/** Stores every object that the references, HEAD and the index lead to, each once. */
+/** Stores each object reachable from the refs, HEAD and the index exactly once. */
 export async function storeObjects(
   source: SourceMetadata,
   control: string,
@@ -52,7 +52,7 @@ async function walk(
   const queue = [...wantedFirst(source)];
   const read = new Map<string, TransferObject>();
   let totalObjectBytes = 0;
-  // The list grows while it is walked.
+  // The queue grows during iteration.
   for (const {oid, type: expected} of queue) {
     checkNotAborted(signal);
     const known = read.get(oid);
@@ -86,7 +86,7 @@ async function walk(
   return {objects, totalObjectBytes};
 }
 
-/** Sorts by the ids' first digits, and then each group: all at once would hold up the event loop. */
+/** Bucket sort by id prefix: a single large sort would block the event loop. */
 function* sortedById(objects: Iterable<TransferObject>): Steps<readonly TransferObject[]> {
   const groups = Array.from({length: 256}, (): TransferObject[] => []);
   for (const object of objects) {
@@ -101,7 +101,7 @@ function* sortedById(objects: Iterable<TransferObject>): Steps<readonly Transfer
   return sorted;
 }
 
-function* wantedFirst(source: SourceMetadata): Generator<Wanted> {
+function* wantedFirst(source: SourceMetadata): Generator<QueuedObject> {
   for (const {oid} of source.refs) yield {oid, type: undefined};
   if (source.head.oid !== null) yield {oid: source.head.oid, type: "commit"};
   for (const {oid} of source.index.entries) yield {oid, type: "blob"};

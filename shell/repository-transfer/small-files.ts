@@ -5,17 +5,17 @@ import {writeNewFile} from "../files/private-files.ts";
 import {stableBytes} from "../git/metadata-reads.ts";
 
 /**
- * Up to this size a file is read and written at one go. A project has very many of them, and the platform's asynchronous
- * calls would take ten times as long as the reading itself.
+ * Files up to this size are read and written synchronously. Projects have very many of them, and the overhead of
+ * the asynchronous API is ten times the I/O itself.
  */
 export const SMALL_BYTES = 64 * 1024;
 
-/** The whole contents of the file that had the status `before`, as `stableBytes` reads them. */
+/** Reads a whole file with the same checks as `stableBytes`: it must still match the stat `before`. */
 export async function readSourceFile(path: string, before: Stats, maximum: number): Promise<Buffer> {
   if (before.size > Math.min(SMALL_BYTES, maximum)) return stableBytes(path, maximum);
   const file = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
   try {
-    // Room for one byte more shows whether the file grew.
+    // One spare byte reveals whether the file grew.
     const bytes = Buffer.allocUnsafe(before.size + 1);
     const isSame = () => stamp(fstatSync(file)) === stamp(before);
     if (!isSame() || readSync(file, bytes) !== before.size || !isSame()) refuseFileChange();
@@ -29,7 +29,7 @@ export function refuseFileChange(): never {
   refuse("SOURCE_CHANGED", "A source file changed during export.");
 }
 
-/** Writes a file of the archive, which must not exist yet. */
+/** Writes an archive file, which must not exist yet. */
 export async function writePayload(path: string, bytes: Uint8Array): Promise<void> {
   if (bytes.length > SMALL_BYTES) await writeNewFile(path, bytes);
   else writeFileSync(path, bytes, {flag: "wx", mode: 0o600});

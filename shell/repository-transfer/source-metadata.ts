@@ -13,7 +13,7 @@ import {oidPattern} from "./source-text.ts";
 
 const HEAD_BYTES = 8192;
 
-/** What a checkout's Git folder tells, read without Git. */
+/** Metadata read directly from a checkout's Git directory. */
 export interface SourceMetadata extends Pick<ParsedGitIndex, "resolveUndoEntries" | "cacheTreeOids"> {
   readonly layout: RepositoryLayout;
   readonly objectFormat: GitObjectFormat;
@@ -21,11 +21,11 @@ export interface SourceMetadata extends Pick<ParsedGitIndex, "resolveUndoEntries
   readonly head: TransferHead;
   readonly index: TransferIndex;
   readonly indexBytes: Buffer | undefined;
-  /** Equal for two readings between which none of this changed. */
+  /** Equal across two reads if none of the metadata changed. */
   readonly fingerprint: string;
 }
 
-/** `root` is a canonical checkout folder, `control` a private folder for Git's own run. */
+/** `root` is the canonical checkout folder; `control` is a private folder for running Git. */
 export async function metadata(
   root: string,
   control: string,

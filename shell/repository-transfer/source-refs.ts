@@ -12,18 +12,18 @@ const REF_BYTES = 8192;
 const MAX_CHAIN_NAMES = 65;
 export const SYMBOLIC_PREFIX = "ref: ";
 
-/** References that each linked worktree has for itself. */
+/** Refs that are private to each linked worktree. */
 const PER_WORKTREE = /^refs\/(?:bisect|worktree|rewritten)\//;
 
-/** The id of a reference, or the name of the one that it stands for. */
+/** An object id, or the target name of a symbolic ref. */
 type RefTarget = {readonly oid: string} | {readonly symbolicTarget: string};
 
 export interface SourceRefs {
-  /** In the order of their names' code units. */
+  /** Sorted by name, by UTF-16 code unit. */
   readonly refs: readonly TransferRef[];
-  /** The id at the end of a reference's chain; undefined when there is no such reference. */
+  /** Follows symbolic refs to an object id; undefined if the ref does not exist. */
   resolve(name: string): string | undefined;
-  /** Of each file that was read, by its path. */
+  /** The digest of each file read, by path. */
   readonly digests: ReadonlyMap<string, string>;
 }
 
@@ -32,7 +32,7 @@ export interface RefLimits {
   readonly maxManifestBytes: number;
 }
 
-/** Reads every reference from the repository's own files, as the checkout in `layout` sees them. */
+/** Reads all refs visible to the checkout in `layout` directly from the repository's files. */
 export async function readRefs(
   {gitDir, commonDir}: RepositoryLayout,
   format: GitObjectFormat,
@@ -85,7 +85,7 @@ async function* looseRefs(
 ): AsyncGenerator<string> {
   const path = join(folder, parent);
   const canonical = await realpath(path).catch((error: unknown) => {
-    // A linked worktree has none until it needs references of its own.
+    // A linked worktree has no refs folder until it has refs of its own.
     if (parent === "refs" && isErrno(error, "ENOENT")) return undefined;
     throw error;
   });

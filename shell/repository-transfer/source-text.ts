@@ -2,7 +2,7 @@ import {readdir} from "node:fs/promises";
 import type {GitObjectFormat} from "#shared/bytes/digests.ts";
 import {decodeMetadata} from "../git/metadata-reads.ts";
 
-/** The names in a folder, in the order of their code units. One that is not UTF-8 refuses the source. */
+/** Lists a folder's names, sorted by UTF-16 code unit. Throws on a name that is not UTF-8. */
 export async function sortedNames(folder: string): Promise<string[]> {
   const names = await readdir(folder, {encoding: "buffer"});
   return names.map(decodeMetadata).sort();

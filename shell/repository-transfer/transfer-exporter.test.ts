@@ -25,7 +25,7 @@ const newOutput = () => join(workshop.folder, `archive-${++exports}`);
 const exportFrom = (path: string, options: Partial<RepositoryExportOptions> = {}) =>
   exportRepositoryTransferV2(path, {outputDirectory: newOutput(), ...options});
 
-/** Everything about the repository's own files that reading could change. */
+/** Captures everything about the repository's files that reading could modify. */
 function traces(repository: TestRepository): string {
   const folder = join(repository.path, ".git");
   return readdirSync(folder, {recursive: true, encoding: "utf8"})
@@ -37,7 +37,7 @@ function traces(repository: TestRepository): string {
     .join("\n");
 }
 
-test("an archive holds the checkout whole, and the checkout keeps no trace of it", async () => {
+test("archives the whole checkout without modifying it", async () => {
   const repository = workshop.repository("whole", {
     "a.txt": "one\n",
     "bin/run": {executable: "#!/bin/sh\n"},
@@ -114,7 +114,7 @@ test("an archive holds the checkout whole, and the checkout keeps no trace of it
   expect(readdirSync(join(directory, "files"))).toHaveLength(7);
 });
 
-test("checkouts of every ordinary kind are carried", async () => {
+test("exports every common kind of checkout", async () => {
   const unborn = await exportFrom(workshop.repository("unborn").path);
   expect(unborn.manifest).toMatchObject({
     head: {kind: "symbolic", ref: "refs/heads/main", oid: null},
@@ -154,7 +154,7 @@ test("checkouts of every ordinary kind are carried", async () => {
   expect((await exportFrom(resolved.path)).manifest.index.entries).toHaveLength(1);
 });
 
-test("what an archive cannot carry faithfully is refused, and leaves nothing behind", async () => {
+test("rejects what an archive cannot represent faithfully, and cleans up", async () => {
   const line = "version https://git-lfs.github.com/spec/v1\n";
   const file = (path: string, content: string | Uint8Array) => (repository: TestRepository) =>
     writeFileSync(join(repository.path, path), content);
@@ -277,7 +277,7 @@ test("what an archive cannot carry faithfully is refused, and leaves nothing beh
       "UNSUPPORTED_INDEX",
       "Split, sparse, or unknown required index extensions are not supported.",
       ({path, git}) => {
-        // Of files that are younger than the index, a split one keeps nameless entries.
+        // A split index keeps nameless entries for files that are younger than the index.
         for (const name of ["a", "d/b"]) utimesSync(join(path, name), 1, 1);
         git("update-index", "--refresh");
         git("update-index", "--split-index");
@@ -296,7 +296,7 @@ test("what an archive cannot carry faithfully is refused, and leaves nothing beh
   }
 });
 
-test("an archive is written only into a new folder of its own", async () => {
+test("writes only into a new output folder", async () => {
   const {path} = workshop.repository("source", {a: "1", "d/b": "2"});
   const refused = async (outputDirectory: string, code: string) => {
     const existed = existsSync(outputDirectory);
@@ -315,7 +315,7 @@ test("an archive is written only into a new folder of its own", async () => {
     await expect(exportFrom(path, {timeoutMs})).rejects.toMatchObject({code: "INVALID_ARGUMENT"});
 });
 
-test("limits bound what is carried", async () => {
+test("enforces its limits", async () => {
   const {path} = workshop.repository("limited", {a: "12", "d/b": "345"});
   const cases = [
     [{maxFiles: 1}, "The project file count exceeds the supported capacity."],
@@ -334,7 +334,7 @@ test("limits bound what is carried", async () => {
       code: "LIMIT_EXCEEDED",
       message,
     });
-  // Git still waits to hand over the rest of an object that is too large.
+  // Git is still blocked writing the rest of the oversized object.
   const large = workshop.repository("large", {large: "x".repeat(1_000_000)});
   await expect(exportFrom(large.path, {limits: {maxObjectBytes: 999_999}})).rejects.toMatchObject({
     code: "LIMIT_EXCEEDED",
@@ -343,7 +343,7 @@ test("limits bound what is carried", async () => {
     await expect(exportFrom(path, {limits})).rejects.toMatchObject({code: "INVALID_LIMITS"});
 });
 
-test("a change or a stop in the middle ends the export and removes the archive", async () => {
+test("a concurrent change or an abort fails the export and removes the archive", async () => {
   const repository = workshop.repository("changing", {a: "1", "d/b": "2"});
   const interrupted = async (appears: string, act: (output: string) => void, code: string) => {
     const outputDirectory = newOutput();
@@ -365,7 +365,7 @@ test("a change or a stop in the middle ends the export and removes the archive",
   ];
   expect(gone.filter(path => existsSync(path))).toEqual([]);
 
-  // Someone put another folder in the archive's place: it is not the export's to remove.
+  // The output folder was replaced by another, which the export must not remove.
   const swapped = await interrupted(
     "index.bin",
     output => {

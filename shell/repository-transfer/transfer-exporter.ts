@@ -28,16 +28,16 @@ export interface RepositoryExportOptions {
   /** The archive's folder. It must not exist yet; its parent must. */
   readonly outputDirectory: string;
   readonly signal?: AbortSignal;
-  /** Limits below those of the format. */
+  /** Overrides that lower the format's limits. */
   readonly limits?: Readonly<Partial<TransferLimits>>;
-  /** For the whole export, the archive's validation included. */
+  /** For the whole export, including validation of the archive. */
   readonly timeoutMs?: number;
 }
 
 /**
- * Writes an archive of a checkout with its complete history, staging area and working folder, and answers what the
- * receiver's own validator says of it. Everything is carried as data: sharing decisions lie with the caller. The source
- * is only read, and a failed export leaves nothing behind.
+ * Archives a checkout with its full history, index and working tree, and returns the result of running the
+ * receiver's validator on it. Nothing is filtered: the caller decides what may be shared. The source is never
+ * modified, and a failed export leaves nothing behind.
  */
 export async function exportRepositoryTransferV2(
   sourceDirectory: string,
@@ -73,15 +73,15 @@ export async function exportRepositoryTransferV2(
     return validation;
   } catch (error) {
     const now = await lstat(output).catch(() => undefined);
-    // A folder that someone else put there is left alone.
+    // Do not remove a folder that replaced ours.
     if (now?.isDirectory() && now.dev === dev && now.ino === ino) await removePrivateFolder(output);
-    // Whatever a stopped step failed with, the reason is that it was stopped.
+    // After an abort, report the abort instead of whatever error it caused.
     if (!(error instanceof RepositoryTransferError)) checkNotAborted(signal);
     throw error;
   }
 }
 
-/** The format's limits with some of them lowered. */
+/** Applies overrides, which may only lower the format's limits. */
 export function limitsFor(overrides: Readonly<Partial<TransferLimits>> = {}): TransferLimits {
   const limits = lowerLimits(overrides, 0);
   if (limits === undefined) throw sourceError("INVALID_LIMITS");

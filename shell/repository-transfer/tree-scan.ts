@@ -14,17 +14,17 @@ import {checkNotAborted} from "../git/sealed-git.ts";
 import {readSourceFile, refuseFileChange, writePayload} from "./small-files.ts";
 import {sortedNames} from "./source-text.ts";
 
-/** The working folder as it was read: ignored, private and local files like any other. */
+/** The scanned working tree, including ignored, private and local files. */
 export interface TreeScan {
-  /** In the order of their paths' code units, as are the folders. */
+  /** Sorted by path, by UTF-16 code unit, as are the folders. */
   readonly files: readonly TransferFile[];
   readonly directories: readonly string[];
   readonly totalFileBytes: number;
 }
 
 /**
- * Reads every file and folder of a canonical checkout folder and refuses what an archive cannot carry. With `output`,
- * an archive's folder, each distinct content is stored there.
+ * Reads every file and folder in a canonical checkout folder, and throws on anything an archive cannot represent.
+ * If `output` is given, each distinct content is stored in that archive folder.
  */
 export async function scanTree(
   root: string,
@@ -118,7 +118,7 @@ async function storeContent(path: string, bytes: Buffer, sha256: string): Promis
   }
 }
 
-/** Refuses a link that leads out of the project or into Git's own data, by its text alone. */
+/** Rejects a symlink that points outside the project or into .git, judged lexically. */
 export function assertLink(relative: string, bytes: Uint8Array): void {
   const text = decodeMetadata(bytes);
   if (text === "" || /^\/|^[A-Za-z]:|[\0\\]/.test(text))

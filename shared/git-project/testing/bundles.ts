@@ -3,11 +3,11 @@ import {deflateSync} from "node:zlib";
 import {gitObjectId} from "#shared/bytes/digests.ts";
 import {canonicalCommit} from "../transfer-settings.ts";
 
-/** An object as a pack stores it; what is not told follows from the contents. */
+/** A pack object. Omitted fields are derived from the contents. */
 export interface TestObject {
   readonly type: "commit" | "tree" | "blob" | "tag" | "offset-delta" | "reference-delta";
   readonly content: Uint8Array;
-  /** The size in front of the object. */
+  /** The size written in the object header. */
   readonly declared?: number;
   readonly compressed?: Uint8Array;
 }
@@ -48,7 +48,7 @@ export function objectHeader(type: number, size: number): Buffer {
   return Buffer.from(bytes);
 }
 
-/** A pack with its checksum. `count` and `stray` make it lie about what it holds. */
+/** Builds a pack with a valid checksum. `count` and `stray` make it malformed. */
 export function packOf(
   objects: readonly TestObject[],
   {count = objects.length, stray = ""}: {readonly count?: number; readonly stray?: string} = {},
@@ -70,7 +70,7 @@ export function bundleOf(head: string, pack: Uint8Array): Buffer {
   return Buffer.concat([Buffer.from(`# v2 git bundle\n${head} refs/heads/lumora-import\n\n`), pack]);
 }
 
-/** The bundle of a commit on the first of these objects. */
+/** Builds a bundle whose commit points at the tree `root`. */
 export function bundleOfTree(root: TestObject, ...others: readonly TestObject[]): Buffer {
   const head = commit(root);
   return bundleOf(idOf(head), packOf([head, root, ...others]));

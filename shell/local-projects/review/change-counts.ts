@@ -6,20 +6,20 @@ import {PRIVATE_KEY_TEXT} from "#shared/secrets/private-keys.ts";
 import type {GitCore} from "./core-types.ts";
 import {type ListedEntry, listing, pathListing} from "./git-listings.ts";
 import {
-  demandSame,
+  assertSame,
   type FoundEntry,
   fileState,
   unavailable,
   type WorktreeState,
   worktreeState,
 } from "./guarded-files.ts";
-import {isUnread} from "./reviewed-paths.ts";
+import {skipsContents} from "./reviewed-paths.ts";
 
-/** Git's own listings of a checkout, as bytes. */
+/** Raw output of Git's listing commands. */
 export interface ChangeListings {
   readonly index: Uint8Array;
   readonly untracked: Uint8Array;
-  /** Of HEAD's commit; empty without one. */
+  /** HEAD's tree; empty on an unborn branch. */
   readonly tree: Uint8Array;
 }
 
@@ -32,7 +32,7 @@ export interface ChangeLimits {
 export interface CountedChanges {
   readonly changes: ChangeCounts;
   readonly status: "complete" | "limited";
-  /** Changes with the listings and with every file that was looked at. */
+  /** A digest of the listings and of every file examined. */
   readonly token: string;
 }
 
@@ -41,8 +41,8 @@ const SPARSE_FOLDER = "040000";
 const LINK = "120000";
 
 /**
- * Counts what differs between HEAD, the index and the working tree. Files are compared as they lie on disk, so that no
- * filter that the repository configures ever runs.
+ * Counts the differences between HEAD, the index and the working tree. Files are compared as raw bytes, so the
+ * repository's content filters never run.
  */
 export function countChanges(
   {checkout, objectFormat}: Pick<GitCore, "checkout" | "objectFormat">,
@@ -70,17 +70,18 @@ export function countChanges(
     const found = comparable(entry, state);
     if (found === "unchecked") unchecked++;
     else if (found === "changed") unstaged++;
-    else if (isUnread(path) || found.stat.size > Math.min(fileBytes, totalBytes - comparedBytes)) unchecked++;
+    else if (skipsContents(path) || found.stat.size > Math.min(fileBytes, totalBytes - comparedBytes))
+      unchecked++;
     else {
       const bytes = contents(path, found);
       comparedBytes += bytes.length;
-      demandSame(worktreeState(top, path), state);
+      assertSame(worktreeState(top, path), state);
       if (bytes.includes(0) || PRIVATE_KEY_TEXT.test(bytes.toString("utf8"))) unchecked++;
       else if (gitObjectId("blob", bytes, objectFormat) !== entry.oid || modeOf(found) !== entry.mode)
         unstaged++;
     }
   }
-  for (const [path, state] of states) demandSame(worktreeState(top, path), state);
+  for (const [path, state] of states) assertSame(worktreeState(top, path), state);
 
   return {
     changes: {
@@ -96,7 +97,7 @@ export function countChanges(
     ),
   };
 
-  /** A link's target, or the bytes of the file that was seen. */
+  /** Reads a symlink's target, or the bytes of the file that was stat-ed. */
   function contents(path: string, {stat, type, parents}: FoundEntry): Buffer {
     const file = join(top, path);
     if (type === "link") return readlinkSync(file, {encoding: "buffer"});
@@ -108,7 +109,7 @@ function byPath(entries: readonly ListedEntry[]): ReadonlyMap<string, ListedEntr
   return new Map(entries.map(entry => [entry.path, entry]));
 }
 
-/** The entry whose contents tell whether a tracked path changed, or what is known without them. */
+/** Returns the entry to hash, or the verdict if it is clear without reading the contents. */
 function comparable({mode}: ListedEntry, state: WorktreeState): FoundEntry | "changed" | "unchecked" {
   if ("unsupported" in state || "blocked" in state || mode === SUBMODULE || mode === SPARSE_FOLDER)
     return "unchecked";

@@ -6,7 +6,7 @@ import {reviewThread} from "./review-thread.ts";
 
 export type InspectionOptions = ReviewRunOptions & Partial<ChangeLimits>;
 
-/** Has Git list what a checkout holds, and counts what changed in it. */
+/** Runs Git's listing commands and counts the checkout's changes. */
 export async function inspectChanges(
   captured: CapturedCore<GitCore>,
   {

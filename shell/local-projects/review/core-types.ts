@@ -13,17 +13,17 @@ export interface GitCore extends GitFiles {
   /** The top of the working tree. */
   readonly checkout: FolderIdentity;
   readonly git: FolderIdentity;
-  /** The Git folder that linked worktrees share. */
+  /** The Git directory that linked worktrees share. */
   readonly common: FolderIdentity;
   readonly objectFormat: GitObjectFormat;
   readonly branch: string | null;
   readonly baseCommit: string | null;
 }
 
-/** What identifies a folder and its Git state. Its JSON text, members in the order of `core`, is fingerprinted. */
+/** Identifies a folder and its Git state. Its JSON is fingerprinted, so the key order set in `core` matters. */
 export type ReviewCore = FolderCore | GitCore;
 
-/** A core with the index as it was read for it. */
+/** A core, with the index bytes that were read for it. */
 export interface CapturedCore<Core extends ReviewCore = ReviewCore> {
   readonly core: Core;
   readonly index: Uint8Array | null;

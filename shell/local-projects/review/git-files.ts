@@ -6,12 +6,12 @@ import {LIMITS} from "./limits.ts";
 
 const HEAD_BYTES = 4096;
 
-/** The files of a Git folder that tell what is checked out and staged, in the order in which a core names them. */
+/** The Git files that define what is checked out and staged. Key order is part of the core's fingerprint. */
 export interface GitFiles {
   readonly headFile: FileState;
   readonly index: FileState | {readonly missing: true};
   readonly indexMode: "standard" | "split";
-  /** What a split index builds upon. */
+  /** The base of a split index. */
   readonly sharedIndex: {readonly path: string; readonly state: FileState} | null;
 }
 

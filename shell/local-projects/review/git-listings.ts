@@ -5,14 +5,14 @@ export interface ListedEntry {
   readonly path: string;
   readonly mode: string;
   readonly oid: string;
-  /** Above 0 for the sides of a conflict. */
+  /** Non-zero for the sides of a merge conflict. */
   readonly stage: number;
 }
 
 const INDEX_ENTRY = /^(?<mode>\d{6}) (?<oid>[0-9a-f]{40}|[0-9a-f]{64}) (?<stage>[0-3])\t(?<path>.+)$/s;
 const TREE_ENTRY = /^(?<mode>\d{6}) (?:blob|commit|tree) (?<oid>[0-9a-f]{40}|[0-9a-f]{64})\t(?<path>.+)$/s;
 
-/** The items of a listing that Git separates by NUL bytes; names that are not UTF-8 fail it. */
+/** Splits NUL-separated Git output. Throws on a name that is not UTF-8. */
 function* items(bytes: Uint8Array, maxEntries: number): Generator<string> {
   const text = decodeStrictUtf8(bytes);
   if (text === undefined) throw unavailable();
@@ -24,7 +24,7 @@ function* items(bytes: Uint8Array, maxEntries: number): Generator<string> {
   }
 }
 
-/** Reads what `ls-files --stage` or `ls-tree -r` lists. */
+/** Parses `ls-files --stage` or `ls-tree -r` output. */
 export function listing(
   bytes: Uint8Array,
   kind: "index" | "tree",
@@ -42,7 +42,7 @@ export function listing(
   });
 }
 
-/** Reads what `ls-files --others` lists. */
+/** Parses `ls-files --others` output. */
 export function pathListing(bytes: Uint8Array, maxEntries: number): readonly string[] {
   return [...items(bytes, maxEntries)];
 }

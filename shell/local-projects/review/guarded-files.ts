@@ -5,10 +5,10 @@ import {isErrno} from "#shared/files/errno.ts";
 import {ReviewError} from "#shell/git/review-errors.ts";
 import {isReviewable} from "./reviewed-paths.ts";
 
-// Everything here waits for the disk where it stands, which only the review's own thread may do: there it takes a
-// fifth of the time that asynchronous calls need.
+// Everything here is synchronous, so it may only run on the review worker thread. There it is five times faster
+// than the asynchronous API.
 
-/** A folder on this disk. The numbers are texts, as they may exceed what a number holds exactly. */
+/** Identifies a folder on disk. The numbers are strings because they can exceed `Number.MAX_SAFE_INTEGER`. */
 export interface FolderIdentity {
   readonly path: string;
   readonly dev: string;
@@ -20,7 +20,7 @@ export interface FileStamp {
   readonly ino: string;
   readonly size: number;
   readonly mode: number;
-  /** Milliseconds, with fractions. */
+  /** Fractional milliseconds. */
   readonly mtime: number;
   readonly ctime: number;
 }
@@ -32,28 +32,28 @@ export interface FileState extends FileStamp {
 export interface FoundEntry {
   readonly stat: FileStamp;
   readonly type: "file" | "link" | "directory" | "special";
-  /** The folders between the top and the entry. */
+  /** The folders between the top level and the entry. */
   readonly parents: readonly FolderIdentity[];
 }
 
-/** What stands at a path of a working tree. */
+/** The state of one path in a working tree. */
 export type WorktreeState =
   | FoundEntry
   | {readonly missing: true; readonly parents: readonly FolderIdentity[]}
-  /** Something other than a folder stands on the way. */
+  /** An ancestor is not a folder. */
   | {readonly blocked: true; readonly parents: readonly FolderIdentity[]}
   | {readonly unsupported: true};
 
 export interface FileStateOptions {
   readonly maxBytes: number;
-  /** The file as it was seen before. */
+  /** The stamp from an earlier stat, which must still match. */
   readonly expected?: FileStamp;
-  /** Folders that must stay the same while the file is read. */
+  /** Folders that must not be replaced during the read. */
   readonly parents: readonly FolderIdentity[];
 }
 
-/** The system does not tell what stands at a path. For a review, that is a change like any other. */
-export class Unreadable extends ReviewError {
+/** A path could not be stat-ed. A review treats that as a change. */
+export class UnreadablePathError extends ReviewError {
   constructor() {
     super("REVIEW_CHANGED");
   }
@@ -62,8 +62,8 @@ export class Unreadable extends ReviewError {
 export const changed = () => new ReviewError("REVIEW_CHANGED");
 export const unavailable = () => new ReviewError("REVIEW_UNAVAILABLE");
 
-/** Two states, cores or stamps say the same when their JSON texts are equal. */
-export function demandSame(left: object, right: object): void {
+/** Throws unless two states, cores or stamps serialize to the same JSON. */
+export function assertSame(left: object, right: object): void {
   if (JSON.stringify(left) !== JSON.stringify(right)) throw changed();
 }
 
@@ -71,7 +71,7 @@ export function folderIdentity(path: string, {dev, ino}: BigIntStats): FolderIde
   return {path, dev: String(dev), ino: String(ino)};
 }
 
-/** The state and contents of a regular file that nothing touched from the first look to the last. */
+/** Reads a regular file's state and contents. Throws if it changes during the read. */
 export function fileState(
   file: string,
   {maxBytes, expected, parents}: FileStateOptions,
@@ -80,7 +80,7 @@ export function fileState(
   if (status === undefined) throw changed();
   if (!status.isFile() || status.size > maxBytes) throw unavailable();
   const stamp = fileStamp(status);
-  if (expected !== undefined) demandSame(expected, stamp);
+  if (expected !== undefined) assertSame(expected, stamp);
   assertFolders(parents);
   const bytes = readWhole(file, stamp);
   assertFolders(parents);
@@ -88,9 +88,9 @@ export function fileState(
 }
 
 function readWhole(file: string, stamp: FileStamp): Buffer {
-  const handle = openUnfollowed(file);
+  const handle = openNoFollow(file);
   try {
-    demandSame(fileStamp(fstatSync(handle, {bigint: true})), stamp);
+    assertSame(fileStamp(fstatSync(handle, {bigint: true})), stamp);
     const buffer = Buffer.allocUnsafe(stamp.size + 1);
     let filled = 0;
     while (filled < buffer.length) {
@@ -99,17 +99,17 @@ function readWhole(file: string, stamp: FileStamp): Buffer {
       filled += bytes;
     }
     if (filled !== stamp.size) throw changed();
-    demandSame(fileStamp(fstatSync(handle, {bigint: true})), stamp);
+    assertSame(fileStamp(fstatSync(handle, {bigint: true})), stamp);
     const after = statusOf(file);
     if (after === undefined) throw changed();
-    demandSame(fileStamp(after), stamp);
+    assertSame(fileStamp(after), stamp);
     return buffer.subarray(0, filled);
   } finally {
     closeSync(handle);
   }
 }
 
-function openUnfollowed(file: string): number {
+function openNoFollow(file: string): number {
   try {
     return openSync(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
   } catch (error) {
@@ -124,29 +124,33 @@ function assertFolders(folders: readonly FolderIdentity[]): void {
   }
 }
 
-/** The folders on the way to an entry, as far as they are there. */
-export type Way =
+/** The ancestor folders of an entry, as far as they exist. */
+export type Ancestry =
   | {readonly parents: readonly FolderIdentity[]}
   | Extract<WorktreeState, {readonly missing: true} | {readonly blocked: true}>;
 
 /**
- * Looks at a path from the top down and follows no link. Who looks at many paths in one go may keep the `ways` to their
- * folders meanwhile, and so look at each folder once.
+ * Stats a path from the top down without following symlinks. When checking a batch of paths, share one
+ * `ancestryCache` so that each folder is stat-ed once.
  */
-export function worktreeState(top: string, relative: string, ways = new Map<string, Way>()): WorktreeState {
+export function worktreeState(
+  top: string,
+  relative: string,
+  ancestryCache = new Map<string, Ancestry>(),
+): WorktreeState {
   if (!isReviewable(relative)) return {unsupported: true};
   const folder = relative.slice(0, Math.max(0, relative.lastIndexOf("/")));
-  const way = ways.get(folder) ?? wayTo(top, folder);
-  ways.set(folder, way);
-  if ("missing" in way || "blocked" in way) return way;
-  const {parents} = way;
+  const ancestry = ancestryCache.get(folder) ?? statAncestors(top, folder);
+  ancestryCache.set(folder, ancestry);
+  if ("missing" in ancestry || "blocked" in ancestry) return ancestry;
+  const {parents} = ancestry;
   const status = statusOf(join(top, relative));
   return status === undefined
     ? {missing: true, parents}
     : {stat: fileStamp(status), type: typeOf(status), parents};
 }
 
-function wayTo(top: string, folder: string): Way {
+function statAncestors(top: string, folder: string): Ancestry {
   const parents: FolderIdentity[] = [];
   let path = top;
   for (const name of folder === "" ? [] : folder.split("/")) {
@@ -167,7 +171,7 @@ function statusOf(path: string): BigIntStats | undefined {
   try {
     return lstatSync(path, {bigint: true, throwIfNoEntry: false});
   } catch {
-    throw new Unreadable();
+    throw new UnreadablePathError();
   }
 }
 

@@ -1,6 +1,6 @@
 const MIB = 1024 * 1024;
 
-/** What a review reads at most. `entries` bounds each of Git's listings and the paths that are compared. */
+/** Limits on what a review reads. `entries` applies to each Git listing and to the paths compared. */
 export const LIMITS = Object.freeze({
   entries: 5000,
   outputBytes: 2 * MIB,

@@ -28,7 +28,7 @@ const CHANGED = "This checkout or its Git state changed.";
 const UNAVAILABLE = "This repository could not be reviewed safely.";
 const sha256 = (value: unknown) => createHash("sha256").update(JSON.stringify(value)).digest("hex");
 
-/** Every file of a Git folder with its contents and times. */
+/** Captures the contents and timestamps of every file in a Git directory. */
 function stateOf(folder: string): string[] {
   return readdirSync(folder, {recursive: true, encoding: "utf8"})
     .sort()
@@ -40,17 +40,17 @@ function stateOf(folder: string): string[] {
     });
 }
 
-/** Puts a program named "git" in front of the real one; it may meddle before it passes the call on. */
-function meddleWithGit(name: string, meddling: string): void {
+/** Puts a `git` wrapper on PATH that runs `script` before the real Git. */
+function wrapGit(name: string, script: string): void {
   const folder = join(workshop.folder, name);
   const path = process.env.PATH;
   mkdirSync(folder);
-  writeFileSync(join(folder, "git"), `#!/bin/sh\n${meddling}\nPATH='${path}' exec git "$@"\n`);
+  writeFileSync(join(folder, "git"), `#!/bin/sh\n${script}\nPATH='${path}' exec git "$@"\n`);
   chmodSync(join(folder, "git"), 0o755);
   vi.stubEnv("PATH", `${folder}:${path}`);
 }
 
-test("a plain folder is known by its place on the disk alone", async () => {
+test("identifies a plain folder by its location on disk alone", async () => {
   const path = join(workshop.folder, "plain");
   mkdirSync(path);
   const {dev, ino} = lstatSync(path, {bigint: true});
@@ -75,7 +75,7 @@ test("a plain folder is known by its place on the disk alone", async () => {
   await expect(listRepositoryFiles(path, ["-z"])).rejects.toThrow(UNAVAILABLE);
 });
 
-test("every kind of change is counted, for the whole repository, and nothing of Git's is touched", async () => {
+test("counts every kind of change across the repository without modifying .git", async () => {
   const repository = workshop.repository("counted", {
     same: "same",
     edited: "old",
@@ -133,7 +133,7 @@ test("every kind of change is counted, for the whole repository, and nothing of 
   expect(stateOf(join(repository.path, ".git"))).toEqual(before);
 });
 
-test("HEAD and the index are told in every state they may be in", async () => {
+test("reports every state of HEAD and the index", async () => {
   const unborn = workshop.repository("unborn");
   unborn.write({a: "a", b: "b"});
   expect(await captureRepositorySnapshot(unborn.path)).toMatchObject({
@@ -165,7 +165,7 @@ test("HEAD and the index are told in every state they may be in", async () => {
   expect(linked.repositoryId).toBe((await captureRepositorySnapshot(main.path)).repositoryId);
 });
 
-test("a checkout that cannot be counted is reviewed all the same; one that Git refuses is not", async () => {
+test("reviews a checkout whose changes cannot be counted, but not one that Git rejects", async () => {
   const split = workshop.repository("split", {a: "a", b: "b"});
   for (const name of ["a", "b"]) utimesSync(join(split.path, name), 1e9, 1e9);
   split.git("update-index", "--split-index");
@@ -190,7 +190,7 @@ test("a checkout that cannot be counted is reviewed all the same; one that Git r
     await expect(captureRepositorySnapshot(path), path).rejects.toMatchObject({code: "REVIEW_UNAVAILABLE"});
 });
 
-test("a snapshot holds until the files, the index or HEAD change", async () => {
+test("a snapshot stays valid until the files, the index or HEAD change", async () => {
   const repository = workshop.repository("held", {a: "a", b: "b"});
   const changes: Record<string, (repository: TestRepository) => void> = {
     edit: ({write}) => write({a: "edited"}),
@@ -211,17 +211,17 @@ test("a snapshot holds until the files, the index or HEAD change", async () => {
     ).rejects.toThrow(CHANGED);
 });
 
-test("what changes while it is reviewed is refused", async () => {
+test("rejects a checkout that changes during the review", async () => {
   const repository = workshop.repository("racing", {a: "a", b: "b"});
   const {path} = repository;
-  meddleWithGit("racing-git", `case "$*" in *ls-tree*) echo >>'${path}/.git/HEAD';; esac`);
+  wrapGit("racing-git", `case "$*" in *ls-tree*) echo >>'${path}/.git/HEAD';; esac`);
   await expect(captureRepositorySnapshot(path)).rejects.toThrow(CHANGED);
   vi.unstubAllEnvs();
-  meddleWithGit("staging-git", `case "$*" in *ls-files*) touch '${path}/.git/index';; esac`);
+  wrapGit("staging-git", `case "$*" in *ls-files*) touch '${path}/.git/index';; esac`);
   await expect(listRepositoryFiles(path, ["-z", "--cached"])).rejects.toThrow(CHANGED);
 });
 
-test("nothing that a repository or the environment configures runs or leads elsewhere", async () => {
+test("repository config and environment variables cannot run commands or redirect Git", async () => {
   const repository = workshop.repository("configured", {".gitattributes": "* filter=evil", a: "a"});
   const proof = join(workshop.folder, "ran");
   const touch = `touch '${proof}'`;
@@ -240,7 +240,7 @@ test("nothing that a repository or the environment configures runs or leads else
   const {changes} = await captureRepositorySnapshot(repository.path);
   expect(changes).toMatchObject({staged: 0, unstaged: 1});
 
-  meddleWithGit("counting-git", touch);
+  wrapGit("counting-git", touch);
   const refused = [["status"], ["diff-files"], ["ls-files", "--modified"], ["ls-files", "a"]] as const;
   for (const [command, ...args] of refused)
     await expect(runRepositoryGit(repository.path, command, args), command).rejects.toThrow(UNAVAILABLE);

@@ -5,7 +5,7 @@ import {ReviewError} from "#shell/git/review-errors.ts";
 import type {CountedChanges} from "./change-counts.ts";
 import {type InspectionOptions, inspectChanges} from "./change-inspection.ts";
 import type {CapturedCore, GitCore} from "./core-types.ts";
-import {changed, demandSame, unavailable} from "./guarded-files.ts";
+import {assertSame, changed, unavailable} from "./guarded-files.ts";
 import {core} from "./review-core.ts";
 import {
   assertAllowed,
@@ -18,9 +18,7 @@ import {
 export {sharedIndexHash} from "#shell/git/shared-index-hash.ts";
 export {LIMITS} from "./limits.ts";
 
-/**
- * Describes a folder, with its Git state, at one moment. Nothing is written to it. Refuses only with a `ReviewError`.
- */
+/** Captures a folder's identity and Git state without writing to it. Rejects only with a `ReviewError`. */
 export async function captureRepositorySnapshot(
   folder: string,
   options: InspectionOptions = {},
@@ -29,14 +27,14 @@ export async function captureRepositorySnapshot(
   try {
     const captured = await core(folder);
     const inspection = isGit(captured) ? await countChanges(captured, options) : null;
-    demandSame((await core(folder)).core, captured.core);
+    assertSame((await core(folder)).core, captured.core);
     return snapshotOf(captured, inspection);
   } catch (error) {
     throw error instanceof ReviewError ? error : unavailable();
   }
 }
 
-/** The snapshot of a folder that is still as `expected` describes it. */
+/** Captures the folder again and throws unless it still matches `expected`. */
 export async function assertRepositorySnapshot(
   folder: string,
   expected: Pick<RepositorySnapshot, "version" | "fingerprint">,
@@ -48,7 +46,7 @@ export async function assertRepositorySnapshot(
   return snapshot;
 }
 
-/** Runs `git ls-files` on a private copy of the index, in a checkout that stays the same meanwhile. */
+/** Runs `git ls-files` on a private copy of the index. Throws if the checkout changes meanwhile. */
 export async function listRepositoryFiles(
   root: string,
   args: readonly string[],
@@ -59,11 +57,11 @@ export async function listRepositoryFiles(
   const listed = await withCapturedIndex(captured, index =>
     runReviewCommand(root, "ls-files", args, {timeoutMs, maxBuffer, index}),
   );
-  demandSame((await core(root)).core, captured.core);
+  assertSame((await core(root)).core, captured.core);
   return listed;
 }
 
-/** Runs one of the Git commands that a review allows. Git never sees the checkout's own index file. */
+/** Runs an allowlisted Git command. Git never sees the checkout's own index file. */
 export async function runRepositoryGit(
   root: string,
   command: string,
@@ -79,7 +77,7 @@ function isGit(captured: CapturedCore): captured is CapturedCore<GitCore> {
   return captured.core.kind === "git";
 }
 
-/** Null where changes cannot be counted: a checkout too large or unusual for that is reviewed all the same. */
+/** Returns null for a checkout that is too large or unusual to count; its review still succeeds. */
 async function countChanges(
   captured: CapturedCore<GitCore>,
   options: InspectionOptions,

@@ -39,22 +39,22 @@ export async function directory(path: string): Promise<FolderIdentity> {
   return folderIdentity(path, status);
 }
 
-/** Where Git keeps what belongs to a folder; null for a folder without Git. */
+/** Locates a folder's Git directories; null outside a repository. */
 async function repositoryLayout(root: string) {
-  const questions = ["--show-toplevel", "--absolute-git-dir", "--git-common-dir", "--show-object-format"];
-  const args = ["--path-format=absolute", ...questions];
+  const flags = ["--show-toplevel", "--absolute-git-dir", "--git-common-dir", "--show-object-format"];
+  const args = ["--path-format=absolute", ...flags];
   let output: Buffer;
   try {
     output = (await runReviewCommand(root, "rev-parse", args, {maxBuffer: LAYOUT_BYTES})).stdout;
   } catch (error) {
-    // What belongs to a repository that Git refuses is not a plain folder.
+    // A folder in a repository that Git rejects must not pass as a plain folder.
     if (await gitMarker(root)) throw error;
     return null;
   }
   const lines = output.toString("utf8").trimEnd().split("\n");
   const [top, git, common, objectFormat] = lines;
   if (
-    lines.length !== questions.length ||
+    lines.length !== flags.length ||
     !validAbsolute(top) ||
     !validAbsolute(git) ||
     !validAbsolute(common) ||
@@ -71,7 +71,7 @@ async function branchName(root: string): Promise<string | null> {
   return branch;
 }
 
-/** The commit of HEAD; null for a branch that has none yet. */
+/** HEAD's commit; null on an unborn branch. */
 async function commitOf(
   root: string,
   branch: string | null,

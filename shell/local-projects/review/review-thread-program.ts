@@ -8,7 +8,7 @@ const work = {readGitFiles, countChanges, inspectFiles, assertUntouched};
 
 export type ReviewWork = typeof work;
 
-// The system's own words for a failure name paths; they stay here.
+// Only error codes leave the thread: file system messages contain paths.
 serveWork(
   work,
   (error): ReviewErrorCode => (error instanceof ReviewError ? error.code : "REVIEW_UNAVAILABLE"),

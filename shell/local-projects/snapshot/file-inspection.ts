@@ -3,13 +3,13 @@ import {join} from "node:path";
 import type {GitSnapshotFile} from "#shared/bridge/local-projects.ts";
 import {PRIVATE_KEY_TEXT} from "#shared/secrets/private-keys.ts";
 import {
+  type Ancestry,
   changed,
   type FileStamp,
   type FoundEntry,
   fileState,
-  Unreadable,
+  UnreadablePathError,
   unavailable,
-  type Way,
   type WorktreeState,
   worktreeState,
 } from "../review/guarded-files.ts";
@@ -20,24 +20,24 @@ export interface SnapshotEntry extends GitSnapshotFile {
 
 export interface Candidate {
   readonly path: string;
-  /** Why it is left out whatever stands there. */
+  /** Set if the path alone excludes the file. */
   readonly exclusion: string | null;
 }
 
-/** A file that can be copied, or why a candidate is left out. */
+/** A copyable file, or the reason a candidate is excluded. */
 export type FileInspection =
   | {
       readonly entry: SnapshotEntry;
-      /** Changes with the file, its rights and its place. */
+      /** Changes with the file's contents, mode or location. */
       readonly stamp: string;
-      /** The contents, when they were asked for. */
+      /** The contents, if requested. */
       readonly bytes: Uint8Array | null;
     }
   | {readonly excluded: string};
 
 export interface InspectionOptions {
   readonly fileBytes: number;
-  /** For all that one call reads. */
+  /** The limit for one call. */
   readonly totalBytes: number;
   readonly withBytes?: boolean;
 }
@@ -47,13 +47,13 @@ export interface Inspections {
   readonly bytesRead: number;
 }
 
-/** Reads files of a folder in order. Answers null when together they hold more than the limit. */
+/** Reads files in order. Returns null if their total size exceeds the limit. */
 export function inspectFiles(
   root: string,
   candidates: readonly Candidate[],
   {fileBytes, totalBytes, withBytes = false}: InspectionOptions,
 ): Inspections | null {
-  const stateOf = lookInto(root);
+  const stateOf = createBatchStat(root);
   let bytesRead = 0;
   const files: FileInspection[] = [];
   for (const {path, exclusion} of candidates) {
@@ -64,7 +64,7 @@ export function inspectFiles(
     }
     bytesRead += found.stat.size;
     if (bytesRead > totalBytes) return null;
-    // `assertUntouched` finds out when a folder on the way was swapped meanwhile.
+    // `assertUntouched` later detects an ancestor folder that was swapped during the read.
     const guard = {maxBytes: fileBytes, expected: found.stat, parents: []};
     const {state, bytes} = fileState(join(root, path), guard);
     if (PRIVATE_KEY_TEXT.test(bytes.toString("latin1"))) {
@@ -83,12 +83,12 @@ export function inspectFiles(
   return {files, bytesRead};
 }
 
-/** Refuses when a file that was read is no longer the same, untouched one. */
+/** Throws if a file was modified or replaced after it was read. */
 export function assertUntouched(
   root: string,
   files: readonly (readonly [path: string, stamp: string])[],
 ): void {
-  const stateOf = lookInto(root);
+  const stateOf = createBatchStat(root);
   for (const [path, stamp] of files) {
     const state = stateOf(path);
     if (!("stat" in state) || stampOf(state.stat) !== stamp) throw changed();
@@ -101,22 +101,22 @@ const OTHER_KINDS = {
   special: "Special files",
 } as const;
 
-/** The file to read, or why there is none to copy. */
+/** Returns the file to read, or the reason it cannot be copied. */
 function copyable(state: WorktreeState, fileBytes: number): FoundEntry | string {
   if (!("stat" in state)) return "Deleted or absent working-tree files";
   if (state.type !== "file") return OTHER_KINDS[state.type];
   return state.stat.size > fileBytes ? "Files larger than 32 MiB" : state;
 }
 
-/** Looks at paths of a folder in one go, which looks at each folder on the way once. */
-function lookInto(root: string): (path: string) => WorktreeState {
-  const ways = new Map<string, Way>();
+/** Returns a stat function for one batch of paths, which stats each ancestor folder only once. */
+function createBatchStat(root: string): (path: string) => WorktreeState {
+  const ancestryCache = new Map<string, Ancestry>();
   return path => {
     try {
-      return worktreeState(root, path, ways);
+      return worktreeState(root, path, ancestryCache);
     } catch (error) {
-      // What the system does not let us see has not changed: another look would not help.
-      throw error instanceof Unreadable ? unavailable() : error;
+      // An unreadable path is not reported as a change, because retrying would not help.
+      throw error instanceof UnreadablePathError ? unavailable() : error;
     }
   };
 }

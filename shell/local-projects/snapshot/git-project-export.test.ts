@@ -14,19 +14,19 @@ const CHANGED = "This checkout changed since review. Refresh the Git snapshot be
 const EXPIRED = "This Git snapshot review expired. Review the project again.";
 
 let time: number;
-/** Called whenever a checkout is resolved, which every look at it begins with. */
-let onLook: () => void;
+/** Called whenever a checkout is resolved, which is the first step of every scan. */
+let onScan: () => void;
 beforeEach(() => {
   time = 0;
-  onLook = () => {};
+  onScan = () => {};
 });
 
-/** The snapshot service of a discovery that knows one folder by each of its paths. */
+/** Creates the snapshot service over a fake discovery that uses paths as checkout ids. */
 function start() {
   return createGitProjectExport({
     async getCheckout(id) {
       if (typeof id !== "string") throw new Error("Choose a project from the local project list.");
-      onLook();
+      onScan();
       const checkout = {
         id,
         path: id,
@@ -53,7 +53,7 @@ function plainFolder(name: string, files: TestFiles): string {
   return path;
 }
 
-test("a review lists what can be copied and counts the rest by why it stays", async () => {
+test("a review lists copyable files and counts the rest by exclusion reason", async () => {
   const submodule = workshop.repository("submodule", {a: "a"});
   const repository = workshop.repository("reviewed", {
     "src/b.ts": "b",
@@ -109,7 +109,7 @@ test("a review lists what can be copied and counts the rest by why it stays", as
   ]);
 });
 
-test("chosen files of a review are exported as they were reviewed, with or without Git", async () => {
+test("exports the selected files exactly as reviewed, with or without Git", async () => {
   const files = {
     "b/c.txt": "c",
     "a.txt": "a",
@@ -138,7 +138,7 @@ test("chosen files of a review are exported as they were reviewed, with or witho
   }
 });
 
-test("a folder that cannot be reviewed whole is told why, and nothing of it is kept", async () => {
+test("an incomplete review gives the reason and is not cached", async () => {
   const split = workshop.repository("split", {a: "a", b: "b"});
   for (const name of ["a", "b"]) utimesSync(join(split.path, name), 1e9, 1e9);
   split.git("update-index", "--split-index");
@@ -175,13 +175,13 @@ test("a folder that cannot be reviewed whole is told why, and nothing of it is k
   await expect(previewGit(undefined)).rejects.toThrow("Choose a project from the local project list.");
 });
 
-test("a file-system failure never reaches the user with its path", async () => {
+test("never exposes the path in a file system error", async () => {
   const folder = plainFolder("vanishing", {a: "a"});
   const unreadable = "Some source files could not be reviewed safely. Refresh the Git snapshot.";
   const {previewGit, exportGit} = start();
   const {id} = await previewGit(folder);
 
-  // Git is asked about a folder twice before its files are listed; then the folder is gone.
+  // Git runs twice before the files are listed; the folder is deleted at that point.
   const programs = plainFolder("programs", {
     git: {
       executable: `#!/bin/sh\n[ -e '${folder}/asked' ] && rm -r '${folder}'\ntouch '${folder}/asked'\nexit 128\n`,
@@ -193,7 +193,7 @@ test("a file-system failure never reaches the user with its path", async () => {
   await expect(exportGit(id, ["a"])).rejects.toThrow(unreadable);
 });
 
-test("listings of Git are taken only whole", () => {
+test("rejects incomplete Git listings", () => {
   expect(decodeCandidates(Buffer.from("b\0a\0b\0"))).toEqual(["a", "b"]);
   expect(decodeCandidates(Buffer.alloc(0))).toEqual([]);
   const many = Buffer.from(Array.from({length: LIMITS.files + 1}, (_, index) => `${index}\0`).join(""));
@@ -208,7 +208,7 @@ test("listings of Git are taken only whole", () => {
     expect(() => decodeCandidates(listing), message).toThrow(message);
 });
 
-test("only files of a fresh review are exported", async () => {
+test("exports only files from an unexpired review", async () => {
   const folder = plainFolder("selected", {a: "a", b: "b"});
   const {previewGit, exportGit, clear} = start();
   const {id} = await previewGit(folder);
@@ -232,7 +232,7 @@ test("only files of a fresh review are exported", async () => {
   await expect(exportGit(ids[4], ["a"])).rejects.toThrow(EXPIRED);
 });
 
-test("whatever changes between the review and the end of an export refuses it", async () => {
+test("rejects an export if anything changes between the review and its completion", async () => {
   const repository = workshop.repository("racing", {a: "a", b: "b"});
   repository.write({b: "staged later"});
   const folder = plainFolder("changing", {a: "a", b: "b"});
@@ -240,29 +240,29 @@ test("whatever changes between the review and the end of an export refuses it", 
   const edit = () => writeFileSync(join(folder, "b"), "c");
   const add = () => writeFileSync(join(folder, "c"), "");
   const allow = () => chmodSync(join(folder, "a"), 0o755);
-  // The first look of an export comes before the bundle is written, the second one after.
-  for (const [root, change, look] of [
+  // An export scans once before writing the bundle and once after.
+  for (const [root, change, scanNumber] of [
     [repository.path, stage, 2],
     [folder, edit, 1],
     [folder, add, 2],
     [folder, allow, 2],
   ] as const) {
     const {previewGit, exportGit} = start();
-    onLook = () => {};
+    onScan = () => {};
     const {id} = await previewGit(root);
-    let looks = 0;
-    onLook = () => {
-      if (++looks === look) change();
+    let scans = 0;
+    onScan = () => {
+      if (++scans === scanNumber) change();
     };
     await expect(exportGit(id, ["a"]), change.name).rejects.toThrow(CHANGED);
   }
 });
 
-test("a new discovery ends what runs", async () => {
+test("a new discovery aborts running work", async () => {
   const folder = plainFolder("cleared", {a: "a"});
   const {previewGit, exportGit, clear} = start();
   const {id} = await previewGit(folder);
-  onLook = clear;
+  onScan = clear;
   await expect(previewGit(folder)).rejects.toThrow(EXPIRED);
   await expect(exportGit(id, ["a"])).rejects.toThrow(EXPIRED);
 });

@@ -6,24 +6,24 @@ import type {GitProjectExport, GitProjectExportOptions} from "../project-discove
 import {reviewThread} from "../review/review-thread.ts";
 import type {SnapshotEntry} from "./file-inspection.ts";
 import {CHANGED, LIMITS, UNREADABLE} from "./snapshot-rules.ts";
-import {reading, type SnapshotScan, scanCheckout} from "./snapshot-scan.ts";
+import {type SnapshotScan, scanCheckout, translateErrors} from "./snapshot-scan.ts";
 
 export {decodeCandidates} from "./snapshot-candidates.ts";
 export {LIMITS} from "./snapshot-rules.ts";
 
 const REVIEW_LIFETIME_MS = 15 * 60_000;
-const REVIEWS_KEPT = 4;
-const ENTRIES_KEPT = 2 * LIMITS.files;
+const MAX_CACHED_REVIEWS = 4;
+const MAX_CACHED_ENTRIES = 2 * LIMITS.files;
 const FORMAT = "git-bundle-v1";
-/** Of the files that an export holds in memory at a time. */
+/** Limits on the files that an export holds in memory at once. */
 const BATCH_FILES = 200;
 const BATCH_BYTES = 8 * 1024 * 1024;
 
 const EXPIRED = "This Git snapshot review expired. Review the project again.";
 const BAD_SELECTION = "Select one or more different reviewed files for the Git snapshot.";
 const UNREVIEWED = "A selected file was not in the Git snapshot review.";
-/** How the sentences begin that are written for the user; the system's own may name absolute paths. */
-const SENTENCE = /^(?:This |Git returned |Split Git )/;
+/** Matches our own user-facing messages. Other errors may contain absolute paths. */
+const USER_FACING_MESSAGE = /^(?:This |Git returned |Split Git )/;
 
 interface SnapshotReview extends SnapshotScan {
   readonly checkoutId: unknown;
@@ -31,8 +31,8 @@ interface SnapshotReview extends SnapshotScan {
 }
 
 /**
- * Shows which files of a checkout a snapshot can carry, and writes one of chosen files, but only while the checkout is
- * still what was reviewed. Nothing is written into it.
+ * Reviews which files of a checkout a snapshot can include, and exports a selection of them as long as the
+ * checkout still matches the review. Never writes to the checkout.
  */
 export function createGitProjectExport({
   now = Date.now,
@@ -41,10 +41,10 @@ export function createGitProjectExport({
   const reviews = new Map<string, SnapshotReview>();
   const running = new Set<AbortController>();
 
-  /** Runs work that `clear` ends. */
-  async function operation<Answer>(
-    work: (check: () => void, signal: AbortSignal) => Promise<Answer>,
-  ): Promise<Answer> {
+  /** Runs work that `clear` can abort. */
+  async function operation<Result>(
+    work: (check: () => void, signal: AbortSignal) => Promise<Result>,
+  ): Promise<Result> {
     const stop = new AbortController();
     const check = () => {
       if (stop.signal.aborted) throw new Error(EXPIRED);
@@ -53,7 +53,7 @@ export function createGitProjectExport({
     try {
       return await work(check, stop.signal);
     } catch (error) {
-      // The system's own words for a failure name absolute paths.
+      // File system errors would leak absolute paths.
       throw error instanceof Error && "syscall" in error ? new Error(UNREADABLE) : error;
     } finally {
       running.delete(stop);
@@ -62,12 +62,12 @@ export function createGitProjectExport({
   const scan = (checkoutId: unknown, check: () => void) => scanCheckout(checkoutId, check, {...rules, now});
   const isFresh = ({createdAt}: SnapshotReview) => now() - createdAt <= REVIEW_LIFETIME_MS;
 
-  const makeRoom = (newEntries: number) => {
+  const evictReviews = (newEntries: number) => {
     for (const [id, review] of reviews) if (!isFresh(review)) reviews.delete(id);
     let entries = newEntries;
     for (const {manifest} of reviews.values()) entries += manifest.length;
     for (const [id, {manifest}] of reviews) {
-      if (reviews.size < REVIEWS_KEPT && entries <= ENTRIES_KEPT) break;
+      if (reviews.size < MAX_CACHED_REVIEWS && entries <= MAX_CACHED_ENTRIES) break;
       reviews.delete(id);
       entries -= manifest.length;
     }
@@ -84,7 +84,8 @@ export function createGitProjectExport({
           found = await scan(checkoutId, check);
         } catch (error) {
           check();
-          notice = error instanceof Error && SENTENCE.test(error.message) ? error.message : UNREADABLE;
+          notice =
+            error instanceof Error && USER_FACING_MESSAGE.test(error.message) ? error.message : UNREADABLE;
         }
         const preview: GitSnapshotPreview = {
           id: randomUUID(),
@@ -100,7 +101,7 @@ export function createGitProjectExport({
           limits: {...LIMITS},
           format: FORMAT,
         };
-        makeRoom(preview.files.length);
+        evictReviews(preview.files.length);
         if (found) reviews.set(preview.id, {...found, checkoutId, createdAt: now()});
         return preview;
       }),
@@ -127,7 +128,7 @@ export function createGitProjectExport({
   };
 }
 
-/** The reviewed files of these paths. */
+/** Looks up the selected paths in the review's manifest. */
 function selected({manifest}: SnapshotReview, paths: unknown): readonly SnapshotEntry[] {
   if (
     !Array.isArray(paths) ||
@@ -136,7 +137,7 @@ function selected({manifest}: SnapshotReview, paths: unknown): readonly Snapshot
     !paths.every(path => typeof path === "string")
   )
     throw new Error(BAD_SELECTION);
-  // The manifest has the same order, so both are passed through once.
+  // The manifest is sorted too, so one merge pass suffices.
   const wanted = paths.toSorted();
   if (wanted.some((path, index) => path === wanted[index - 1])) throw new Error(BAD_SELECTION);
   const selection: SnapshotEntry[] = [];
@@ -145,17 +146,17 @@ function selected({manifest}: SnapshotReview, paths: unknown): readonly Snapshot
   return selection;
 }
 
-/** Reads the selected files once more, while Git takes them; each must be what the review saw. */
+/** Re-reads the selected files as Git consumes them, checking each against the review. */
 async function* readEntries(
   {root}: SnapshotScan,
   selection: readonly SnapshotEntry[],
   check: () => void,
 ): AsyncGenerator<GitProjectEntry> {
   const options = {fileBytes: LIMITS.fileBytes, totalBytes: LIMITS.totalBytes, withBytes: true};
-  for (const batch of lightBatches(selection)) {
+  for (const batch of boundedBatches(selection)) {
     check();
     const candidates = batch.map(({path}) => ({path, exclusion: null}));
-    const read = await reading(reviewThread.call("inspectFiles", root, candidates, options));
+    const read = await translateErrors(reviewThread.call("inspectFiles", root, candidates, options));
     for (const [index, {path, mode, bytes, sha256}] of batch.entries()) {
       const file = read?.files[index];
       if (
@@ -172,8 +173,8 @@ async function* readEntries(
   }
 }
 
-/** Divides files so that a few of them, or one large one, are in memory at a time. */
-function* lightBatches(entries: readonly SnapshotEntry[]): Generator<readonly SnapshotEntry[]> {
+/** Batches files so that only a few small ones, or one large one, are in memory at once. */
+function* boundedBatches(entries: readonly SnapshotEntry[]): Generator<readonly SnapshotEntry[]> {
   let batch: SnapshotEntry[] = [];
   let bytes = 0;
   for (const entry of entries) {

@@ -14,7 +14,7 @@ const TOO_MANY_LISTED = "This checkout exceeds the Git snapshot file limit.";
 
 export type PathExclusion = (relative: string) => string | null;
 
-/** Tells why a path is never copied, whatever stands there; null for paths that may be. */
+/** Returns a function that gives the reason a path is always excluded, or null if it may be copied. */
 export function pathExclusion({
   validRelative,
   privateName,
@@ -22,8 +22,8 @@ export function pathExclusion({
 }: Pick<GitProjectExportOptions, "validRelative" | "privateName" | "excludedDirectories">): PathExclusion {
   return relative => {
     if (!validRelative(relative)) return "Unsupported file paths";
-    const isLeftOut = (name: string) => privateName(name) || excludedDirectories.has(name.toLowerCase());
-    if (relative.split("/").some(isLeftOut)) return "Private files and generated folders";
+    const isExcluded = (name: string) => privateName(name) || excludedDirectories.has(name.toLowerCase());
+    if (relative.split("/").some(isExcluded)) return "Private files and generated folders";
     try {
       validateGitProjectPath(relative);
       return null;
@@ -37,14 +37,14 @@ export interface CandidateOptions {
   readonly root: string;
   readonly repository: RepositorySnapshot;
   readonly exclusionOf: PathExclusion;
-  /** Hears of everything that a folder holds and a snapshot never does. */
+  /** Called for each entry that is excluded. */
   readonly exclude: (reason: string) => void;
-  /** Ends the work when nobody waits for it. */
+  /** Throws if the operation was aborted. */
   readonly check: () => void;
-  readonly isLate: () => boolean;
+  readonly isPastDeadline: () => boolean;
 }
 
-/** The paths that a snapshot of a checkout might hold, ordered by their code units. */
+/** Lists the paths that a snapshot might include, sorted by UTF-16 code unit. */
 export async function candidates(options: CandidateOptions): Promise<readonly string[]> {
   const {root, repository, check} = options;
   if (repository.kind === "folder") return (await walkFolder(options)).sort();
@@ -54,7 +54,7 @@ export async function candidates(options: CandidateOptions): Promise<readonly st
   return decodeCandidates(stdout);
 }
 
-/** Reads the paths that Git lists, each ended by a NUL byte. */
+/** Parses NUL-terminated paths from Git. */
 export function decodeCandidates(bytes: Uint8Array): readonly string[] {
   if (bytes.length === 0) return [];
   if (bytes.at(-1) !== 0) throw new Error("Git returned an incomplete file listing. Refresh the review.");
@@ -69,7 +69,7 @@ export function decodeCandidates(bytes: Uint8Array): readonly string[] {
   return different;
 }
 
-/** Whether each path is greater than the one before, as Git lists what is tracked. */
+/** Whether the paths are strictly ascending, as Git lists tracked files. */
 function isOrdered(paths: readonly string[]): boolean {
   let previous = "";
   for (const path of paths) {
@@ -79,7 +79,13 @@ function isOrdered(paths: readonly string[]): boolean {
   return true;
 }
 
-async function walkFolder({root, exclusionOf, exclude, check, isLate}: CandidateOptions): Promise<string[]> {
+async function walkFolder({
+  root,
+  exclusionOf,
+  exclude,
+  check,
+  isPastDeadline,
+}: CandidateOptions): Promise<string[]> {
   const paths: string[] = [];
   let entries = 0;
   const walk = async (folder: string, prefix: string): Promise<void> => {
@@ -87,7 +93,7 @@ async function walkFolder({root, exclusionOf, exclude, check, isLate}: Candidate
     if ((await realpath(folder)) !== folder) throw new Error(CHANGED);
     for await (const entry of await opendir(folder)) {
       check();
-      if (++entries > WALKED_ENTRIES || isLate())
+      if (++entries > WALKED_ENTRIES || isPastDeadline())
         throw new Error(
           "This folder exceeds the bounded Git snapshot review. Choose a smaller source folder.",
         );

@@ -1,6 +1,6 @@
 const MIB = 1024 * 1024;
 
-/** What one snapshot may hold: files, bytes of a file, bytes of all. */
+/** Limits on one snapshot: file count, bytes per file and total bytes. */
 export const LIMITS = Object.freeze({files: 100_000, fileBytes: 32 * MIB, totalBytes: 256 * MIB});
 
 export const CHANGED = "This checkout changed since review. Refresh the Git snapshot before exporting.";

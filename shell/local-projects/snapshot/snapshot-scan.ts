@@ -9,8 +9,8 @@ import type {SnapshotEntry} from "./file-inspection.ts";
 import {candidates, pathExclusion} from "./snapshot-candidates.ts";
 import {CHANGED, LIMITS, UNREADABLE} from "./snapshot-rules.ts";
 
-const SCAN_MS = 120_000;
-/** Files that the review's thread reads at one go: a cancelled scan ends between two of these. */
+const SCAN_TIMEOUT_MS = 120_000;
+/** Files per call to the worker thread. Cancellation is checked between batches. */
 const BATCH = 200;
 
 const SPLIT_INDEX =
@@ -25,9 +25,9 @@ export interface SnapshotScan {
   readonly name: string;
   readonly repository: RepositorySnapshot;
   readonly manifest: readonly SnapshotEntry[];
-  /** Two scans with one token saw the same repository, the same candidates and the same contents. */
+  /** Equal tokens mean the same repository, candidates and contents. */
   readonly token: string;
-  /** In the order in which each reason was first met. */
+  /** Ordered by each reason's first occurrence. */
   readonly excluded: readonly ExclusionCount[];
 }
 
@@ -35,7 +35,7 @@ export interface ScanOptions extends GitProjectExportOptions {
   readonly now: () => number;
 }
 
-/** Reads everything of a checkout that a snapshot might hold. `check` ends the work when nobody waits for it. */
+/** Reads every file that a snapshot might include. `check` throws to abort the scan. */
 export async function scanCheckout(
   checkoutId: unknown,
   check: () => void,
@@ -48,12 +48,12 @@ export async function scanCheckout(
   check();
   if (repository.indexMode === "split") throw new Error(SPLIT_INDEX);
 
-  const deadline = now() + SCAN_MS;
-  const isLate = () => now() > deadline;
+  const deadline = now() + SCAN_TIMEOUT_MS;
+  const isPastDeadline = () => now() > deadline;
   const excluded = new Map<string, number>();
   const exclude = (reason: string) => excluded.set(reason, (excluded.get(reason) ?? 0) + 1);
   const exclusionOf = pathExclusion(rules);
-  const listing = {root, repository, exclusionOf, check, isLate};
+  const listing = {root, repository, exclusionOf, check, isPastDeadline};
   const paths = await candidates({...listing, exclude});
 
   const manifest: SnapshotEntry[] = [];
@@ -63,10 +63,10 @@ export async function scanCheckout(
   let totalBytes: number = LIMITS.totalBytes;
   for (const batch of batches(paths)) {
     check();
-    if (isLate()) throw new Error(TOO_SLOW);
+    if (isPastDeadline()) throw new Error(TOO_SLOW);
     const files = batch.map(path => ({path, exclusion: exclusionOf(path)}));
     const limits = {fileBytes: LIMITS.fileBytes, totalBytes};
-    const inspected = await reading(reviewThread.call("inspectFiles", root, files, limits));
+    const inspected = await translateErrors(reviewThread.call("inspectFiles", root, files, limits));
     if (inspected === null) throw new Error(TOO_LARGE);
     totalBytes -= inspected.bytesRead;
     const entries: SnapshotEntry[] = [];
@@ -88,7 +88,7 @@ export async function scanCheckout(
     throw new Error(CHANGED);
   for (const batch of batches(stamps)) {
     check();
-    await reading(reviewThread.call("assertUntouched", root, batch));
+    await translateErrors(reviewThread.call("assertUntouched", root, batch));
   }
   await assertRepositorySnapshot(root, repository);
   check();
@@ -106,8 +106,8 @@ function* batches<Item>(items: readonly Item[]): Generator<readonly Item[]> {
   for (let start = 0; start < items.length; start += BATCH) yield items.slice(start, start + BATCH);
 }
 
-/** What the review's thread answers, with failures in the words of a snapshot. */
-export async function reading<Answer>(work: Promise<Answer>): Promise<Answer> {
+/** Awaits a call to the review thread and translates its errors into snapshot messages. */
+export async function translateErrors<Result>(work: Promise<Result>): Promise<Result> {
   try {
     return await work;
   } catch (error) {
