@@ -3,10 +3,10 @@ import {playwright} from "@vitest/browser-playwright";
 import {defineConfig} from "vitest/config";
 import {findChromium} from "./scripts/chromium.ts";
 
-/** What waits for something to happen waits long enough for a machine that is busy. */
-const patience = {poll: {timeout: 15_000}};
+/** Polling assertions must tolerate a heavily loaded machine. */
+const expectOptions = {poll: {timeout: 15_000}};
 
-/** Three kinds of tests: rules in Node, screens in a real browser, journeys through the built program. */
+/** Three projects: unit tests in Node, component tests in Chromium, and end-to-end tests of the built app. */
 export default defineConfig({
   test: {
     projects: [
@@ -15,17 +15,17 @@ export default defineConfig({
           name: "node",
           include: ["{shell,shared,src,standins,scripts,tobble,native,assets}/**/*.test.ts"],
           testTimeout: 20_000,
-          expect: patience,
+          expect: expectOptions,
         },
       },
       {
         plugins: [react()],
-        // The packages of every screen are found before the first test: found late, one reloads the page under it.
+        // Pre-bundle all dependencies up front: one that is discovered late reloads the page mid-test.
         optimizeDeps: {entries: ["src/**/*.tsx"]},
         test: {
           name: "page",
           include: ["src/**/*.test.tsx"],
-          expect: patience,
+          expect: expectOptions,
           browser: {
             enabled: true,
             headless: true,
@@ -41,8 +41,8 @@ export default defineConfig({
           include: ["e2e/**/*.test.ts"],
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          expect: patience,
-          // Each starts browsers of its own, so they come last and few at a time.
+          expect: expectOptions,
+          // Each test launches its own browsers, so they run last and with limited concurrency.
           maxWorkers: 4,
           sequence: {groupOrder: 1},
         },

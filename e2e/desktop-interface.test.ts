@@ -14,7 +14,7 @@ const start = (service: StandInService, options: DesktopOptions = {}) =>
     ...options,
   });
 
-/** Asks for a link in the program's first window and opens it from the mail. */
+/** Requests a magic link in the first window and opens it as a deep link. */
 async function signIn(service: StandInService, desktop: Desktop, email: string): Promise<Page> {
   const page = await desktop.window();
   await page.getByLabel("Email address").fill(email);
@@ -24,7 +24,7 @@ async function signIn(service: StandInService, desktop: Desktop, email: string):
   return page;
 }
 
-test("a newcomer signs in from the mail, makes a project and comes back to it", async () => {
+test("a new user signs in, creates a project and finds it open after a restart", async () => {
   const service = await startService();
   const desktop = await start(service);
   const page = await signIn(service, desktop, "grace@lumora.test");
@@ -47,7 +47,7 @@ test("a newcomer signs in from the mail, makes a project and comes back to it", 
   await expect.poll(again.windows).toMatchObject([{title: "High water"}]);
 });
 
-test("the keyboard leads to another project, or to the window that has it", async () => {
+test("the switcher opens another project, or focuses the window that has it open", async () => {
   const service = await startService();
   const ada = accounts(service.core).userFor("ada@lumora.test", "Ada");
   rooms(service.core).create(ada, "Tide tables");

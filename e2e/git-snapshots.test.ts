@@ -6,7 +6,7 @@ import {createGitWorkshop} from "#shell/git/testing/repositories.ts";
 import {launchDesktop} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 
-test("a page previews a local project and takes a snapshot of chosen files", async () => {
+test("the renderer previews a local project and exports a snapshot of selected files", async () => {
   const workshop = createGitWorkshop();
   onTestFinished(() => workshop.remove());
   const {path} = workshop.repository("engine", {"a.txt": "a", "src/b.ts": "b", ".env": "KEY=1"});
@@ -18,18 +18,18 @@ test("a page previews a local project and takes a snapshot of chosen files", asy
     env: {CODEX_HOME: ""},
   });
   const page = await desktop.window();
-  const ask = async (request: string) => Object(await page.evaluate(`orbelle.${request}`));
-  const {projects} = await ask("discoverProjects()");
+  const invoke = async (request: string) => Object(await page.evaluate(`orbelle.${request}`));
+  const {projects} = await invoke("discoverProjects()");
   const id = JSON.stringify(projects[0].checkouts[0].id);
   const repository = {kind: "git", branch: "main", changes: {staged: 0, unstaged: 0, unchecked: 1}};
 
-  const preview = await ask(`previewProject(${id})`);
+  const preview = await invoke(`previewProject(${id})`);
   expect(preview).toMatchObject({complete: true, repository, files: [{path: "a.txt"}, {path: "src/b.ts"}]});
-  const review = await ask(`previewGitProject(${id})`);
+  const review = await invoke(`previewGitProject(${id})`);
   expect(review).toMatchObject({complete: true, repository, files: [{path: "a.txt"}, {path: "src/b.ts"}]});
 
-  // Bytes leave a page as plain numbers.
-  const {bundle, ...snapshot} = await ask(
+  // Typed arrays are passed out of the page as plain arrays.
+  const {bundle, ...snapshot} = await invoke(
     `exportGitProject(${JSON.stringify(review.id)}, ["src/b.ts"]).then(({bundle, ...snapshot}) =>
       ({...snapshot, bundle: [...bundle]}))`,
   );

@@ -4,7 +4,7 @@ import {launchBrowsers, startWebService} from "./support/browser.ts";
 
 const RECONNECTING = "The shared editor is reconnecting.";
 
-/** A project that Ada has just made, and a clock that the test can turn on. */
+/** Opens a newly created project in a page with a controllable clock. */
 async function openProject() {
   const service = await startWebService();
   const {token, user} = service.signIn("ada@lumora.test", "Ada");
@@ -20,7 +20,7 @@ async function openProject() {
   return {service, user, page, room, live: page.getByText("Live", {exact: true})};
 }
 
-test("an open project comes through a restart of the service with what it missed", async () => {
+test("reconnects after a service restart and catches up on missed changes", async () => {
   const {service, page, room, live} = await openProject();
   await live.waitFor();
   await service.stop();
@@ -36,7 +36,7 @@ test("an open project comes through a restart of the service with what it missed
   await page.getByRole("heading", {name: "High water"}).waitFor();
 });
 
-test("a member who lost access is told so, and finds the project gone", async () => {
+test("a member who loses access sees a notice, and the project leaves the Lobby", async () => {
   const {service, user, page, room, live} = await openProject();
   await live.waitFor();
   rooms(service.core).remove(room, user.id);
@@ -46,7 +46,7 @@ test("a member who lost access is told so, and finds the project gone", async ()
   await page.getByText("Your first project starts here").waitFor();
 });
 
-test("a collaboration server that never answers is tried again until it does", async () => {
+test("retries an unresponsive collaboration server until it responds", async () => {
   const {service, page, live} = await openProject();
   await live.waitFor();
   service.setCollaborationResponsive(false);

@@ -14,8 +14,8 @@ async function start() {
   return {service, newBrowser: await launchBrowsers(service)};
 }
 
-/** Asks for a link and answers it as mailed. */
-async function askForLink(service: StandInService, page: Page, email = "ada@lumora.test"): Promise<string> {
+/** Requests a magic link and returns it. */
+async function requestLink(service: StandInService, page: Page, email = "ada@lumora.test"): Promise<string> {
   await page.getByLabel("Email address").fill(email);
   await page.getByRole("button", {name: "Continue with email"}).click();
   await page.getByRole("heading", {name: "Check your inbox."}).waitFor();
@@ -30,7 +30,7 @@ async function openPage(browser: BrowserContext, address = "/"): Promise<Page> {
 
 const projectList = (page: Page) => page.getByRole("heading", {name: "Your projects", exact: true}).waitFor();
 
-test("the first screen needs at most 200 KB of script, compressed, and rests while only its fish move", async () => {
+test("the sign-in screen loads under 200 KB of gzipped script and has no animationiteration listener", async () => {
   const {newBrowser} = await start();
   const page = await (await newBrowser()).newPage();
   const scripts: Promise<Buffer>[] = [];
@@ -44,7 +44,7 @@ test("the first screen needs at most 200 KB of script, compressed, and rests whi
   expect(total).toBeGreaterThan(0);
   expect(total).toBeLessThan(200_000);
 
-  // Whoever listens for the turns of an animation has the browser wake the page for each of them.
+  // An `animationiteration` listener would wake the main thread on every loop of an animation.
   const session = await page.context().newCDPSession(page);
   const {result} = await session.send("Runtime.evaluate", {expression: "document.getElementById('root')"});
   const {listeners} = await session.send("DOMDebugger.getEventListeners", {objectId: result.objectId ?? ""});
@@ -53,10 +53,10 @@ test("the first screen needs at most 200 KB of script, compressed, and rests whi
   expect(types).not.toContain("animationiteration");
 });
 
-test("a newcomer signs in by the link in the same tab, and is still signed in after a reload", async () => {
+test("a new user signs in through a link in the same tab and stays signed in after a reload", async () => {
   const {service, newBrowser} = await start();
   const page = await openPage(await newBrowser());
-  await page.goto(await askForLink(service, page, "grace@lumora.test"));
+  await page.goto(await requestLink(service, page, "grace@lumora.test"));
   await page.getByLabel("Your name").fill("Grace");
   await page.getByRole("button", {name: "Continue to projects"}).click();
   await projectList(page);
@@ -65,42 +65,42 @@ test("a newcomer signs in by the link in the same tab, and is still signed in af
   await projectList(page);
 });
 
-test("a link opened in another tab signs both tabs in, and one opened again changes nothing", async () => {
+test("a link opened in another tab signs in both tabs, and reopening it is harmless", async () => {
   const {service, newBrowser} = await start();
   const browser = await newBrowser();
-  const asking = await openPage(browser);
-  const link = await askForLink(service, asking);
+  const requester = await openPage(browser);
+  const link = await requestLink(service, requester);
   const opened = await openPage(browser, link);
-  await Promise.all([projectList(asking), projectList(opened)]);
+  await Promise.all([projectList(requester), projectList(opened)]);
   const exchanges = service.requests.filter(({path}) => path.endsWith("/magic-link/exchange"));
   expect(exchanges.map(({status}) => status)).toEqual([200]);
 
   await projectList(await openPage(browser, link));
 });
 
-test("a link opened in another browser says where it belongs, and still works there", async () => {
+test("a link opened in another browser shows a hint and still works in the original one", async () => {
   const {service, newBrowser} = await start();
-  const asking = await openPage(await newBrowser());
-  const link = await askForLink(service, asking);
+  const requester = await openPage(await newBrowser());
+  const link = await requestLink(service, requester);
   const other = await openPage(await newBrowser(), link);
   await other.getByText(ELSEWHERE).waitFor();
-  await asking.goto(link);
-  await projectList(asking);
+  await requester.goto(link);
+  await projectList(requester);
 });
 
-test("the link of a request that was replaced is refused, the new one works", async () => {
+test("rejects a superseded link and accepts the new one", async () => {
   const {service, newBrowser} = await start();
   const page = await openPage(await newBrowser());
-  const wrong = await askForLink(service, page, "adda@lumora.test");
+  const wrong = await requestLink(service, page, "adda@lumora.test");
   await page.getByRole("button", {name: "Change email"}).click();
-  const right = await askForLink(service, page);
+  const right = await requestLink(service, page);
   await page.goto(wrong);
   await page.getByRole("alert").waitFor();
   await page.goto(right);
   await projectList(page);
 });
 
-test("an invitation link leads through the sign-in into the project, whichever way it carries its code", async () => {
+test("an invitation link survives sign-in, with its code in the path or in the fragment", async () => {
   const {service, newBrowser} = await start();
   const projects = rooms(service.core);
   const host = accounts(service.core).userFor("mira@lumora.test", "Mira");
@@ -108,7 +108,7 @@ test("an invitation link leads through the sign-in into the project, whichever w
   for (const path of [`/join/${inviteCode}`, `/join#invite=${inviteCode}`]) {
     const page = await openPage(await newBrowser(), path);
     await page.getByText("You’re invited to Pond life.").waitFor();
-    await page.goto(await askForLink(service, page));
+    await page.goto(await requestLink(service, page));
     await page.getByRole("heading", {name: "Join Pond life"}).waitFor();
     await page.getByRole("button", {name: "Join the project"}).click();
     await page.getByRole("heading", {name: "Pond life"}).waitFor();

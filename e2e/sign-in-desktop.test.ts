@@ -13,7 +13,7 @@ const start = (service: StandInService, options: DesktopOptions = {}): Promise<D
     ...options,
   });
 
-/** Notes each sign-in link that the shell announces, and leaves the rest to the test. */
+/** Records magic link events and leaves everything else to the test. */
 const PAGE = `<!doctype html>
 <script>
   const arrived = [];
@@ -23,17 +23,17 @@ const PAGE = `<!doctype html>
 const startWithPage = async (service: StandInService, options: DesktopOptions = {}) =>
   start(service, {program: await programWithPage(PAGE), ...options});
 
-const ask = async (desktop: Pick<Desktop, "window">, request: string) =>
+const invoke = async (desktop: Pick<Desktop, "window">, request: string) =>
   (await desktop.window()).evaluate(`orbelle.${request}`);
 const arrived = async (desktop: Pick<Desktop, "window">) => (await desktop.window()).evaluate("arrived");
 
 const mailedLink = (service: StandInService) => service.outbox.at(-1)?.link ?? "";
 
 async function signIn(service: StandInService, desktop: Desktop): Promise<void> {
-  await ask(desktop, "requestMagicLink('ada@lumora.test')");
+  await invoke(desktop, "requestMagicLink('ada@lumora.test')");
   await desktop.launchAgain(mailedLink(service));
-  await expect.poll(() => ask(desktop, "getPendingMagicLink()")).toMatchObject({ready: true});
-  expect(await ask(desktop, "exchangeMagicLink()")).toMatchObject({
+  await expect.poll(() => invoke(desktop, "getPendingMagicLink()")).toMatchObject({ready: true});
+  expect(await invoke(desktop, "exchangeMagicLink()")).toMatchObject({
     status: "complete",
     user: {email: "ada@lumora.test"},
   });
@@ -45,13 +45,13 @@ async function createProject(page: Page, name: string): Promise<void> {
   await page.getByText("Live", {exact: true}).waitFor();
 }
 
-/** What the windows show and where, the one in front first. */
+/** Window titles and bounds, focused window first. */
 const layout = async (desktop: Desktop) =>
   (await desktop.windows())
     .toSorted((one, other) => Number(other.isFocused) - Number(one.isFocused))
     .map(({title, bounds}) => ({title, bounds}));
 
-test("after a sign-in by a mailed link, the next start brings account, projects and places back", async () => {
+test("restores the account, projects and window layout on the next launch", async () => {
   const service = await startService();
   const desktop = await start(service);
   const page = await desktop.window();
@@ -63,8 +63,8 @@ test("after a sign-in by a mailed link, the next start brings account, projects 
   await page.getByRole("button", {name: "Continue to projects"}).click();
   await createProject(page, "Tide tables");
 
-  // A window for a project that does not exist shows the others.
-  await ask(desktop, "openProjectWindow('gone')");
+  // A window opened for a missing project falls back to the Lobby.
+  await invoke(desktop, "openProjectWindow('gone')");
   await createProject(await desktop.window(1), "High water");
   const [, second] = await desktop.windows();
   await desktop.moveWindow(second?.id ?? 0, {x: 120, y: 90, width: 900, height: 640});
@@ -76,7 +76,7 @@ test("after a sign-in by a mailed link, the next start brings account, projects 
   const again = await start(service, {home: desktop.home});
   await expect.poll(() => layout(again)).toEqual(before);
 
-  // A crash at any time loses nothing of it.
+  // The layout also survives a crash.
   await again.kill();
   const third = await start(service, {home: desktop.home});
   await expect.poll(() => layout(third)).toEqual(before);
@@ -87,47 +87,47 @@ test("after a sign-in by a mailed link, the next start brings account, projects 
   await (await elsewhere.window()).getByText("Sign in to Lumora").waitFor();
 });
 
-test("a link is taken only for the request it answers, also when the program was started by it", async () => {
+test("accepts a link only for the current request, including on a cold start", async () => {
   const service = await startService();
   const desktop = await startWithPage(service);
-  await ask(desktop, "requestMagicLink('ada@lumora.test')");
+  await invoke(desktop, "requestMagicLink('ada@lumora.test')");
   const replaced = mailedLink(service);
-  await ask(desktop, "requestMagicLink('ada@lumora.test')");
+  await invoke(desktop, "requestMagicLink('ada@lumora.test')");
   await desktop.openUrl(replaced);
   await expect.poll(() => arrived(desktop)).toEqual([""]);
-  expect(await ask(desktop, "exchangeMagicLink()")).toEqual({status: "pending"});
+  expect(await invoke(desktop, "exchangeMagicLink()")).toEqual({status: "pending"});
   await desktop.quit();
   await desktop.waitForExit();
 
   const again = await startWithPage(service, {home: desktop.home, args: [mailedLink(service)]});
   await expect.poll(() => arrived(again)).toEqual([expect.stringMatching(/^.{43}$/)]);
-  expect(await ask(again, "exchangeMagicLink()")).toMatchObject({status: "complete"});
+  expect(await invoke(again, "exchangeMagicLink()")).toMatchObject({status: "complete"});
 });
 
-test("another account lives in a process of its own, which gets its own links and ends with the program", async () => {
+test("an account window runs in its own process, receives its own links and quits with the app", async () => {
   const service = await startService();
   const desktop = await startWithPage(service);
   await signIn(service, desktop);
-  expect(await ask(desktop, "createAccountWindow()")).toEqual({windowId: "window-1"});
+  expect(await invoke(desktop, "createAccountWindow()")).toEqual({windowId: "window-1"});
   const child = await desktop.accountWindow();
-  expect(await ask(child, "getAccountWindowState()")).toEqual({
+  expect(await invoke(child, "getAccountWindowState()")).toEqual({
     windowId: "window-1",
     isPrimaryWindow: false,
     developmentMode: false,
     canUseTestAccounts: true,
   });
-  expect(await ask(child, "getAccountToken()")).toBeNull();
+  expect(await invoke(child, "getAccountToken()")).toBeNull();
 
-  await ask(child, "requestMagicLink('bob@lumora.test')");
+  await invoke(child, "requestMagicLink('bob@lumora.test')");
   await desktop.launchAgain(mailedLink(service));
   await expect.poll(() => arrived(child)).toEqual([expect.stringMatching(/^.{43}$/)]);
-  expect(await ask(child, "exchangeMagicLink()")).toMatchObject({user: {email: "bob@lumora.test"}});
+  expect(await invoke(child, "exchangeMagicLink()")).toMatchObject({user: {email: "bob@lumora.test"}});
   expect(await arrived(desktop)).toHaveLength(1);
 
-  await ask(desktop, "setWindowDevelopmentMode(true)");
-  expect(await ask(desktop, "signInDevelopmentAccount(1)")).toEqual({openedWindow: true});
+  await invoke(desktop, "setWindowDevelopmentMode(true)");
+  expect(await invoke(desktop, "signInDevelopmentAccount(1)")).toEqual({openedWindow: true});
   const test = await desktop.accountWindow(1);
-  await expect.poll(() => ask(test, "getAccountToken()")).toEqual(expect.any(String));
+  await expect.poll(() => invoke(test, "getAccountToken()")).toEqual(expect.any(String));
 
   await desktop.quit();
   expect(await desktop.waitForExit()).toBe(0);
@@ -136,11 +136,11 @@ test("another account lives in a process of its own, which gets its own links an
 test("an account window that outlived a killed primary process does not block new ones", async () => {
   const service = await startService();
   const killed = await startWithPage(service);
-  expect(await ask(killed, "createAccountWindow()")).toEqual({windowId: "window-1"});
+  expect(await invoke(killed, "createAccountWindow()")).toEqual({windowId: "window-1"});
   const survivor = await killed.accountWindow();
   await killed.kill();
 
   const restarted = await startWithPage(service, {home: killed.home});
-  expect(await ask(restarted, "createAccountWindow()")).toEqual({windowId: "window-2"});
-  expect(await ask(survivor, "getAccountWindowState()")).toMatchObject({windowId: "window-1"});
+  expect(await invoke(restarted, "createAccountWindow()")).toEqual({windowId: "window-2"});
+  expect(await invoke(survivor, "getAccountWindowState()")).toMatchObject({windowId: "window-1"});
 });

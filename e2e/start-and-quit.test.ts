@@ -5,7 +5,7 @@ import {expect, test} from "vitest";
 import {testFolder} from "#shell/files/testing/temporary-folder.ts";
 import {launchDesktop} from "./support/desktop.ts";
 
-test("the program opens a window with the interface, and a quit ends all of it", async () => {
+test("opens a window with a locked-down renderer and quits cleanly", async () => {
   const desktop = await launchDesktop();
   const page = await desktop.window();
   const [window, ...others] = await desktop.windows();
@@ -28,7 +28,7 @@ test("the program opens a window with the interface, and a quit ends all of it",
   ]);
   expect(await page.evaluate("orbelle.windows()")).toEqual({count: 0, claims: []});
 
-  // A page inside the page, such as a preview of what an agent built, has no way into the shell.
+  // An iframe, such as a preview of agent output, must not be able to use IPC.
   await page.evaluate(`new Promise(loaded => {
     const frame = document.createElement("iframe");
     frame.src = "/index.html?embedded";
@@ -45,7 +45,7 @@ test("the program opens a window with the interface, and a quit ends all of it",
   expect(desktop.output()).toBe("");
 });
 
-test("files copied in the file manager reach the page, and the menu does too", async () => {
+test("forwards clipboard files and menu commands to the renderer", async () => {
   const desktop = await launchDesktop();
   const page = await desktop.window();
   const file = join(testFolder(), "notes.txt");
@@ -55,7 +55,7 @@ test("files copied in the file manager reach the page, and the menu does too", a
     "orbelle.readClipboardFiles().then(([file]) => [file.name, new TextDecoder().decode(file.bytes)])";
   expect(await page.evaluate(read)).toEqual(["notes.txt", "from the file manager"]);
 
-  // What a page copies is text, whatever it says, and never leads to a file.
+  // Text copied by the renderer is never treated as a file, even if it is a file URL.
   await page.evaluate(`orbelle.copyText("${pathToFileURL(file).href}")`);
   expect(await page.evaluate("orbelle.readClipboardFiles()")).toEqual([]);
 
@@ -65,7 +65,7 @@ test("files copied in the file manager reach the page, and the menu does too", a
   await expect.poll(() => page.evaluate("commands")).toEqual(["add", "clear"]);
 });
 
-test("damaged files in the user's folder cost what they held, not the start", async () => {
+test("starts despite corrupt files in the user data folder", async () => {
   const home = testFolder();
   const userData = join(home, ".config/Orbelle");
   mkdirSync(userData, {recursive: true});
@@ -84,7 +84,7 @@ test("damaged files in the user's folder cost what they held, not the start", as
   ).toEqual([null, null]);
 });
 
-test("an unencrypted service elsewhere stops the start", async () => {
+test("refuses to start with a remote service that does not use TLS", async () => {
   await expect(launchDesktop({env: {KIVO_API_URL: "http://studio.lumora.example"}})).rejects.toThrow(
     "Service URL must use TLS",
   );

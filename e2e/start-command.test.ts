@@ -5,9 +5,9 @@ import {chromium} from "playwright-core";
 import {expect, onTestFinished, test} from "vitest";
 import {findChromium} from "#scripts/chromium.ts";
 
-// Elsewhere there is always a screen, on which the command would open the desktop program.
+// Other platforms always have a display, so the command would launch Electron.
 test.runIf(process.platform === "linux")(
-  "the start command leads from its terminal into an example project, and ends with Ctrl-C",
+  "the start script prints a URL and a sign-in link, seeds an example project and exits on Ctrl-C",
   async () => {
     const program = spawn(process.execPath, ["scripts/start.ts"], {
       cwd: join(import.meta.dirname, ".."),

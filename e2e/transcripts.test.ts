@@ -5,7 +5,7 @@ import {makeAgentHome, uuid} from "#shell/transcripts/testing/sessions.ts";
 import {launchDesktop} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 
-test("a page finds a local project and reads what agents did in it", async () => {
+test("the renderer discovers a local project and reads its redacted transcripts", async () => {
   const agents = makeAgentHome();
   onTestFinished(() => agents[Symbol.dispose]());
   writeFileSync(join(agents.home, ".claude.json"), JSON.stringify({projects: {[agents.checkout]: {}}}));
@@ -17,20 +17,20 @@ test("a page finds a local project and reads what agents did in it", async () =>
     env: {CLAUDE_CONFIG_DIR: "", CODEX_HOME: ""},
   });
   const page = await desktop.window();
-  const ask = (request: string): Promise<unknown> => page.evaluate(`orbelle.${request}`);
-  const {projects} = Object(await ask("discoverProjects()"));
+  const invoke = (request: string): Promise<unknown> => page.evaluate(`orbelle.${request}`);
+  const {projects} = Object(await invoke("discoverProjects()"));
   const id = JSON.stringify(projects[0].checkouts[0].id);
-  expect(await ask(`readProjectHistory(${id})`)).toMatchObject({
+  expect(await invoke(`readProjectHistory(${id})`)).toMatchObject({
     threads: [{title: "Use password=[redacted]"}],
   });
 
-  const list = () => ask(`listProjectHistoryArchive(${id}, {})`);
+  const list = () => invoke(`listProjectHistoryArchive(${id}, {})`);
   expect(await list()).toMatchObject({error: {code: "ACCOUNT_CHANGED"}});
-  await ask("setAccountToken('a-new-token')");
+  await invoke("setAccountToken('a-new-token')");
   const {value} = Object(await list());
   expect(value).toMatchObject({sources: [{sessionId: uuid(1)}], issues: [], nextCursor: null});
   const request = JSON.stringify({source: value.sources[0].reference});
-  expect(await ask(`readProjectHistoryArchive(${id}, ${request})`)).toMatchObject({
+  expect(await invoke(`readProjectHistoryArchive(${id}, ${request})`)).toMatchObject({
     ok: true,
     value: {records: [{data: {message: {content: "Use password=[redacted]"}}}], complete: true},
   });

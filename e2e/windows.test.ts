@@ -5,7 +5,9 @@ import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
 import {type Desktop, type DesktopOptions, launchDesktop} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 
-/** A page that claims its project and answers the shell as the interface does, with edits that a test decides on. */
+/**
+ * A minimal renderer that claims its project and replies to prepare requests. `keepsEdits` makes it refuse.
+ */
 const PAGE = `<!doctype html>
 <script>
   var keepsEdits = false;
@@ -21,7 +23,6 @@ const PAGE = `<!doctype html>
   if (project) orbelle.claimWindowProject(project);
 </script>`;
 
-/** Runs the built shell with that page for its interface. */
 async function start(options: DesktopOptions = {}): Promise<Desktop> {
   const env = {
     KIVO_API_URL: "http://127.0.0.1:9",
@@ -31,13 +32,12 @@ async function start(options: DesktopOptions = {}): Promise<Desktop> {
   return launchDesktop({...options, program: await programWithPage(PAGE), env});
 }
 
-/** The page of the window that shows a project. */
 const pageOf = (desktop: Desktop, project: string) => desktop.window(({title}) => title === project);
 
 const openProject = async (desktop: Desktop, from: string, project: string) =>
   (await pageOf(desktop, from)).evaluate(`orbelle.openProjectWindow("${project}")`);
 
-/** The titles of the windows on the screen, the one in front in brackets. */
+/** The titles of the visible windows, with the focused one in brackets. */
 async function titles(desktop: Desktop): Promise<string[]> {
   const shown = (await desktop.windows()).filter(({isVisible}) => isVisible);
   return shown.map(({title, isFocused}) => (isFocused ? `[${title}]` : title));
@@ -52,7 +52,7 @@ async function idOf(desktop: Desktop, project: string): Promise<number> {
 const expectWindows = (desktop: Desktop, ...expected: string[]) =>
   expect.poll(() => titles(desktop)).toEqual(expected);
 
-test("each project has one window, whose page decides whether it may close", async () => {
+test("each project has one window, whose renderer can veto closing it", async () => {
   const desktop = await start();
   await expectWindows(desktop, "[Lobby]");
   expect(await openProject(desktop, "Lobby", "notes")).toBe("opened");
@@ -75,7 +75,7 @@ test("each project has one window, whose page decides whether it may close", asy
   await expectWindows(desktop, "Lobby", "[notes]");
   await expect(lobby.evaluate("orbelle.openProjectWindow('../notes')")).rejects.toThrow("Invalid project.");
 
-  // A link that the shell refuses to follow leaves the page in place, still to be asked.
+  // A blocked navigation leaves the page subscribed to prepare requests.
   await notes.evaluate("keepsEdits = true; location.assign('https://elsewhere.example/')");
   await desktop.focusWindow(await idOf(desktop, "Lobby"));
   await desktop.closeWindow(await idOf(desktop, "notes"));
@@ -86,7 +86,7 @@ test("each project has one window, whose page decides whether it may close", asy
   expect(await lobby.evaluate("orbelle.claimWindowProject('notes')")).toEqual({ok: true});
 });
 
-test("a quit closes all windows or none, and the next start opens them again", async () => {
+test("quitting closes all windows or none, and the next launch restores them", async () => {
   const desktop = await start();
   await openProject(desktop, "Lobby", "notes");
   await openProject(desktop, "notes", "games");
@@ -106,13 +106,13 @@ test("a quit closes all windows or none, and the next start opens them again", a
   await expectWindows(again, "[games]", "notes", "Lobby");
   expect((await again.windows())[0]?.bounds).toEqual({x: 111, y: 77, width: 900, height: 650});
 
-  // A process that is killed loses nothing of it either.
+  // The layout also survives SIGKILL.
   await again.kill();
   const third = await start({home: desktop.home});
   await expectWindows(third, "[games]", "notes", "Lobby");
 });
 
-test("an account change closes the other windows, unless one of them keeps its edits", async () => {
+test("an account change closes the other windows unless one has unsaved edits", async () => {
   const desktop = await start();
   await openProject(desktop, "Lobby", "notes");
   await expectWindows(desktop, "Lobby", "[notes]");
@@ -136,7 +136,7 @@ test("an account change closes the other windows, unless one of them keeps its e
   expect(await games.evaluate("orbelle.getAccountToken()")).toBe(null);
 });
 
-test("a crashed page comes back onto its project, once", async () => {
+test("a crashed renderer reloads its project, but only once", async () => {
   const desktop = await start();
   await openProject(desktop, "Lobby", "notes");
   await expectWindows(desktop, "Lobby", "[notes]");
@@ -152,7 +152,7 @@ test("a crashed page comes back onto its project, once", async () => {
   expect(await lobby.evaluate("orbelle.claimWindowProject('notes')")).toEqual({ok: true});
 });
 
-test("pages reach the sockets of their service, and no others", async () => {
+test("the renderer can open WebSockets only to its service", async () => {
   const [service, stranger] = await Promise.all(
     Array.from({length: 2}, async () => {
       const sockets = new WebSocketServer({host: "127.0.0.1", port: 0});

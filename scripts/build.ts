@@ -29,7 +29,7 @@ const originalFs: Plugin = {
   load: id => ORIGINAL_FS_SHIMS[id],
 };
 
-/** One file of the shell, bundled for Node with the desktop runtime left outside. */
+/** The Vite config that bundles one shell entry for Node, with Electron external. */
 export function shellFile(
   entry: string,
   folder: string,
@@ -60,12 +60,12 @@ const buildForElectron = (entry: string, folder: string, fileName: string) =>
 
 const buildShell = () =>
   replaceFolder(join(output, "shell"), async folder => {
-    // Threads run programs of their own, which the shell starts from beside its file.
+    // Each worker thread has its own bundle, which the shell loads from next to main.js.
     const threadPrograms = await Array.fromAsync(glob("shell/**/*-thread-program.ts", {cwd: root}));
     await Promise.all([
       buildForElectron("shell/main.ts", folder, "main.js"),
       ...threadPrograms.map(program => buildForElectron(program, folder, `${basename(program, ".ts")}.js`)),
-      // A sandboxed page's script is one CommonJS file and cannot load others.
+      // A sandboxed preload script must be a single CommonJS file.
       build(shellFile("shell/bridge/preload.ts", folder, "preload.cjs", "cjs")),
       copyFile(join(root, "shell/configuration.json"), join(folder, "configuration.json")),
     ]);
@@ -77,7 +77,7 @@ const buildInterface = () =>
     await build({root, logLevel: "warn", build: {outDir: folder}});
   });
 
-/** Changes when a source was written since. */
+/** A fingerprint of the sources' paths, sizes and modification times. */
 async function sourceDigest(): Promise<string> {
   const sources = [
     "{shell,shared,src,assets}/**/*.*",
@@ -93,7 +93,7 @@ async function sourceDigest(): Promise<string> {
   return digest.digest("hex");
 }
 
-/** Builds the program, unless the last build was made from the same sources. */
+/** Skips the build if the sources have not changed. */
 export async function buildProgram(): Promise<void> {
   const digest = await sourceDigest();
   if ((await readFile(stamp, "utf8").catch(() => "")) === digest) return;

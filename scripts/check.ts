@@ -5,13 +5,13 @@ import {join} from "node:path";
 import {findChromium} from "./chromium.ts";
 
 /**
- * Everything that must hold: types, lint, the build, then the tests and the journeys through the built program.
- * With arguments, only the tests whose path holds one of them.
+ * Runs type checks, lint and the build, then all tests. With arguments, runs only the tests whose path
+ * contains one of them.
  */
 
 const root = join(import.meta.dirname, "..");
 
-/** Runs a step to its end and answers whether it went well. A quiet one shows its output only when it failed. */
+/** Resolves with whether the step succeeded. A quiet step prints its output only on failure. */
 function run(name: string, command: string, args: readonly string[], quiet = false): Promise<boolean> {
   const started = performance.now();
   return new Promise(resolve => {
@@ -19,11 +19,11 @@ function run(name: string, command: string, args: readonly string[], quiet = fal
     const output: Buffer[] = [];
     child.stdout?.on("data", chunk => output.push(chunk));
     child.stderr?.on("data", chunk => output.push(chunk));
-    const end = (isFine: boolean, detail = "") => {
+    const end = (passed: boolean, detail = "") => {
       const seconds = ((performance.now() - started) / 1000).toFixed(1);
-      if (!isFine) process.stdout.write(Buffer.concat(output));
-      console.log(`${name}: ${isFine ? "fine" : "FAILED"}${detail} (${seconds} s)`);
-      resolve(isFine);
+      if (!passed) process.stdout.write(Buffer.concat(output));
+      console.log(`${name}: ${passed ? "passed" : "failed"}${detail} (${seconds} s)`);
+      resolve(passed);
     };
     child.on("error", error => end(false, `, ${error.message}`));
     child.on("close", code => end(code === 0));
@@ -33,7 +33,7 @@ function run(name: string, command: string, args: readonly string[], quiet = fal
 const build = () => run("Build", "node", ["scripts/build.ts"], true);
 const tests = (paths: readonly string[] = []) => run("Tests", "vitest", ["run", ...paths]);
 
-/** Screens and journeys are tested in a browser. Where nobody has to be asked for it, it is installed. */
+/** Component and end-to-end tests need Chromium. Installs it when running as root with apt, as in CI. */
 async function prepareBrowser(): Promise<boolean> {
   try {
     findChromium();
@@ -41,22 +41,22 @@ async function prepareBrowser(): Promise<boolean> {
   } catch (error) {
     const install = "apt-get update && apt-get install --yes --no-install-recommends chromium";
     if (process.getuid?.() === 0 && existsSync("/usr/bin/apt-get"))
-      return run("Installation of Chromium", "sh", ["-c", install], true);
+      return run("Install Chromium", "sh", ["-c", install], true);
     console.error(error instanceof Error ? error.message : error);
     return false;
   }
 }
 
 async function checkSome(paths: readonly string[]): Promise<boolean> {
-  const journeys = await Array.fromAsync(glob("e2e/*.test.ts", {cwd: root}));
-  const needsProgram = journeys.some(file => paths.some(path => file.includes(path)));
+  const e2eFiles = await Array.fromAsync(glob("e2e/*.test.ts", {cwd: root}));
+  const needsProgram = e2eFiles.some(file => paths.some(path => file.includes(path)));
   return (!needsProgram || (await build())) && (await tests(paths));
 }
 
 async function checkEverything(): Promise<boolean> {
   const steps = await Promise.all([
-    run("Types of the shell", "tsc", ["-p", "tsconfig.json"], true),
-    run("Types of the interface", "tsc", ["-p", "src/tsconfig.json"], true),
+    run("Type check (main process)", "tsc", ["-p", "tsconfig.json"], true),
+    run("Type check (renderer)", "tsc", ["-p", "src/tsconfig.json"], true),
     run("Lint", "biome", ["check", "--error-on-warnings", "."], true),
     build(),
   ]);
@@ -64,5 +64,5 @@ async function checkEverything(): Promise<boolean> {
 }
 
 const paths = process.argv.slice(2);
-const isFine = (await prepareBrowser()) && (await (paths.length > 0 ? checkSome(paths) : checkEverything()));
-process.exitCode = isFine ? 0 : 1;
+const passed = (await prepareBrowser()) && (await (paths.length > 0 ? checkSome(paths) : checkEverything()));
+process.exitCode = passed ? 0 : 1;

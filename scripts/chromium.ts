@@ -3,7 +3,7 @@ import {delimiter, join} from "node:path";
 
 const NAMES = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome"];
 
-/** The browser that page tests and the stand-in runtime drive: CHROMIUM_PATH, else the first on the path. */
+/** The Chromium for tests and the stand-in runtime: CHROMIUM_PATH, or else the first one on PATH. */
 export function findChromium(): string {
   const chosen = process.env.CHROMIUM_PATH;
   if (chosen) return chosen;
@@ -14,7 +14,7 @@ export function findChromium(): string {
         accessSync(file, constants.X_OK);
         return file;
       } catch {
-        // Not in this folder; the next may have it.
+        // Not executable here; keep searching.
       }
     }
   throw new Error("Chromium was not found. Install it, or set CHROMIUM_PATH to its executable.");

@@ -8,10 +8,10 @@ import {replaceFolder} from "./replace-folder.ts";
 const root = join(import.meta.dirname, "..");
 const cache = join(root, ".cache/artwork");
 
-/** Everything in here is served beside the interface under the same name: "avatars/tobbles/1.webp" and so on. */
+/** Vite's public directory, with generated files such as "avatars/tobbles/1.webp". */
 export const ARTWORK_FOLDER = join(cache, "public");
 
-/** Changes with every source that the tobbles are drawn from. */
+/** A digest of the sources that the tobbles are generated from. */
 async function drawingDigest(): Promise<string> {
   const sources = [
     "assets/draw-tobbles.ts",
@@ -23,7 +23,7 @@ async function drawingDigest(): Promise<string> {
   return sha256Hex(texts.join("\0"));
 }
 
-/** A pool's size is fixed when its process starts, which is why the drawing has a process of its own. */
+/** Runs in a child process because libuv's thread pool size can only be set at startup. */
 function drawTobbles(folder: string): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(process.execPath, [join(root, "assets/draw-tobbles.ts"), folder], {
@@ -35,7 +35,7 @@ function drawTobbles(folder: string): Promise<void> {
   });
 }
 
-/** Draws the artwork that is not committed, unless what was drawn before is still the same. */
+/** Generates the artwork that is not committed, unless the cached copy is up to date. */
 export async function drawArtwork(): Promise<void> {
   const digest = await drawingDigest();
   if ((await readFile(join(cache, "drawn-from"), "utf8").catch(() => "")) === digest) return;

@@ -1,5 +1,5 @@
-// Installs the packages that a fresh checkout lacks, so that `npm start` and `npm test` work from those words alone.
-// Plain JavaScript: it runs on whatever Node called npm, before the project's own is there.
+// Installs missing packages, so that the npm scripts work on a fresh checkout. Plain JavaScript, because it
+// runs on the system's Node before the project's own is installed.
 import {spawnSync} from "node:child_process";
 import {createHash} from "node:crypto";
 import {existsSync, readFileSync, writeFileSync} from "node:fs";

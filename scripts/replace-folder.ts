@@ -1,7 +1,7 @@
 import {mkdir, rename, rm} from "node:fs/promises";
 import {basename, dirname, join} from "node:path";
 
-/** Fills a folder beside the one named and puts it in place at the end, so that nobody ever meets a half. */
+/** Fills a temporary sibling and renames it into place, so that readers never see a partial folder. */
 export async function replaceFolder(folder: string, fill: (next: string) => Promise<unknown>): Promise<void> {
   const beside = (state: string) => join(dirname(folder), `.${state}-${basename(folder)}-${process.pid}`);
   const [next, previous] = [beside("next"), beside("previous")];

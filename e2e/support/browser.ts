@@ -5,14 +5,14 @@ import {findChromium} from "#scripts/chromium.ts";
 import type {ServiceOptions, StandInService} from "#standins/service/service.ts";
 import {startService} from "./service.ts";
 
-/** A service that also serves the built interface, as a user of the browser meets it. */
+/** Starts a service that also serves the built renderer. */
 export function startWebService(options: ServiceOptions = {}): Promise<StandInService> {
   return startService({interfaceFolder: join(import.meta.dirname, "../../dist/interface"), ...options});
 }
 
 /**
- * Opens browsers that know nothing of each other, one for each call of what it answers; given a token, somebody is
- * signed in there. A page's uncaught error fails the test.
+ * Returns a factory for isolated browser contexts, signed in if given a token. An uncaught error in any page
+ * fails the test.
  */
 export async function launchBrowsers(
   service: StandInService,

@@ -22,26 +22,26 @@ export interface DesktopOptions
   readonly program?: string;
   readonly args?: readonly string[];
   readonly env?: Readonly<Record<string, string>>;
-  /** The user's home folder, to start again with what an earlier run left there. Otherwise a fresh one. */
+  /** Reuses the home folder of an earlier launch. Defaults to a fresh one. */
   readonly home?: string;
   readonly serviceCertificate?: {readonly file: string; readonly spkiDigest: string};
 }
 
 export interface Desktop extends DesktopProcess {
   readonly home: string;
-  /** What the program wrote to its standard streams. */
+  /** The combined stdout and stderr. */
   output(): string;
-  /** Starts the program again beside itself, as a second click on its icon does, until that launch ended. */
+  /** Launches a second instance and waits for it to exit. */
   launchAgain(...args: string[]): Promise<void>;
-  /** The process of the n-th extra account window (from 0), once it runs. */
+  /** Waits for the process of the n-th account window, counting from 0. */
   accountWindow(which?: number): Promise<DesktopProcess>;
-  /** Waits until the program ended by itself, and answers its exit code. */
+  /** Resolves with the exit code. */
   waitForExit(): Promise<number | null>;
-  /** Ends the program at once, as a crash would. */
+  /** Simulates a crash with SIGKILL. */
   kill(): Promise<void>;
 }
 
-/** Starts the desktop program for one test, which ends with that test. */
+/** Launches the desktop app and kills it when the test ends. */
 export async function launchDesktop(options: DesktopOptions = {}): Promise<Desktop> {
   const folder = await mkdtemp(join(tmpdir(), "lumora-desktop-"));
   const {program = BUILT_PROGRAM, args = [], home = folder, serviceCertificate} = options;
@@ -80,7 +80,7 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
       {
         env,
         stdio: ["ignore", "pipe", "pipe"],
-        // The leader of a group of its own, so that one signal reaches all that it starts.
+        // Its own process group, so that one signal reaches all its descendants.
         detached: true,
       },
     );
@@ -101,7 +101,7 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
       try {
         process.kill(-group, "SIGKILL");
       } catch {
-        // All of it ended before.
+        // The group has already exited.
       }
     await exited;
     server.close();

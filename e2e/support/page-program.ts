@@ -4,8 +4,8 @@ import {onTestFinished} from "vitest";
 import {makePrivateFolder, removePrivateFolder} from "#shared/files/plain-files.ts";
 
 /**
- * The built shell with one page of a test's own for its interface, so that nobody but the test answers the shell.
- * Returns the package folder.
+ * Copies the built shell with `html` as its renderer, so that the test alone talks to it. Returns the package
+ * folder.
  */
 export async function programWithPage(html: string): Promise<string> {
   const folder = await makePrivateFolder("lumora-program-");

@@ -1,7 +1,7 @@
 import {onTestFinished} from "vitest";
 import {createService, type ServiceOptions, type StandInService} from "#standins/service/service.ts";
 
-/** A service of its own for one journey, on free ports, that ends with the test. */
+/** Starts a service on a free port and stops it when the test ends. */
 export async function startService(options: ServiceOptions = {}): Promise<StandInService> {
   const service = createService(options);
   await service.start();
@@ -9,7 +9,7 @@ export async function startService(options: ServiceOptions = {}): Promise<StandI
   return service;
 }
 
-/** Where the desktop program finds this service; it also needs to trust `service.certificate()`. */
+/** Points the desktop app at this service. It must also trust `service.certificate()`. */
 export function serviceEnvironment(service: StandInService): Record<string, string> {
   return {KIVO_API_URL: service.address(), KIVO_COLLAB_URL: service.collaborationAddress()};
 }

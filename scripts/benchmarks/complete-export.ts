@@ -1,10 +1,10 @@
 /**
- * Times a complete export beside what plain Git and a plain checksum tool need for the same bytes.
+ * Times a complete export against plain Git and sha256sum.
  *
- *   node scripts/benchmarks/complete-export.ts [--scale 0.1] [--folder /tmp/x]
+ *   npm run bench -- complete-export [--scale 0.1] [--folder /tmp/x]
  *
- * At scale 1 the repository has 50,000 files, 5,000 commits and about 1 GB. `--folder` keeps the repository there
- * for the next run.
+ * At scale 1 the repository has 50,000 files, 5,000 commits and about 1 GB. `--folder` keeps it for the next
+ * run.
  */
 import {execFile, execFileSync, spawn} from "node:child_process";
 import {once} from "node:events";
@@ -27,8 +27,8 @@ const LARGE_FILES = 500;
 const LARGE_BYTES = 1_000_000;
 const EDITS_IN_COMMIT = 4;
 
-/** The same numbers on every run. */
-function numbers(seed: number): (below: number) => number {
+/** A linear congruential generator, so that every run builds the same repository. */
+function seededRandom(seed: number): (below: number) => number {
   let state = seed;
   return below => {
     state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
@@ -37,13 +37,13 @@ function numbers(seed: number): (below: number) => number {
 }
 
 const WORDS = Array.from({length: 4000}, (_, index) => {
-  const next = numbers(index);
+  const next = seededRandom(index);
   return Array.from({length: 2 + next(9)}, () => String.fromCharCode(97 + next(26))).join("");
 });
 
-/** Source-like text: words of a vocabulary on lines, a few hundred bytes to some 20 KB, 10 KB on average. */
+/** Source-like text of a few hundred bytes to about 20 KB, 10 KB on average. */
 function textFile(seed: number): string[] {
-  const next = numbers(seed);
+  const next = seededRandom(seed);
   const lines = 5 + next(360);
   return Array.from({length: lines}, () =>
     Array.from({length: 8}, () => WORDS[next(next(4000) + 1)]).join(" "),
@@ -51,7 +51,7 @@ function textFile(seed: number): string[] {
 }
 
 function largeFile(seed: number): Buffer {
-  const next = numbers(seed);
+  const next = seededRandom(seed);
   const bytes = Buffer.allocUnsafe(LARGE_BYTES);
   for (let at = 0; at < bytes.length; at += 4) bytes.writeUInt32LE(next(2 ** 32), at);
   return bytes;
@@ -70,7 +70,7 @@ async function buildRepository(path: string, scale: number): Promise<void> {
     await write("\n");
   };
   const texts = Math.round((FILES - LARGE_FILES) * scale);
-  /** A dozen files a folder. */
+  /** Twelve files per folder. */
   const name = (index: number) => {
     const module = Math.floor(index / 12);
     return `packages/area-${module % 60}/module-${module}/file-${index}.ts`;
@@ -88,7 +88,7 @@ async function buildRepository(path: string, scale: number): Promise<void> {
     await write(`M 100644 inline assets/image-${index}.bin\n`);
     await data(largeFile(index));
   }
-  const next = numbers(7);
+  const next = seededRandom(7);
   for (let index = 1; index < COMMITS * scale; index++) {
     await commit(index);
     for (let edit = 0; edit < EDITS_IN_COMMIT; edit++) {
@@ -116,7 +116,7 @@ async function timed(what: string, action: () => Promise<unknown>): Promise<numb
 const run = promisify(execFile);
 const quiet = {maxBuffer: 2 ** 30};
 
-async function plainTools(repository: string, folder: string): Promise<number> {
+async function runBaseline(repository: string, folder: string): Promise<number> {
   const mirror = join(folder, "mirror.git");
   const bundle = join(folder, "all.bundle");
   const hashes = "git ls-files -z | xargs -0 sha256sum";
@@ -131,7 +131,7 @@ async function plainTools(repository: string, folder: string): Promise<number> {
   );
 }
 
-/** The largest memory of its own that Git took at any time, as far as the system tells. */
+/** Samples the peak anonymous memory of the Git child processes. Linux only. */
 function watchGitMemory(parent: number): {stop(): number} {
   let peak = 0;
   const timer = setInterval(() => {
@@ -143,7 +143,7 @@ function watchGitMemory(parent: number): {stop(): number} {
         if (Number(/^PPid:\s+(\d+)/m.exec(status)?.[1]) !== parent) continue;
         now += Number(/^RssAnon:\s+(\d+)/m.exec(status)?.[1] ?? 0) * 1024;
       } catch {
-        // The process ended meanwhile.
+        // The process has exited.
       }
     }
     peak = Math.max(peak, now);
@@ -156,10 +156,10 @@ function watchGitMemory(parent: number): {stop(): number} {
   };
 }
 
-/** The export as it is shipped: bundled, in a process of its own. */
+/** Bundles the export as it is shipped. */
 async function buildExport(folder: string): Promise<string> {
   const program = "export-thread-program";
-  await build(shellFile("scripts/benchmarks/complete-export-run.ts", folder, "run.js", "es"));
+  await build(shellFile("scripts/benchmarks/support/complete-export-run.ts", folder, "run.js", "es"));
   await build(shellFile(`shell/complete-export/${program}.ts`, folder, `${program}.js`, "es"));
   writeFileSync(join(folder, "package.json"), '{"type": "module"}');
   return join(folder, "run.js");
@@ -169,7 +169,7 @@ async function runExport(program: string, repository: string, output: string): P
   const child = spawn(process.execPath, [program, repository, output], {stdio: "inherit"});
   const memory = watchGitMemory(child.pid ?? 0);
   const [code] = await once(child, "close");
-  console.log(`  memory of Git beside it                ${(memory.stop() / 1e6).toFixed(0).padStart(7)} MB`);
+  console.log(`  peak memory of Git                     ${(memory.stop() / 1e6).toFixed(0).padStart(7)} MB`);
   if (code !== 0) throw new Error("The export failed.");
 }
 
@@ -191,7 +191,7 @@ async function main(): Promise<void> {
       `${count(["ls-files"]).split("\n").length} files, ${count(["rev-list", "--count", "HEAD"])} commits, ` +
         `${execFileSync("du", ["-sh", repository]).toString().split("\t")[0]} on disk`,
     );
-    // The first reader warms the system's file cache for all.
+    // Warm the page cache so that all measurements start equal.
     await run(
       "sh",
       ["-c", "git ls-files -z | xargs -0 cat > /dev/null; cat .git/objects/pack/*.pack > /dev/null"],
@@ -200,7 +200,7 @@ async function main(): Promise<void> {
       },
     );
     const program = await buildExport(join(output, "built"));
-    const plain = await plainTools(repository, output);
+    const plain = await runBaseline(repository, output);
     const whole = await timed("complete export", () => runExport(program, repository, join(output, "copy")));
     console.log(
       `  plain tools ${plain.toFixed(2)} s, export ${whole.toFixed(2)} s: ${(whole / plain).toFixed(2)} times`,

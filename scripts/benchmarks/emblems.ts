@@ -1,8 +1,7 @@
 /**
- * Measures what the emblems of a long project list ask of the page, beside the same list without them: at rest, and
- * while it is scrolled from end to end.
+ * Measures the main-thread cost of emblems in a long project list, idle and while scrolling.
  *
- *   npm run build && node scripts/benchmarks/emblems.ts [--projects 60]
+ *   npm run build && npm run bench -- emblems [--projects 60]
  */
 import {join} from "node:path";
 import {parseArgs} from "node:util";
@@ -24,7 +23,9 @@ const chrome = await chromium.launch({
   args: [`--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`],
 });
 
-/** Run in the page: scrolls by a notch in every frame, down and up again, and answers its tasks of 50 ms or more. */
+/**
+ * Runs in the page: scrolls down and back up, one notch per frame, and returns the durations of long tasks.
+ */
 const SCROLL = `(async () => {
   const list = document.querySelector(".lobby");
   const long = [];
@@ -35,7 +36,7 @@ const SCROLL = `(async () => {
       list.scrollTop += notch;
       await new Promise(requestAnimationFrame);
     }
-  // The page hears of a task only after it.
+  // Long task entries are delivered asynchronously.
   await new Promise(resolve => setTimeout(resolve, 100));
   return long.map(({duration}) => duration);
 })()`;
@@ -61,7 +62,7 @@ async function measure(name: string, style: string): Promise<void> {
   const long = await page.evaluate<number[]>(SCROLL);
   const scrolled = await busy();
   console.log(
-    `${name.padEnd(18)} at rest ${((rested - start) / 3).toFixed(1)} ms a second; scrolling ${(scrolled - rested).toFixed(0)} ms, ` +
+    `${name.padEnd(18)} idle ${((rested - start) / 3).toFixed(1)} ms a second; scrolling ${(scrolled - rested).toFixed(0)} ms, ` +
       (long.length ? `tasks of ${long.join(", ")} ms` : "no task above 50 ms"),
   );
   await browser.close();

@@ -1,30 +1,20 @@
 /**
- * Times the redaction of transcripts beside reading and writing the same records as JSON.
+ * Times transcript redaction against a plain JSON round trip, and on adversarial 1 MB inputs.
  *
- *   node scripts/benchmarks/redaction.ts [--megabytes 64]
- *
- * Every text that leaves a transcript passes it. So it also shows how long one text of 1 MB takes that was made to be
- * slow.
+ *   npm run bench -- redaction [--megabytes 64]
  */
-import {globSync, readFileSync} from "node:fs";
-import {join} from "node:path";
 import {parseArgs} from "node:util";
 import {redactSecrets, stripControl} from "#shared/project-history.ts";
+import {sampleText} from "./support/sample-text.ts";
 
 const {values} = parseArgs({options: {megabytes: {type: "string", default: "64"}}});
 const BYTES = Number(values.megabytes) * 1_000_000;
 
-/** Text as agents read and write it: this program's own source. */
-const source = ["shell/windows", "shell/git", "shell/account"]
-  .map(folder => join(import.meta.dirname, "../..", folder))
-  .flatMap(folder => globSync("**/*.ts", {cwd: folder}).map(name => readFileSync(join(folder, name), "utf8")))
-  .join("\n");
-
 /** Records of a session: short messages, and tool results of up to 30,000 characters. */
 function* records(): Generator<string> {
   for (let index = 0, written = 0; written < BYTES; index++) {
-    const start = (index * 7_919) % (source.length - 30_000);
-    const text = source.slice(start, start + (index % 10 === 0 ? 30_000 : 40 + (index % 7) * 200));
+    const start = (index * 7_919) % (sampleText.length - 30_000);
+    const text = sampleText.slice(start, start + (index % 10 === 0 ? 30_000 : 40 + (index % 7) * 200));
     const line = JSON.stringify({
       type: index % 2 ? "assistant" : "user",
       uuid: `00000000-0000-4000-8000-${String(index).padStart(12, "0")}`,

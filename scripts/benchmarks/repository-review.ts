@@ -1,10 +1,9 @@
 /**
- * Times the review of a checkout and the inspection of its snapshot beside what plain Git and a plain checksum tool need
- * for the same files, and tells how long each held up the event loop.
+ * Times reviewing a checkout and inspecting its snapshot against plain Git and sha256sum.
  *
- *   node scripts/benchmarks/repository-review.ts [--files 100000] [--folder /tmp/x]
+ *   npm run bench -- repository-review [--files 100000] [--folder /tmp/x]
  *
- * `--folder` keeps the checkout there for the next run.
+ * `--folder` keeps the checkout for the next run.
  */
 import {execFile, execFileSync} from "node:child_process";
 import {existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync} from "node:fs";
@@ -16,7 +15,7 @@ import {settings} from "#shared/git-project/transfer-settings.ts";
 import {EXCLUDED_DIRECTORIES, privateName, validRelative} from "#shell/local-projects/folder-rules.ts";
 import {captureRepositorySnapshot} from "#shell/local-projects/review/repository-review.ts";
 import {createGitProjectExport} from "#shell/local-projects/snapshot/git-project-export.ts";
-import {timed} from "./timed-work.ts";
+import {timed} from "./support/timed.ts";
 
 const {values} = parseArgs({
   options: {files: {type: "string", default: "100000"}, folder: {type: "string"}},
@@ -67,7 +66,7 @@ try {
     privateName,
     excludedDirectories: EXCLUDED_DIRECTORIES,
   });
-  await timed("fingerprint of the checkout", () => captureRepositorySnapshot(root));
+  await timed("checkout fingerprint", () => captureRepositorySnapshot(root));
   const preview = await timed("review of every file", () => previewGit("checkout"));
   if (preview.files.length !== FILES) throw new Error(preview.notice ?? "Files are missing.");
   const paths = preview.files.map(({path}) => path);

@@ -1,11 +1,10 @@
 /**
- * Times the validation of transfer archives beside a plain checksum of the same files, and shows for how long it held
- * the event loop at most.
+ * Times the validation of transfer archives against sha256sum.
  *
- *   node scripts/benchmarks/repository-transfer.ts [--files 100000] [--folder /tmp/x]
+ *   npm run bench -- repository-transfer [--files 100000] [--folder /tmp/x]
  *
- * The files are small. One archive holds them alone; in the other they are tracked, so that each stands there as a file,
- * as a Git object and in the index. `--folder` keeps the archives for the next run.
+ * Both archives contain the same small files: untracked in one, and tracked in the other, where each is also
+ * a Git object and an index entry. `--folder` keeps the archives for the next run.
  */
 import {execFile, execFileSync} from "node:child_process";
 import {existsSync, mkdirSync, mkdtempSync, rmSync, statSync} from "node:fs";
@@ -20,13 +19,13 @@ import {
   type TestArchive,
   type TestIndexEntry,
 } from "#shared/repository-transfer/testing/archives.ts";
-import {timed} from "./timed-work.ts";
+import {timed} from "./support/timed.ts";
 
 const {values} = parseArgs({
   options: {
     files: {type: "string", default: "100000"},
     folder: {type: "string"},
-    /** Set by this script for its own child, whose memory then does not count. */
+    /** Internal: builds the archives in a child process, so that its memory is not measured. */
     build: {type: "string"},
   },
 });
@@ -37,18 +36,18 @@ const FOLDERS_IN_FOLDER = 20;
 interface Subtree {
   readonly oid: string;
   readonly files: number;
-  /** Its records in the index's cache of trees. */
+  /** Its records in the index's cache-tree extension. */
   readonly cached: Buffer;
 }
 
 interface Target {
   readonly working: TestArchive;
-  /** Where everything goes that Git keeps of the files. */
+  /** Receives the Git objects. */
   readonly history: TestArchive;
   readonly entries: TestIndexEntry[];
 }
 
-/** A folder with `files` files in it or below. */
+/** Adds a folder with `files` files in its subtree. */
 function addFolder(target: Target, path: string, files: number): Subtree {
   const {working, history, entries} = target;
   const inside: [mode: string, name: string, oid: string][] = [];

@@ -1,10 +1,9 @@
 /**
- * Times the way from the start of the program to its first painted window, beside the bare runtime that paints an
- * empty page.
+ * Times launch to first paint against the bare runtime showing an empty page.
  *
- *   npm run build && node scripts/benchmarks/start-up.ts [--runs 7]
+ *   npm run build && npm run bench -- start-up [--runs 7]
  *
- * The first run of each, which makes the user's folder, does not count.
+ * The first run of each creates the user data folder and is excluded.
  */
 import {spawn} from "node:child_process";
 import {once} from "node:events";
@@ -45,7 +44,7 @@ async function firstPaint(program: string, home: string): Promise<number> {
   });
   const ended = once(child, "exit");
   const [socket]: Socket[] = await steered;
-  if (!socket) throw new Error("The program never answered.");
+  if (!socket) throw new Error("The app did not connect.");
   const desktop = await connectToProcess(socket);
   const page = await desktop.window();
   const painted = await waitFor("paint", async () => {
@@ -65,7 +64,7 @@ async function median(name: string, program: string): Promise<number> {
   const times: number[] = [];
   for (let run = 0; run <= Number(values.runs); run += 1) times.push(await firstPaint(program, home));
   const [first = 0, ...counted] = times;
-  const middle = counted.toSorted((one, other) => one - other)[Math.floor(counted.length / 2)] ?? first;
+  const middle = counted.toSorted((a, b) => a - b)[Math.floor(counted.length / 2)] ?? first;
   const list = counted.map(time => time.toFixed(0)).join(", ");
   console.log(
     `${name.padEnd(22)} ${middle.toFixed(0).padStart(5)} ms   (${list}; first ${first.toFixed(0)})`,

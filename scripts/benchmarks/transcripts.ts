@@ -1,19 +1,19 @@
 /**
- * Times the transcript archive beside plain reading of the same files, and shows how long it holds the loop that every
- * window waits for.
+ * Times listing and reading transcripts against plain file reads.
  *
- *   node scripts/benchmarks/transcripts.ts [--files 5000] [--megabytes 2000] [--largest 500]
+ *   npm run bench -- transcripts [--files 5000] [--megabytes 2000] [--largest 500]
  *
- * The session files are made in a temporary folder, 2 GB of them unless told otherwise, and removed at the end. What is
- * measured runs as built files: Node's own TypeScript support would count for 80 MB.
+ * The session files (2 GB by default) are generated in a temporary folder. The measured code is bundled
+ * first, because Node's type stripping would add 80 MB.
  */
 import {execFileSync} from "node:child_process";
-import {closeSync, mkdirSync, openSync, readdirSync, readFileSync, writeFileSync, writeSync} from "node:fs";
+import {closeSync, mkdirSync, openSync, writeFileSync, writeSync} from "node:fs";
 import {dirname, join} from "node:path";
 import {parseArgs} from "node:util";
 import {build} from "vite";
 import {makePrivateFolder, removePrivateFolder} from "#shared/files/plain-files.ts";
 import {shellFile} from "../build.ts";
+import {sampleText} from "./support/sample-text.ts";
 
 const {values} = parseArgs({
   options: {
@@ -29,16 +29,10 @@ const TIME = "2026-03-01T12:00:00.000Z";
 
 const uuid = (index: number) => `00000000-0000-4000-8000-${String(index).padStart(12, "0")}`;
 
-/** Text as agents read and write it: this program's own source. */
-const source = ["shell/windows", "shell/git", "shell/account"]
-  .map(folder => join(import.meta.dirname, "../..", folder))
-  .flatMap(folder => readdirSync(folder).map(name => readFileSync(join(folder, name), "utf8")))
-  .join("\n");
-
-/** Some of the source, another part each time: mostly a few paragraphs, now and then a long file. */
+/** A different slice for each index: usually a few paragraphs, occasionally a long file. */
 function textOf(index: number): string {
-  const start = (index * 7_919) % (source.length - 30_000);
-  return source.slice(start, start + (index % 20 === 0 ? 30_000 : 40 + (index % 9) * 300));
+  const start = (index * 7_919) % (sampleText.length - 30_000);
+  return sampleText.slice(start, start + (index % 20 === 0 ? 30_000 : 40 + (index % 9) * 300));
 }
 
 /** Lines of a session of about this size. */
@@ -83,7 +77,7 @@ function makeSessions(home: string, checkout: string): void {
   const project = join(home, ".claude/projects", checkout.replace(/[^A-Za-z0-9]/g, "-"));
   mkdirSync(project, {recursive: true});
   const template = uuid(0);
-  const instructions = source.slice(0, 15_000);
+  const instructions = sampleText.slice(0, 15_000);
   const meta = {type: "session_meta", payload: {id: template, cwd: checkout, timestamp: TIME, instructions}};
   const codexText = sessionText(FILE_BYTES, codexRow, [meta]);
   const claudeText = sessionText(FILE_BYTES, claudeRow(checkout, template));
@@ -102,12 +96,14 @@ function makeSessions(home: string, checkout: string): void {
   closeSync(largest);
 }
 
-/** A session whose second record is nearly as long as one may be. */
+/** A session whose second record is close to the size limit. */
 function makeLongRecord(home: string, checkout: string): void {
   const project = join(home, ".claude/projects", checkout.replace(/[^A-Za-z0-9]/g, "-"));
   const row = claudeRow(checkout, uuid(0));
-  const times = Math.floor((16 * 1024 * 1024) / Buffer.byteLength(JSON.stringify(source)));
-  const lines = [row(1), {...row(1), toolUseResult: source.repeat(times)}].map(each => JSON.stringify(each));
+  const times = Math.floor((16 * 1024 * 1024) / Buffer.byteLength(JSON.stringify(sampleText)));
+  const lines = [row(1), {...row(1), toolUseResult: sampleText.repeat(times)}].map(each =>
+    JSON.stringify(each),
+  );
   mkdirSync(project, {recursive: true});
   writeFileSync(join(project, `${uuid(0)}.jsonl`), `${lines.join("\n")}\n`);
 }
@@ -115,8 +111,8 @@ function makeLongRecord(home: string, checkout: string): void {
 interface Measured {
   readonly milliseconds: number;
   readonly megabytes: number;
-  /** The longest time for which the loop of the measured process answered nobody. */
-  readonly longestHold: number;
+  /** The longest event loop stall of the measured process. */
+  readonly maxStallMs: number;
 }
 
 const folder = await makePrivateFolder("lumora-transcripts-");
@@ -127,19 +123,19 @@ try {
   console.log(`Making ${FILES} session files, ${values.megabytes} MB in all, one of ${values.largest} MB …`);
   makeSessions(home, checkout);
   const built = join(folder, "built");
-  await build(shellFile("scripts/benchmarks/transcript-reading.ts", built, "reading.js", "es"));
+  await build(shellFile("scripts/benchmarks/support/transcripts-run.ts", built, "reading.js", "es"));
   const program = "transcript-thread-program";
   await build(shellFile(`shell/transcripts/${program}.ts`, built, `${program}.js`, "es"));
   writeFileSync(join(built, "package.json"), '{"type":"module"}');
 
-  const measure = (piece: string, sessions = home): Measured => {
-    const args = [join(built, "reading.js"), piece, sessions, checkout];
+  const measure = (scenario: string, sessions = home): Measured => {
+    const args = [join(built, "reading.js"), scenario, sessions, checkout];
     return JSON.parse(execFileSync(process.execPath, args, {encoding: "utf8"}));
   };
-  const report = (name: string, {milliseconds, megabytes, longestHold}: Measured, remark = "") =>
+  const report = (name: string, {milliseconds, megabytes, maxStallMs}: Measured, remark = "") =>
     console.log(
       `${name.padEnd(58)} ${milliseconds.toFixed(0).padStart(6)} ms ${megabytes.toFixed(0).padStart(4)} MB` +
-        `  loop held ${longestHold.toFixed(0).padStart(5)} ms  ${remark}`,
+        `  max stall ${maxStallMs.toFixed(0).padStart(5)} ms  ${remark}`,
     );
   const compare = (name: string, ours: Measured, plain: Measured, limit: number) => {
     const times = ours.milliseconds / plain.milliseconds;
@@ -147,7 +143,7 @@ try {
   };
   const heads = measure("plain heads");
   report("Reading the first 64 KiB of each file", heads);
-  report("The same without giving way to anybody", measure("blocking heads"));
+  report("The same with synchronous reads", measure("blocking heads"));
   compare("Listing every session, page by page", measure("listing"), heads, 5);
   const lines = measure("plain lines");
   report("Reading, parsing and writing the lines of the largest", lines);

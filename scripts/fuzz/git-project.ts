@@ -1,8 +1,8 @@
 /**
- * Mutates project snapshots at random. Each must be refused with a reason of its own, or be read exactly as Git reads it,
- * in bounded time and memory.
+ * Fuzzes the import of project snapshots against Git. Each mutant must either be rejected with a known error
+ * or match what Git reads, in bounded time and memory.
  *
- *   node scripts/fuzz/git-project.ts [--seed 1] [--runs 5000]
+ *   npm run fuzz -- git-project [--seed 1] [--runs 5000]
  */
 import {execFileSync} from "node:child_process";
 import {mkdtempSync, rmSync, writeFileSync} from "node:fs";
@@ -21,7 +21,7 @@ import {
   type TestObject,
   tree,
 } from "#shared/git-project/testing/bundles.ts";
-import {createRandom, type Random} from "./random.ts";
+import {createRandom, type Random} from "./support/random.ts";
 
 const {values} = parseArgs({
   options: {seed: {type: "string", default: "1"}, runs: {type: "string", default: "5000"}},
@@ -30,7 +30,7 @@ const SEED = Number(values.seed);
 const RUNS = Number(values.runs);
 
 const LIMITS = {files: 50, fileBytes: 4096, totalBytes: 65_536, bundleBytes: 1_000_000};
-/** What a run may take. The largest bombs would need seconds, and gigabytes. */
+/** Limits per run. Without bounds, the largest bombs would take seconds and gigabytes. */
 const MAX_MS = 5000;
 const MAX_MEMORY_BYTES = 400_000_000;
 
@@ -70,26 +70,26 @@ const HOSTILE_NAMES = [
 const MODES = ["100644", "100755", "40000"];
 const HOSTILE_MODES = ["120000", "160000", "040000", "100664", "0", ""];
 
-/** A pack's objects, the folder last that the commit names. */
+/** Generates a tree and its contents. The root tree comes last. */
 function project(random: Random, depth = 0): TestObject[] {
   const objects: TestObject[] = [];
   const names = new Set(Array.from({length: random.number(6)}, () => random.pick(NAMES)));
   const entries = Array.from(names, name => {
-    const isFolder = depth < 3 && random.once(3);
+    const isFolder = depth < 3 && random.oneIn(3);
     const inner = isFolder ? project(random, depth + 1) : [blob("x".repeat(random.number(40)))];
     objects.push(...inner);
     const object = inner.at(-1) ?? blob("");
     const mode = isFolder ? "40000" : random.pick(["100644", "100755"]);
-    const hostile = random.once(60);
+    const hostile = random.oneIn(60);
     return [
-      random.once(60) ? random.pick([...HOSTILE_MODES, ...MODES]) : mode,
+      random.oneIn(60) ? random.pick([...HOSTILE_MODES, ...MODES]) : mode,
       hostile ? random.pick(HOSTILE_NAMES) : name,
       object,
     ] as const;
   });
   // Git orders folders as if their names ended in a slash.
   const key = ([mode, name]: (typeof entries)[number]) => Buffer.from(mode === "40000" ? `${name}/` : name);
-  if (!random.once(30)) entries.sort((a, b) => Buffer.compare(key(a), key(b)));
+  if (!random.oneIn(30)) entries.sort((a, b) => Buffer.compare(key(a), key(b)));
   return [...objects, tree(...entries)];
 }
 
@@ -128,23 +128,23 @@ function mutatedBundle(random: Random): Buffer {
   const root = folders.at(-1) ?? tree();
   const head = commit(root);
   let objects = [head, ...new Map(folders.map(object => [idOf(object), object])).values()];
-  if (random.once(8)) objects.push(random.pick([...objects, blob("stray"), commit(tree())]));
-  if (random.once(20)) objects.splice(random.number(objects.length), 1);
-  if (random.once(3)) objects = objects.toSorted(() => random.number(3) - 1);
-  if (random.once(3)) {
+  if (random.oneIn(8)) objects.push(random.pick([...objects, blob("stray"), commit(tree())]));
+  if (random.oneIn(20)) objects.splice(random.number(objects.length), 1);
+  if (random.oneIn(3)) objects = objects.toSorted(() => random.number(3) - 1);
+  if (random.oneIn(3)) {
     const index = random.number(objects.length);
     objects = objects.with(index, mutateObject(random, objects[index] ?? head));
   }
-  const count = random.once(30)
+  const count = random.oneIn(30)
     ? random.pick([0, 1, objects.length - 1, objects.length + 1, 2 ** 32 - 1])
     : undefined;
-  const pack = packOf(objects, {count, stray: random.once(30) ? "stray" : ""});
-  const body = random.once(10) ? mutateBytes(random, pack.subarray(0, -20)) : pack.subarray(0, -20);
+  const pack = packOf(objects, {count, stray: random.oneIn(30) ? "stray" : ""});
+  const body = random.oneIn(10) ? mutateBytes(random, pack.subarray(0, -20)) : pack.subarray(0, -20);
   const bundle = bundleOf(idOf(head), sealed(body));
-  return random.once(10) ? mutateBytes(random, bundle) : bundle;
+  return random.oneIn(10) ? mutateBytes(random, bundle) : bundle;
 }
 
-/** The files of a bundle, as Git alone tells them. */
+/** The oracle: the bundle's files according to Git. */
 function filesByGit(folder: string, bundle: Uint8Array, head: string): readonly string[] {
   const file = join(folder, "mutant.bundle");
   const repository = join(folder, "mutant.git");
@@ -173,7 +173,7 @@ try {
         ({mode, oid, size, path}) => `${mode} blob ${oid} ${`${size}`.padStart(7)}\t${path}`,
       );
       const expected = filesByGit(folder, bundle, head);
-      if (JSON.stringify(listed) !== JSON.stringify(expected)) throw new Error("Git reads other files.");
+      if (JSON.stringify(listed) !== JSON.stringify(expected)) throw new Error("Git lists different files.");
     } catch (error) {
       if (!(error instanceof GitProjectError) || error.code === "timeout") {
         writeFileSync(join(tmpdir(), `mutant-${SEED}-${run}.bundle`), bundle);
@@ -191,5 +191,5 @@ try {
 }
 for (const [outcome, count] of [...outcomes].sort(([, a], [, b]) => b - a))
   console.log(`${String(count).padStart(6)}  ${outcome}`);
-console.log(`slowest run ${slowest.toFixed(0)} ms, memory at most ${(peak / 1e6).toFixed(0)} MB`);
+console.log(`slowest run ${slowest.toFixed(0)} ms, peak memory ${(peak / 1e6).toFixed(0)} MB`);
 if (peak > MAX_MEMORY_BYTES) throw new Error("A mutant took too much memory.");

@@ -1,8 +1,8 @@
 /**
- * Mutates transfer archives at random: their manifests, indexes, objects and files. Each must be refused with a reason of
- * its own, or hold what Git and a plain file system find in it, in bounded time and memory.
+ * Fuzzes the validation of transfer archives against Git and the file system. Each mutant must either be
+ * rejected with a known error or agree with both, in bounded time and memory.
  *
- *   node scripts/fuzz/repository-transfer.ts [--seed 1] [--runs 5000]
+ *   npm run fuzz -- repository-transfer [--seed 1] [--runs 5000]
  */
 import {mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync} from "node:fs";
 import {tmpdir} from "node:os";
@@ -22,8 +22,8 @@ import {
 } from "#shared/repository-transfer/testing/archives.ts";
 import {type PathKind, pathRegistry} from "#shared/repository-transfer/transfer-paths.ts";
 import {runToCompletion} from "#shared/time-slicing.ts";
-import {createRandom, type Random} from "./random.ts";
-import {findContradiction, linksStayInside, pathsCollide} from "./transfer-models.ts";
+import {createRandom, type Random} from "./support/random.ts";
+import {findContradiction, linksStayInside, pathsCollide} from "./support/transfer-oracles.ts";
 
 const {values} = parseArgs({
   options: {seed: {type: "string", default: "1"}, runs: {type: "string", default: "5000"}},
@@ -70,35 +70,35 @@ interface Leaf {
 interface Folder {
   readonly oid: string;
   readonly leaves: readonly Leaf[];
-  /** Its records in the index's cache of trees. */
+  /** Its records in the index's cache-tree extension. */
   readonly cached: Buffer;
 }
 
 function addFolder(random: Random, archive: TestArchive, path = "", depth = 0): Folder {
   const names = new Set(Array.from({length: random.number(5)}, () => random.pick(NAMES)));
-  if (!random.once(40)) for (const name of ["A", "Docs", "cafe\u0301"]) names.delete(name);
-  if (random.once(200)) names.add(random.pick(HOSTILE_NAMES));
+  if (!random.oneIn(40)) for (const name of ["A", "Docs", "cafe\u0301"]) names.delete(name);
+  if (random.oneIn(200)) names.add(random.pick(HOSTILE_NAMES));
   const folders: {name: string; folder: Folder}[] = [];
   const leaves: Leaf[] = [];
   const entries = Array.from(names, (name): [mode: string, name: string, oid: string] => {
     const below = path === "" ? name : `${path}/${name}`;
-    if (depth < 3 && random.once(3)) {
+    if (depth < 3 && random.oneIn(3)) {
       const folder = addFolder(random, archive, below, depth + 1);
       folders.push({name, folder});
       leaves.push(...folder.leaves);
       return ["40000", name, folder.oid];
     }
-    const isLink = random.once(4);
+    const isLink = random.oneIn(4);
     const content = isLink
-      ? random.pick(random.once(60) ? HOSTILE_TARGETS : TARGETS)
-      : random.pick(random.once(200) ? CONTENTS : CONTENTS.slice(0, 3));
+      ? random.pick(random.oneIn(60) ? HOSTILE_TARGETS : TARGETS)
+      : random.pick(random.oneIn(200) ? CONTENTS : CONTENTS.slice(0, 3));
     const mode = isLink ? "120000" : random.pick(["100644", "100755"]);
     const oid = archive.object("blob", content);
     leaves.push({path: below, mode, oid, content});
     return [mode, name, oid];
   });
   const key = ([mode, name]: (typeof entries)[number]) => Buffer.from(mode === "40000" ? `${name}/` : name);
-  if (!random.once(200)) entries.sort((a, b) => Buffer.compare(key(a), key(b)));
+  if (!random.oneIn(200)) entries.sort((a, b) => Buffer.compare(key(a), key(b)));
   const oid = archive.tree(entries);
   const records = folders.flatMap(({name, folder}) => [Buffer.from(name), folder.cached]);
   const counts = Buffer.from(`\0${leaves.length} ${folders.length}\n`);
@@ -107,48 +107,48 @@ function addFolder(random: Random, archive: TestArchive, path = "", depth = 0): 
 
 function indexOf(random: Random, {leaves, cached}: Folder, archive: TestArchive): Buffer {
   const entries = leaves.flatMap(({path, mode, oid}): TestIndexEntry[] => {
-    if (random.once(10)) return [1, 2, 3].map(stage => ({path, mode, oid, stage}));
-    return [{path, mode, oid, ...(random.once(10) ? {extendedFlags: random.pick([0x4000, 0])} : {})}];
+    if (random.oneIn(10)) return [1, 2, 3].map(stage => ({path, mode, oid, stage}));
+    return [{path, mode, oid, ...(random.oneIn(10) ? {extendedFlags: random.pick([0x4000, 0])} : {})}];
   });
   entries.sort((a, b) => Buffer.compare(Buffer.from(a.path), Buffer.from(b.path)));
   const undone = leaves
-    .filter(() => random.once(8))
+    .filter(() => random.oneIn(8))
     .map(({path, mode, oid}) =>
       Buffer.concat([Buffer.from(`${path}\0${mode}\x000\x000\0`), Buffer.from(oid, "hex")]),
     );
   const extensions: [string, Buffer][] = [["TREE", cached]];
   if (undone.length > 0) extensions.push(["REUC", Buffer.concat(undone)]);
   const index = indexFile(entries, extensions, {version: 3, format: archive.format});
-  if (!random.once(6)) return index;
+  if (!random.oneIn(6)) return index;
   const hashBytes = archive.format === "sha1" ? 20 : 32;
   return withChecksum(mutateBytes(random, index.subarray(0, -hashBytes)), archive.format);
 }
 
 function mutatedArchive(random: Random): TestArchive {
-  const archive = createTestArchive(random.once(6) ? "sha256" : "sha1");
+  const archive = createTestArchive(random.oneIn(6) ? "sha256" : "sha1");
   const {object} = archive;
   archive.object = (type, content) =>
-    object(type, type !== "blob" && random.once(200) ? mutateBytes(random, Buffer.from(content)) : content);
+    object(type, type !== "blob" && random.oneIn(200) ? mutateBytes(random, Buffer.from(content)) : content);
   let folder = addFolder(random, archive);
   let commit = archive.commit(folder.oid);
   for (let count = random.number(3); count > 0; count--) {
     folder = addFolder(random, archive);
-    commit = archive.commit(folder.oid, ...(random.once(5) ? [commit, commit] : [commit]));
+    commit = archive.commit(folder.oid, ...(random.oneIn(5) ? [commit, commit] : [commit]));
   }
   archive.ref("refs/heads/main", commit);
   archive.head = {kind: "symbolic", ref: "refs/heads/main", oid: commit};
   for (const name of new Set([random.pick(REFS), random.pick(REFS)])) {
     const type = random.pick(["commit", "tree"]);
     const tag = `object ${type === "commit" ? commit : folder.oid}\ntype ${type}\ntag x\n\n`;
-    if (random.once(2)) archive.ref(name, random.once(2) ? archive.object("tag", tag) : commit);
-    else if (random.once(4)) archive.ref(name, commit, random.pick(REFS));
+    if (random.oneIn(2)) archive.ref(name, random.oneIn(2) ? archive.object("tag", tag) : commit);
+    else if (random.oneIn(4)) archive.ref(name, commit, random.pick(REFS));
   }
-  if (random.once(8)) archive.head = {kind: "detached", oid: random.pick([commit, folder.oid])};
-  if (!random.once(6)) archive.index = indexOf(random, folder, archive);
+  if (random.oneIn(8)) archive.head = {kind: "detached", oid: random.pick([commit, folder.oid])};
+  if (!random.oneIn(6)) archive.index = indexOf(random, folder, archive);
   for (const {path, mode, content} of folder.leaves)
-    if (!random.once(5)) archive.file(path, random.once(9) && mode !== "120000" ? "edited" : content, mode);
-  if (random.once(3)) archive.directory(random.pick(NAMES));
-  if (random.once(30)) archive.object("blob", "stray");
+    if (!random.oneIn(5)) archive.file(path, random.oneIn(9) && mode !== "120000" ? "edited" : content, mode);
+  if (random.oneIn(3)) archive.directory(random.pick(NAMES));
+  if (random.oneIn(30)) archive.object("blob", "stray");
   return archive;
 }
 
@@ -170,12 +170,12 @@ const VALUES = [
   {},
 ];
 
-/** Changes one member somewhere in a manifest; it is sealed afterwards. */
+/** Mutates one value anywhere in a manifest, before its digest is computed. */
 function mutateMember(random: Random, container: object): void {
   const members: [string, unknown][] = Object.entries(container);
   if (members.length === 0) return;
   const [name, value] = random.pick(members);
-  if (typeof value === "object" && value !== null && !random.once(5)) {
+  if (typeof value === "object" && value !== null && !random.oneIn(5)) {
     mutateMember(random, value);
     return;
   }
@@ -209,7 +209,7 @@ function mutateBytes(random: Random, bytes: Uint8Array): Buffer {
 
 function mutateFolder(random: Random, folder: string): void {
   const files = readdirSync(folder, {recursive: true, encoding: "utf8"}).filter(name => /[/.]/.test(name));
-  const path = join(folder, random.pick(random.once(4) ? ["manifest.json"] : files));
+  const path = join(folder, random.pick(random.oneIn(4) ? ["manifest.json"] : files));
   const rewrite = () => writeFileSync(path, mutateBytes(random, readFileSync(path)));
   random.pick([
     rewrite,
@@ -221,13 +221,13 @@ function mutateFolder(random: Random, folder: string): void {
   ])();
 }
 
-/** An archive's outcome; throws when it is not what the format allows. */
+/** Returns the validation outcome. Throws if it contradicts the oracle. */
 async function tryArchive(random: Random, folder: string): Promise<string> {
   const path = join(folder, "archive");
   try {
-    const isFolderMutant = random.once(3);
+    const isFolderMutant = random.oneIn(3);
     mutatedArchive(random).write(path, manifest => {
-      if (!isFolderMutant && random.once(2)) mutateMember(random, manifest);
+      if (!isFolderMutant && random.oneIn(2)) mutateMember(random, manifest);
     });
     if (isFolderMutant) mutateFolder(random, path);
     const validation = await validateRepositoryTransferV2(path);
@@ -243,7 +243,7 @@ async function tryArchive(random: Random, folder: string): Promise<string> {
   }
 }
 
-/** Lets the program and the plain rules judge the paths of one tree, and links at some of them. */
+/** Differential test of the path and symlink rules against their oracles. */
 function tryRules(random: Random): void {
   const texts = (most: number, choices: readonly string[]) =>
     Array.from({length: random.number(most) + 1}, () => random.pick(choices)).join("/");
@@ -266,9 +266,9 @@ function tryRules(random: Random): void {
   };
   const registry = pathRegistry();
   if (passes(() => runToCompletion(validateLinkGraph(links))) !== linksStayInside(links))
-    throw new Error(`Links are judged in two ways: ${JSON.stringify([...links])}`);
+    throw new Error(`The link validator and its oracle disagree: ${JSON.stringify([...links])}`);
   if (passes(() => void paths.map(([path, kind]) => registry.add(path, kind))) === pathsCollide(paths))
-    throw new Error(`Paths are judged in two ways: ${JSON.stringify(paths)}`);
+    throw new Error(`The path registry and its oracle disagree: ${JSON.stringify(paths)}`);
 }
 
 const outcomes = new Map<string, number>();
@@ -292,5 +292,5 @@ for (let run = 0; run < RUNS; run++) {
 }
 for (const [outcome, count] of [...outcomes].sort(([, a], [, b]) => b - a))
   console.log(`${String(count).padStart(6)}  ${outcome}`);
-console.log(`slowest run ${slowest.toFixed(0)} ms, memory at most ${(peak / 1e6).toFixed(0)} MB`);
+console.log(`slowest run ${slowest.toFixed(0)} ms, peak memory ${(peak / 1e6).toFixed(0)} MB`);
 if (slowest > MAX_MS || peak > MAX_MEMORY_BYTES) throw new Error("A mutant took too much time or memory.");

@@ -1,8 +1,8 @@
 /**
- * Validates transfer archives that are as large as the format allows and built to cost as much as they can. Each has a
- * process of its own with a bounded heap, and must end there in a result or a refusal.
+ * Validates worst-case transfer archives of the maximum size. Each runs in its own process with a bounded
+ * heap and must be accepted or rejected without crashing.
  *
- *   node scripts/fuzz/transfer-bombs.ts [name]
+ *   npm run fuzz -- transfer-bombs [name]
  */
 import {execFileSync} from "node:child_process";
 import {mkdirSync, mkdtempSync, rmSync, writeFileSync} from "node:fs";
@@ -45,7 +45,7 @@ function archiveOf(fill: (archive: TestArchive) => void) {
   };
 }
 
-/** A tree of a quarter of a gigabyte, with as many entries as the walk through history allows. */
+/** A 250 MB tree with as many entries as the history walk allows. */
 const wideTree = (mode: string) =>
   archiveOf(archive => {
     const oid = Buffer.from(archive.object("blob", "x"), "hex");

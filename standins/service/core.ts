@@ -31,6 +31,8 @@ export interface ServiceSettings {
   readonly agentPace: number;
   /** Whether accounts may request the two test identities. */
   readonly testAccounts: boolean;
+  /** A separate dev server for the renderer. CORS allows it, and sign-in links point to it. */
+  readonly rendererOrigin?: string;
 }
 
 /**

@@ -10,12 +10,14 @@ import {accounts} from "./accounts/accounts.ts";
 import {signIn} from "./accounts/sign-in.ts";
 import type {Core, ServiceSettings} from "./core.ts";
 import {loadCertificate, type ServiceCertificate} from "./http/certificate.ts";
-import {createHttpHandler, RENDERER_ORIGINS} from "./http/http-handler.ts";
+import {createHttpHandler} from "./http/http-handler.ts";
 import {createRequestLog} from "./http/request-log.ts";
 import {createRouter} from "./http/router.ts";
 import {createPageServer} from "./http/static-pages.ts";
 import {modules} from "./modules.ts";
 import {collaboration} from "./workspace/collaboration.ts";
+
+const DESKTOP_ORIGINS = ["kivoapp://app", "https://app.kivoapp"];
 
 export interface ServiceOptions extends Partial<ServiceSettings> {
   /** Defaults to 0, which picks a free port. */
@@ -45,15 +47,16 @@ export function createService({
   const connections = new Set<Socket>();
 
   const address = () => `${insecure ? "http" : "https"}://127.0.0.1:${boundPort}`;
+  const allowedOrigins = [...DESKTOP_ORIGINS, ...(settings.rendererOrigin ? [settings.rendererOrigin] : [])];
   const allowsOrigin = (origin: string | undefined) =>
-    origin === undefined || origin === address() || RENDERER_ORIGINS.includes(origin);
+    origin === undefined || origin === address() || allowedOrigins.includes(origin);
 
   const log = createRequestLog();
   const core: Core = {
     routes: createRouter(),
     sockets: new SocketServer({
       serveClient: false,
-      cors: {origin: [...RENDERER_ORIGINS]},
+      cors: {origin: allowedOrigins},
       allowRequest: (request, callback) => callback(null, allowsOrigin(request.headers.origin)),
     }),
     settings: {
@@ -82,6 +85,7 @@ export function createService({
         routes: core.routes,
         log,
         address,
+        allowedOrigins,
         servePage: createPageServer(interfaceFolder, address),
       });
       if (insecure) server = createHttpServer(handler);

@@ -7,15 +7,11 @@ import {createService, type ServiceOptions, type StandInService} from "./service
  * Starts the service for manual use: realistic agent delays, an example project for each new account, and
  * sign-in links printed to the console.
  */
-export async function startTerminalService(
-  options: ServiceOptions,
-  onLink: (link: string) => void = () => {},
-): Promise<StandInService> {
+export async function startTerminalService(options: ServiceOptions): Promise<StandInService> {
   const service = createService({agentPace: 1, ...options});
   accounts(service.core).onCreated(user => void createExampleProject(service.core, user));
   signIn(service.core).onMail(({to, link}) => {
     console.log(`\nSign-in link for ${to}:\n  ${link}`);
-    onLink(link);
   });
   await service.start();
   for (const signal of ["SIGINT", "SIGTERM"] as const)

@@ -1,8 +1,8 @@
 import * as z from "zod/mini";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
-import {startAskLatencyProbe} from "#src/lib/app/telemetry/ask-latency.ts";
 import {getAccountToken} from "../account/account-token.ts";
 import {announceSessionExpired} from "../account/session-expired.ts";
+import {startAskLatencyProbe} from "../app/telemetry/ask-latency.ts";
 import {serverUrl as resolvedServerUrl} from "./addresses.ts";
 import {ApiError, CONNECTION_LOST} from "./api-error.ts";
 import {hasDotSegment} from "./api-path.ts";

@@ -76,6 +76,7 @@ export const signIn = defineModule(core => {
     const token = core.secret();
     const expiresAt = core.now() + LINK_TTL_MS;
     requests.set(requestId, {email, challenge, code, token, expiresAt, invitationCode});
+    const pageOrigin = settings.rendererOrigin ?? core.address();
     const mail: Mail = handoff
       ? {
           to: email,
@@ -83,7 +84,7 @@ export const signIn = defineModule(core => {
           link: `orbelle://auth?request=${requestId}&code=${code}`,
           tokenLink: `orbelle://auth?request=${requestId}&token=${token}`,
         }
-      : {to: email, requestId, link: `${core.address()}/#auth-request=${requestId}&code=${code}`};
+      : {to: email, requestId, link: `${pageOrigin}/#auth-request=${requestId}&code=${code}`};
     outbox.push(mail);
     for (const listener of mailListeners) listener(mail);
     return {requestId, expiresAt: new Date(expiresAt).toISOString()};

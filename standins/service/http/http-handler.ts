@@ -3,9 +3,6 @@ import type {z} from "zod";
 import type {RecordedRequest, RequestLog} from "./request-log.ts";
 import {HttpError, type RequestContext, type Router} from "./router.ts";
 
-/** Origins of the desktop renderer, the only ones allowed by CORS. */
-export const RENDERER_ORIGINS: readonly string[] = ["kivoapp://app", "https://app.kivoapp"];
-
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
 const CORS_HEADERS = {
   "Access-Control-Allow-Methods": "GET, POST, PUT, PATCH, DELETE",
@@ -19,19 +16,21 @@ export interface HttpHandlerOptions {
   readonly log: RequestLog;
   /** The service's own origin. */
   readonly address: () => string;
+  /** The other origins that CORS allows. */
+  readonly allowedOrigins: readonly string[];
   /** Handles every path outside /api. */
   readonly servePage: (request: IncomingMessage, response: ServerResponse) => Promise<void>;
 }
 
 /** Handles HTTP requests: CORS, fault injection, routing, and JSON responses and errors. */
-export function createHttpHandler({routes, log, address, servePage}: HttpHandlerOptions) {
+export function createHttpHandler({routes, log, address, allowedOrigins, servePage}: HttpHandlerOptions) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const path = request.url ?? "/";
     const method = request.method ?? "GET";
     const record: RecordedRequest = {method, path, headers: request.headers};
     try {
       if (!path.startsWith("/api/")) return await servePage(request, response);
-      allowOrigin(request, response, address());
+      allowOrigin(request, response, address(), allowedOrigins);
       if (method === "OPTIONS") return sendJson(response, 204);
       log.record(record);
       const fault = await log.takeFault(record);
@@ -57,10 +56,15 @@ export function createHttpHandler({routes, log, address, servePage}: HttpHandler
   };
 }
 
-function allowOrigin(request: IncomingMessage, response: ServerResponse, own: string): void {
+function allowOrigin(
+  request: IncomingMessage,
+  response: ServerResponse,
+  own: string,
+  allowed: readonly string[],
+): void {
   const origin = request.headers.origin;
   if (origin === undefined || origin === own) return;
-  if (!RENDERER_ORIGINS.includes(origin)) throw new HttpError(403, "This page may not use the service.");
+  if (!allowed.includes(origin)) throw new HttpError(403, "This page may not use the service.");
   response.setHeader("Access-Control-Allow-Origin", origin);
   response.setHeader("Vary", "Origin");
   for (const [name, value] of Object.entries(CORS_HEADERS)) response.setHeader(name, value);

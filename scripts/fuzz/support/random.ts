@@ -1,10 +1,10 @@
-/** Random choices that a seed repeats. */
+/** A seeded, reproducible random source. */
 export interface Random {
-  /** A whole number from 0 up to, not including, `below`. */
+  /** An integer in [0, below). */
   number(below: number): number;
   pick<Item>(items: readonly Item[]): Item;
-  /** True once in `times`. */
-  once(times: number): boolean;
+  /** True with probability 1 / `times`. */
+  oneIn(times: number): boolean;
 }
 
 export function createRandom(seed: number): Random {
@@ -22,6 +22,6 @@ export function createRandom(seed: number): Random {
       if (item === undefined) throw new Error("There is nothing to pick from.");
       return item;
     },
-    once: times => number(times) === 0,
+    oneIn: times => number(times) === 0,
   };
 }

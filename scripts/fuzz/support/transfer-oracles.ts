@@ -1,7 +1,4 @@
-/**
- * The rules of transfer archives once more, as plainly as they can be said and without regard to time or memory. The
- * program's own answers must be the same.
- */
+/** Naive reference implementations of the transfer archive rules, used as test oracles. */
 import {execFileSync} from "node:child_process";
 import {mkdirSync, readFileSync, symlinkSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
@@ -12,7 +9,7 @@ import type {GitIndexEntry} from "#shared/repository-transfer/transfer-records.t
 
 const MAX_EXPANSIONS = 40;
 
-/** Whether every link, followed part by part, stays below the root and comes to an end. */
+/** Whether every symlink resolves inside the root without looping. */
 export function linksStayInside(links: ReadonlyMap<string, string>): boolean {
   const folded = new Map([...links].map(([path, target]) => [fold(path), target]));
   return [...links].every(([path, target]) => {
@@ -36,7 +33,7 @@ export function linksStayInside(links: ReadonlyMap<string, string>): boolean {
   });
 }
 
-/** Whether two of the paths would meet in one place. */
+/** Whether two paths collide after case and Unicode folding. */
 export function pathsCollide(paths: readonly (readonly [path: string, kind: PathKind])[]): boolean {
   const known = new Map<string, {text: string; kind: PathKind; isExplicit: boolean}>();
   for (const [path, kind] of paths) {
@@ -57,7 +54,7 @@ export function pathsCollide(paths: readonly (readonly [path: string, kind: Path
   return false;
 }
 
-/** Why Git, or a plain file system, finds something else in an accepted archive than its manifest tells. */
+/** Returns how Git or the file system disagrees with an accepted archive's manifest, if they do. */
 export function findContradiction(
   {directory, manifest}: RepositoryTransferValidation,
   folder: string,

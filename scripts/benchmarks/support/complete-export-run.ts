@@ -1,6 +1,6 @@
 /**
- * One export, with the memory it took and for how long it held up its caller. The benchmark builds this file as the
- * shell is built, and runs it alone.
+ * Runs one export and reports its peak memory and event loop delay. The benchmark bundles this file like the
+ * shell and runs it in its own process.
  */
 import {monitorEventLoopDelay} from "node:perf_hooks";
 import {createFullProjectExport} from "#shell/complete-export/complete-export.ts";
@@ -13,6 +13,6 @@ const delay = monitorEventLoopDelay({resolution: 1});
 delay.enable();
 await createFullProjectExport(repository, {outputDirectory, onProgress: () => {}});
 delay.disable();
-console.log(`  event loop held at most                ${(delay.max / 1e6).toFixed(0).padStart(7)} ms`);
+console.log(`  event loop stalled for at most         ${(delay.max / 1e6).toFixed(0).padStart(7)} ms`);
 console.log(`  memory before the export               ${megabytes(idle)}`);
-console.log(`  memory at most                         ${megabytes(process.resourceUsage().maxRSS * 1024)}`);
+console.log(`  peak memory                            ${megabytes(process.resourceUsage().maxRSS * 1024)}`);

@@ -1,4 +1,4 @@
-/** One measured piece of `transcripts.ts`, in a process of its own so that its memory is its own too. */
+/** Runs one scenario of the transcripts benchmark in its own process, to isolate its memory use. */
 import {closeSync, openSync, readSync, writeSync} from "node:fs";
 import {glob, open} from "node:fs/promises";
 import {join} from "node:path";
@@ -10,7 +10,7 @@ import {createTranscriptThread} from "#shell/transcripts/transcript-thread.ts";
 
 const HEAD_BYTES = 65_536;
 
-const [piece = "", home = "", checkout = ""] = process.argv.slice(2);
+const [scenario = "", home = "", checkout = ""] = process.argv.slice(2);
 const files = async () =>
   (await Array.fromAsync(glob("{.codex,.claude}/**/*.jsonl", {cwd: home}))).map(file => join(home, file));
 
@@ -42,8 +42,8 @@ async function read({reference: source}: HistoryArchiveSource): Promise<void> {
   } while (cursor);
 }
 
-/** What is done before the clock starts answers what the clock is started for. */
-const pieces: Readonly<Record<string, () => Promise<() => Promise<unknown>>>> = {
+/** Each scenario does its untimed setup and returns the function to time. */
+const scenarios: Readonly<Record<string, () => Promise<() => Promise<unknown>>>> = {
   async listing() {
     await archive.list("checkout", {});
     return list;
@@ -63,7 +63,7 @@ const pieces: Readonly<Record<string, () => Promise<() => Promise<unknown>>>> = 
       }
     };
   },
-  /** The same at the price of holding the loop for all of it. */
+  /** The same with synchronous reads, which block the event loop throughout. */
   async "blocking heads"() {
     const paths = await files();
     const bytes = Buffer.alloc(HEAD_BYTES);
@@ -87,8 +87,8 @@ const pieces: Readonly<Record<string, () => Promise<() => Promise<unknown>>>> = 
   },
 };
 
-const prepare = pieces[piece];
-if (!prepare) throw new Error(`There is no piece called ${piece}.`);
+const prepare = scenarios[scenario];
+if (!prepare) throw new Error(`There is no scenario called ${scenario}.`);
 const run = await prepare();
 let bytes = 0;
 const sampling = setInterval(() => {
@@ -101,4 +101,4 @@ await run();
 const milliseconds = performance.now() - start;
 loop.disable();
 clearInterval(sampling);
-console.log(JSON.stringify({milliseconds, megabytes: bytes / 1e6, longestHold: loop.max / 1e6}));
+console.log(JSON.stringify({milliseconds, megabytes: bytes / 1e6, maxStallMs: loop.max / 1e6}));

@@ -1,0 +1,78 @@
+import {spawn, spawnSync} from "node:child_process";
+import {rm} from "node:fs/promises";
+import {createRequire} from "node:module";
+import {join} from "node:path";
+import {createInterface} from "node:readline";
+import {isErrno} from "#shared/files/errno.ts";
+import {signIn} from "#standins/service/accounts/sign-in.ts";
+import type {ServiceOptions, StandInService} from "#standins/service/service.ts";
+import {startTerminalService} from "#standins/service/terminal.ts";
+
+const root = join(import.meta.dirname, "..");
+const SERVICE_PORT = 3001;
+
+/** Returns Electron's executable if it can run here. Its package downloads the binary on first use. */
+export function findElectron(): string | undefined {
+  const hasDisplay = process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
+  if (!hasDisplay) return undefined;
+  try {
+    const executable = createRequire(import.meta.url)("electron");
+    // Fails if a system library is missing.
+    return spawnSync(executable, ["--version"]).status === 0 ? executable : undefined;
+  } catch {
+    // The binary could not be downloaded.
+    return undefined;
+  }
+}
+
+/** Prefers a fixed port, so that the browser remembers its certificate exception. */
+export async function startService(options: ServiceOptions): Promise<StandInService> {
+  try {
+    return await startTerminalService({...options, port: SERVICE_PORT});
+  } catch (error) {
+    if (!isErrno(error, "EADDRINUSE")) throw error;
+    return startTerminalService(options);
+  }
+}
+
+/** Runs the app against `service`, and exits when the app does. */
+export async function launchElectron(
+  executable: string,
+  service: StandInService,
+  env: Readonly<Record<string, string>> = {},
+): Promise<void> {
+  const userData = join(root, ".cache/desktop");
+  // The service keeps accounts in memory, so a session saved by the last run would be rejected.
+  await rm(userData, {recursive: true, force: true});
+  const launch = (...links: string[]) =>
+    spawn(
+      executable,
+      [
+        // The folder, not the entry file: Electron takes the app path and version from its package.json.
+        root,
+        `--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`,
+        ...links,
+      ],
+      {
+        stdio: ["ignore", "inherit", "inherit"],
+        env: {
+          ...process.env,
+          KIVO_API_URL: service.address(),
+          KIVO_COLLAB_URL: service.collaborationAddress(),
+          KIVO_USER_DATA_DIR: userData,
+          NODE_EXTRA_CA_CERTS: service.certificate().file,
+          ...env,
+        },
+      },
+    );
+  signIn(service.core).onMail(() => console.log("Press Enter to open it in Lumora."));
+  createInterface({input: process.stdin}).on("line", () => {
+    const mail = service.outbox.at(-1);
+    if (mail) launch(mail.link);
+  });
+  launch().on("exit", code => void service.stop().then(() => process.exit(code ?? 0)));
+}
+
+export function printBrowserUrl(url: string): void {
+  console.log(`Open ${url} in a browser and accept its self-signed certificate.`);
+}
