@@ -13,23 +13,23 @@ import {
 } from "./transfer-settings.ts";
 
 const DIAGNOSTICS_BYTES = 65_536;
-/** For commands that have nothing to say. */
+/** The output cap for commands that normally print nothing. */
 export const QUIET_BYTES = 4096;
 
 type Bytes = string | Uint8Array;
 
 export interface GitRunOptions {
-  /** Written to Git piece by piece, as it reads. */
+  /** Streamed to standard input with backpressure. */
   readonly input?: Iterable<Bytes> | AsyncIterable<Bytes>;
   readonly maxOutput?: number;
-  /** Takes the output as it arrives; nothing is collected then. What it throws ends the run. */
-  readonly output?: (piece: Buffer) => void;
+  /** Receives each chunk instead of the result. If it throws, the run fails with that error. */
+  readonly output?: (chunk: Buffer) => void;
 }
 
 export type GitRun = (args: readonly string[], options?: GitRunOptions) => Promise<Buffer>;
 
 export interface IsolatedGit {
-  /** The private folder, which is gone when the work ends. */
+  /** A private folder, removed when the work ends. */
   readonly root: string;
   /** A bare repository in it. */
   readonly repo: string;
@@ -37,11 +37,11 @@ export interface IsolatedGit {
   readonly git: GitRun;
 }
 
-/** Gives a piece of work a Git repository of its own, with nothing of the user's or the system's settings. */
-export async function isolated<Answer>(
+/** Runs `work` with a temporary bare repository, isolated from the user's and the system's Git configuration. */
+export async function isolated<Result>(
   settings: GitProjectSettings,
-  work: (isolated: IsolatedGit) => Promise<Answer>,
-): Promise<Answer> {
+  work: (isolated: IsolatedGit) => Promise<Result>,
+): Promise<Result> {
   settings.check();
   const root = await makePrivateFolder("tobble-git-project-", settings.tempDirectory);
   try {
@@ -58,7 +58,7 @@ export async function isolated<Answer>(
   }
 }
 
-/** All that Git finds in its environment. */
+/** Git's complete environment; nothing is inherited. */
 function environment(root: string, empty: string): Record<string, string> {
   return {
     PATH: "/usr/bin:/bin",
@@ -81,7 +81,7 @@ function environment(root: string, empty: string): Record<string, string> {
   };
 }
 
-/** Packs are written without deltas, which no inspector accepts. */
+/** Packs are written without deltas because the bundle inspector rejects them. */
 function flags(empty: string): readonly string[] {
   const overrides = [
     `core.hooksPath=${empty}`,
@@ -150,9 +150,9 @@ function toError(failure: ProcessFailure): unknown {
 /** Checks for cancellation between chunks, and distinguishes a failing source from a broken pipe. */
 async function* readable(input: Iterable<Bytes> | AsyncIterable<Bytes>, check: () => void) {
   try {
-    for await (const piece of input) {
+    for await (const chunk of input) {
       check();
-      yield piece;
+      yield chunk;
     }
   } catch (error) {
     throw error instanceof GitProjectError

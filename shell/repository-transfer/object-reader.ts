@@ -14,7 +14,7 @@ import {oidPattern} from "./source-text.ts";
 
 const LINE_FEED = 0x0a;
 const HEADER_BYTES = 1024;
-const PIECE_BYTES = 65_536;
+const CHUNK_BYTES = 65_536;
 const CLOSE_MS = 1000;
 
 export interface ReadObject extends TransferObject {
@@ -23,8 +23,8 @@ export interface ReadObject extends TransferObject {
 }
 
 /**
- * One Git process that answers for every object of the source's own store. Each object goes into the archive as it
- * arrives, and is the one that was asked for or none.
+ * Reads the source's objects through one long-running `git cat-file --batch`. Each object is streamed into the
+ * archive and verified against the requested id.
  */
 export class ObjectReader {
   readonly #format: GitObjectFormat;
@@ -36,7 +36,7 @@ export class ObjectReader {
   readonly #ended: Promise<unknown>;
   #unread: Buffer = Buffer.alloc(0);
 
-  /** `control` holds the private repository "repo.git"; `objects` is the source's object store. */
+  /** `control` contains the private repository "repo.git"; `objects` is the source's object store. */
   constructor(control: string, objects: string, format: GitObjectFormat, signal: AbortSignal) {
     this.#format = format;
     this.#signal = signal;
@@ -55,14 +55,14 @@ export class ObjectReader {
     );
   }
 
-  /** The next bytes that Git wrote, at most `count`. */
+  /** Returns up to `count` bytes of Git's output. */
   async take(count: number): Promise<Buffer> {
     checkNotAborted(this.#signal);
     if (this.#unread.length === 0) {
-      const piece = await this.#output.next();
+      const chunk = await this.#output.next();
       checkNotAborted(this.#signal);
-      if (piece.done) refuse("GIT_READ_FAILED", "Git could not read the complete object graph.");
-      this.#unread = piece.value;
+      if (chunk.done) refuse("GIT_READ_FAILED", "Git could not read the complete object graph.");
+      this.#unread = chunk.value;
     }
     const bytes = this.#unread.subarray(0, count);
     this.#unread = this.#unread.subarray(count);
@@ -79,7 +79,7 @@ export class ObjectReader {
     }
   }
 
-  /** Stores an object in the archive at `output`. `remaining` bounds its size besides the limits. */
+  /** Stores an object in the archive at `output`. `remaining` caps its size in addition to `limits`. */
   async object(oid: string, output: string, limits: TransferLimits, remaining: number): Promise<ReadObject> {
     checkNotAborted(this.#signal);
     if (!oidPattern(this.#format).test(oid)) throw sourceError("INVALID_OID");
@@ -103,19 +103,19 @@ export class ObjectReader {
   }
 
   async #smallBody(size: number): Promise<Buffer> {
-    const pieces: Buffer[] = [];
-    for (let left = size; left > 0; left -= pieces.at(-1)?.length ?? 0) pieces.push(await this.take(left));
-    return Buffer.concat(pieces);
+    const chunks: Buffer[] = [];
+    for (let left = size; left > 0; left -= chunks.at(-1)?.length ?? 0) chunks.push(await this.take(left));
+    return Buffer.concat(chunks);
   }
 
   async #storeBody(path: string, size: number, hash: Hash): Promise<void> {
     await using file = await open(path, "wx", 0o600);
     let left = size;
     while (left > 0) {
-      const piece = await this.take(Math.min(left, PIECE_BYTES));
-      left -= piece.length;
-      hash.update(piece);
-      await file.writeFile(piece);
+      const chunk = await this.take(Math.min(left, CHUNK_BYTES));
+      left -= chunk.length;
+      hash.update(chunk);
+      await file.writeFile(chunk);
     }
   }
 

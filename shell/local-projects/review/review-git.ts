@@ -16,7 +16,7 @@ export interface ReviewRun {
   readonly stdout: Buffer;
 }
 
-/** Commands that can run a repository's content filters are not among them. */
+/** An allowlist: none of these runs a repository's content filters. */
 const COMMANDS: ReadonlySet<string> = new Set(["rev-parse", "symbolic-ref", "ls-files", "ls-tree"]);
 const LISTING_ARGUMENTS: ReadonlySet<string> = new Set([
   "--stage",
@@ -29,15 +29,15 @@ const LISTING_ARGUMENTS: ReadonlySet<string> = new Set([
   ".",
 ]);
 
-/** Refuses a command before anything is started for it. */
+/** Throws unless the command and its arguments are allowlisted. */
 export function assertAllowed(command: string, args: readonly string[]): void {
   if (!COMMANDS.has(command) || (command === "ls-files" && !args.every(arg => LISTING_ARGUMENTS.has(arg))))
     throw new ReviewError("REVIEW_UNAVAILABLE");
 }
 
 /**
- * Runs one of a few Git commands that only read, with nothing that the repository or the user configured able to run,
- * ask, write or reach the network. `index` is a private copy of the index: Git may write to the file it is shown.
+ * Runs an allowlisted read-only Git command; no configuration can run programs, prompt, write or use the network.
+ * `index` must be a private copy of the index, because Git may write to it.
  */
 export async function runReviewCommand(
   root: string,
@@ -68,18 +68,18 @@ export async function runReviewCommand(
 }
 
 /**
- * Gives an action a copy of the index as the review captured it. Git rewrites a split index merely by reading it, so
- * that one is refused.
+ * Runs `action` with a temporary copy of the index that the review captured. Rejects a split index, which Git
+ * rewrites even when it only reads it.
  */
-export async function withCapturedIndex<Answer>(
+export async function withCapturedIndex<Result>(
   {core, index}: CapturedCore,
-  action: (index: string) => Promise<Answer>,
-): Promise<Answer> {
+  action: (index: string) => Promise<Result>,
+): Promise<Result> {
   if (core.kind !== "git" || core.indexMode !== "standard") throw new ReviewError("REVIEW_UNAVAILABLE");
   const folder = await makePrivateFolder("tobble-review-index-");
   try {
     const copy = join(folder, "index");
-    // A checkout without an index has nothing staged; Git takes the missing file for just that.
+    // A checkout without an index has nothing staged; Git treats a missing index as empty.
     if (index !== null) await writeFile(copy, index, {flag: "wx", mode: 0o600});
     return await action(copy);
   } finally {
