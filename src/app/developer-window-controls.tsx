@@ -1,7 +1,9 @@
 import {AppWindow, ChevronDown} from "lucide-react";
-import {type KeyboardEvent, useEffect, useEffectEvent, useRef, useState} from "react";
+import {type KeyboardEvent, useEffect, useRef, useState} from "react";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {Button, ErrorLine, Spinner} from "../kit/controls.tsx";
+import {useEscape} from "../kit/hooks/use-escape.ts";
+import {useOutsideInteraction} from "../kit/hooks/use-outside-interaction.ts";
 import {type AccountWindowState, isAccountWindowState} from "../lib/app/windows/account-window-state.ts";
 import {bridge, bridgeErrorText} from "../lib/bridge.ts";
 import "./developer-window-controls.css";
@@ -98,25 +100,19 @@ function WindowOptions() {
   const isDevelopment = state?.developmentMode === true;
   const title = isDevelopment ? "Window options · Developer mode is on" : "Window options";
 
-  const closeOnEscape = useEffectEvent((event: globalThis.KeyboardEvent) => {
-    if (event.key !== "Escape") return;
-    event.preventDefault();
-    event.stopPropagation();
+  const closeAndReturn = () => {
     setOpen(false);
     trigger.current?.focus();
-  });
+  };
+  useEscape("dialog", closeAndReturn, isOpen);
+  useOutsideInteraction(
+    target => container.current?.contains(target) === true,
+    () => setOpen(false),
+    isOpen,
+  );
   useEffect(() => {
-    if (!isOpen) return;
     const first = ".developer-window-panel :is(button, input):enabled";
-    container.current?.querySelector<HTMLElement>(first)?.focus();
-    const closeIfOutside = ({target}: Event) => {
-      if (target instanceof Node && !container.current?.contains(target)) setOpen(false);
-    };
-    const stop = new AbortController();
-    document.addEventListener("pointerdown", closeIfOutside, {signal: stop.signal});
-    document.addEventListener("focusin", closeIfOutside, {signal: stop.signal});
-    document.addEventListener("keydown", event => closeOnEscape(event), {capture: true, signal: stop.signal});
-    return () => stop.abort();
+    if (isOpen) container.current?.querySelector<HTMLElement>(first)?.focus();
   }, [isOpen]);
 
   const openByKey = (event: KeyboardEvent) => {
@@ -131,7 +127,7 @@ function WindowOptions() {
         ref={trigger}
         type="button"
         className={isDevelopment ? "developer-window-trigger is-development" : "developer-window-trigger"}
-        aria-label="Window options"
+        aria-label={isDevelopment ? "Window options (Dev)" : "Window options"}
         aria-haspopup="dialog"
         aria-expanded={isOpen}
         title={title}

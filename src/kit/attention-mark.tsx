@@ -1,6 +1,6 @@
 import "./attention-mark.css";
 
-/** Marks a navigation button that leads to something waiting. The button's label says what. */
+/** A badge for a navigation button whose target needs attention. Decorative: say so in the button's label. */
 export function AttentionMark() {
   return (
     <span className="navigation-attention-mark" aria-hidden="true">

@@ -1,12 +1,10 @@
+import axe from "axe-core";
 import {useState} from "react";
 import {expect, test, vi} from "vitest";
 import {userEvent} from "vitest/browser";
 import {render} from "vitest-browser-react";
 import "../styles/base.css";
-import {Button, CountBadge, ErrorLine, Field, Switch} from "./controls.tsx";
-
-// Page tests render what the user sees and act on it by role and name, in a real browser: sizes, focus and
-// styles are real. `expect.element` waits until the page gets there.
+import {Button, CountBadge, ErrorLine, Field, Notice, Switch, TextButton} from "./controls.tsx";
 
 function SaveButton({onSave}: {onSave: () => void}) {
   const [busy, setBusy] = useState(false);
@@ -21,7 +19,7 @@ function SaveButton({onSave}: {onSave: () => void}) {
   );
 }
 
-test("a busy button says what it does, cannot be pressed again and keeps its size", async () => {
+test("a busy button shows its busy label, is disabled and keeps its size", async () => {
   const save = vi.fn();
   const screen = await render(<SaveButton onSave={save} />);
   await document.fonts.ready;
@@ -40,7 +38,7 @@ function NameField() {
   return <Field label="Project name" optional maxLength={8} value={name} onValue={setName} />;
 }
 
-test("a field answers to its label, and its count appears near the limit", async () => {
+test("a field is focused by its label and shows a count near the limit", async () => {
   const screen = await render(<NameField />);
   await screen.getByText("Project name").click();
   await userEvent.keyboard("Aqua");
@@ -50,7 +48,7 @@ test("a field answers to its label, and its count appears near the limit", async
   await expect.element(screen.getByText("8 / 8")).toBeVisible();
 });
 
-test("a switch is turned by its text and by the space bar", async () => {
+test("a switch toggles by its label and by Space", async () => {
   const change = vi.fn();
   const screen = await render(
     <Switch checked={false} onChange={change}>
@@ -63,7 +61,7 @@ test("a switch is turned by its text and by the space bar", async () => {
   expect(change.mock.calls).toEqual([[true], [true]]);
 });
 
-test("an error offers to try again only where that helps", async () => {
+test("an error has a retry button only when given onRetry", async () => {
   const retry = vi.fn();
   const screen = await render(
     <>
@@ -76,7 +74,7 @@ test("an error offers to try again only where that helps", async () => {
   expect(retry).toHaveBeenCalledOnce();
 });
 
-test("a count shows only when something waits, and stays short", async () => {
+test("a count badge is hidden at zero and capped at 99+", async () => {
   const screen = await render(
     <>
       <CountBadge count={0} />
@@ -84,4 +82,28 @@ test("a count shows only when something waits, and stays short", async () => {
     </>,
   );
   expect(screen.container.textContent).toBe("99+");
+});
+
+test("status colours meet WCAG AA contrast, also when hovered", async () => {
+  const screen = await render(
+    <>
+      {(["info", "warning", "error"] as const).map(kind => (
+        <Notice key={kind} kind={kind} action={<TextButton>Review</TextButton>} onDismiss={() => {}}>
+          Edits are not synced. <span style={{color: "var(--notice-color)"}}>Details</span>
+        </Notice>
+      ))}
+      <Button kind="danger">Delete project</Button>
+    </>,
+  );
+  const button = screen.getByRole("button", {name: "Delete project"});
+  await button.hover();
+  await Promise.all(
+    button
+      .element()
+      .getAnimations()
+      .map(animation => animation.finished),
+  );
+  const {violations, passes} = await axe.run(screen.container);
+  expect(violations).toEqual([]);
+  expect(passes.map(rule => rule.id)).toContain("color-contrast");
 });

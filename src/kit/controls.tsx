@@ -1,5 +1,5 @@
 import {Check, CircleAlert, Copy, Info, TriangleAlert, X} from "lucide-react";
-import {type ComponentProps, type ReactNode, useEffect, useId, useState} from "react";
+import {type ComponentProps, type ReactNode, type RefObject, useEffect, useId, useState} from "react";
 import {copy} from "../lib/clipboard.ts";
 import {classNames} from "./class-names.ts";
 import "./controls.css";
@@ -91,6 +91,7 @@ type FieldAttributes = Pick<
 >;
 
 export type FieldProps = FieldAttributes & {
+  ref?: RefObject<HTMLInputElement | HTMLTextAreaElement | null>;
   label: string;
   value: string;
   onValue: (value: string) => void;
@@ -101,11 +102,14 @@ export type FieldProps = FieldAttributes & {
 };
 
 /** A labelled text field. Shows a character count near `maxLength`. */
-export function Field({label, value, onValue, optional = false, rows, className, ...rest}: FieldProps) {
+export function Field({ref, label, value, onValue, optional = false, rows, className, ...rest}: FieldProps) {
   const fallbackId = useId();
   const id = rest.id ?? fallbackId;
   const {maxLength} = rest;
-  const control = {...rest, id, value};
+  const setRef = (element: HTMLInputElement | HTMLTextAreaElement | null) => {
+    if (ref) ref.current = element;
+  };
+  const control = {...rest, id, value, ref: setRef};
   return (
     <div className={classNames("field", className)}>
       <div className="field-label">

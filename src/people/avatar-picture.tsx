@@ -6,9 +6,9 @@ export type AvatarPictureProps = {number: number} & Pick<
   "width" | "height" | "alt" | "loading"
 >;
 
-/** The picture of a number, and the plain creature where it cannot be loaded. */
+/** The avatar image for a number, or the fallback image when it fails to load. */
 export function AvatarPicture({number, alt = "", ...rest}: AvatarPictureProps) {
-  // Only the picture that failed is replaced: the next one is tried again.
+  // Remembers which number failed, so that a different one is still tried.
   const [failed, setFailed] = useState<number>();
   return (
     <img

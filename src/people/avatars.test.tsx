@@ -8,11 +8,11 @@ import {Avatar} from "./avatar.tsx";
 import {FavoriteAvatarTray} from "./favorite-avatar-tray.tsx";
 import {usePersonalCustomizationDocument} from "./use-personal-customization-document.ts";
 
-// The tests' server has no pictures, so every one of them fails to load.
+// The test server has no avatar images, so every one fails to load.
 
 beforeEach(() => localStorage.clear());
 
-test("a picture that is missing gives way to the fallback, and the next one is tried again", async () => {
+test("falls back when an image is missing, and still tries the next one", async () => {
   const sources: (string | null)[] = [];
   const person = (number: number) => ({id: "ada", name: "Ada", image: `avatars/tobbles/${number}.webp`});
   const screen = await render(<Avatar member={person(7)} small className="owner" />);
@@ -27,7 +27,7 @@ test("a picture that is missing gives way to the fallback, and the next one is t
   await expect.poll(() => sources.at(-1)).toBe("./avatars/tobble-fallback.svg");
 });
 
-test("favourites are added, previewed and removed with the keyboard at hand", async () => {
+test("adds, previews and removes favourites without losing the focus", async () => {
   const select = vi.fn();
   setFavoriteAvatar("ada", 1234, true);
   const screen = await render(<FavoriteAvatarTray accountId="ada" selected={7} onSelect={select} />);
@@ -44,7 +44,7 @@ test("favourites are added, previewed and removed with the keyboard at hand", as
   await expect.element(screen.getByRole("status")).toHaveTextContent("Tobble #1,234 removed from favorites.");
 });
 
-test("a full tray takes no more, but gives back", async () => {
+test("a full tray disables adding but allows removing", async () => {
   for (let number = 1; number <= 24; number++) setFavoriteAvatar("bob", number, true);
   const screen = await render(<FavoriteAvatarTray accountId="bob" selected={99} onSelect={() => {}} />);
   await expect.element(screen.getByRole("button", {name: "Favorite selected tobble"})).toBeDisabled();
@@ -60,7 +60,7 @@ function Document({accountId}: {accountId: string | null}) {
   return <p>{lineWrap ? "Lines wrap" : "Lines run on"}</p>;
 }
 
-test("the document follows the account's preferences, also from another window", async () => {
+test("applies preferences to the root element, including changes from another window", async () => {
   const {style, dataset} = document.documentElement;
   const screen = await render(<Document accountId="ada" />);
   expect(dataset).toMatchObject({personalMotion: "system", personalCursor: "tobble"});

@@ -12,7 +12,7 @@ import "./favorite-avatar-tray.css";
 
 export type FavoriteAvatarTrayProps = {
   accountId: string;
-  /** The number chosen in the picker at this moment. */
+  /** The avatar currently selected in the picker. */
   selected: number;
   onSelect: (number: number) => void;
   disabled?: boolean;
@@ -32,7 +32,7 @@ function feedbackFor(
   return `Tobble #${number.toLocaleString()} ${change} favorites.${warning}`;
 }
 
-/** The shortlist of the avatar picker, kept on this device. Choosing from it previews; nothing is saved here. */
+/** The avatar picker's device-local shortlist. Selecting an entry previews it without saving. */
 export function FavoriteAvatarTray({
   accountId,
   selected,
@@ -47,7 +47,7 @@ export function FavoriteAvatarTray({
   const isFavorite = favorites.includes(selected);
   const full = favorites.length >= FAVORITE_AVATARS_MAX;
 
-  // The remove button that was pressed is gone with its entry; the keyboard goes on from the toggle.
+  // A remove button unmounts with its entry, so the focus moves to the toggle.
   useEffect(() => {
     if (!focusToggle.current) return;
     focusToggle.current = false;
@@ -63,7 +63,7 @@ export function FavoriteAvatarTray({
     change(number, false);
   };
 
-  const news =
+  const statusText =
     feedback?.accountId === accountId
       ? feedback.text
       : "Favorites stay separate from your saved account tobble.";
@@ -114,8 +114,8 @@ export function FavoriteAvatarTray({
         {isFavorite ? "Remove selected favorite" : "Favorite selected tobble"}
       </Button>
       <p role="status">
-        {news}
-        {full && news !== FULL && ` ${FULL}`}
+        {statusText}
+        {full && statusText !== FULL && ` ${FULL}`}
       </p>
     </section>
   );

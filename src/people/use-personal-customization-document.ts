@@ -6,7 +6,7 @@ import {
   usePersonalCustomization,
 } from "../lib/people/personal/personal-customization.ts";
 
-/** Lets the stylesheet follow the account's preferences for as long as the caller is shown. */
+/** Mirrors the account's preferences to CSS variables and attributes on the root element while mounted. */
 export function usePersonalCustomizationDocument(accountId: MaybeAccount): PersonalCustomization {
   const customization = usePersonalCustomization(accountId);
   useLayoutEffect(() => {

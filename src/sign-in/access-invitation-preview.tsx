@@ -1,57 +1,43 @@
-import {useEffect, useEffectEvent, useState} from "react";
-import {fieldOf, textOf} from "#shared/service/fields.ts";
+import {useEffect, useEffectEvent} from "react";
+import * as z from "zod/mini";
+import {lenient, withFallback} from "#shared/service/lenient.ts";
 import {Button, ErrorLine, StatusLine} from "../kit/controls.tsx";
 import {useNow} from "../kit/hooks/use-now.ts";
 import {api, errorText} from "../lib/api.ts";
-import {type CardInvitation, SignupInvitationCard} from "./signup-invitation-card.tsx";
+import {useResource} from "../lib/state/use-resource.ts";
+import {SignupInvitationCard} from "./signup-invitation-card.tsx";
 
 const NOT_OPENED = "This invitation could not be opened. Try again.";
 
-interface Loaded {
-  readonly invitation?: CardInvitation;
-  readonly error?: string;
-}
-
-function readInvitation(answer: unknown): CardInvitation {
-  const inviter = fieldOf(answer, "inviter");
-  return {
-    inviter: {
-      id: textOf(inviter, "id") ?? "",
-      name: textOf(inviter, "name") ?? "",
-      image: textOf(inviter, "image"),
-    },
-    note: textOf(answer, "note"),
-    mark: textOf(answer, "mark"),
-    expiresAt: Number(fieldOf(answer, "expiresAt")),
-  };
-}
+const previewSchema = z.object({
+  inviter: withFallback(
+    z.object({
+      id: withFallback(z.string(), ""),
+      name: withFallback(z.string(), ""),
+      image: lenient(z.string()),
+    }),
+    {id: "", name: ""},
+  ),
+  note: lenient(z.string()),
+  mark: lenient(z.string()),
+  expiresAt: lenient(z.number()),
+});
 
 export interface AccessInvitationPreviewProps {
   readonly code: string;
-  /** Told whether the invitation can be used right now. */
+  /** Called whenever the invitation becomes usable or unusable. */
   readonly onValidation: (isValid: boolean) => void;
 }
 
 /** Shows who invites a new member, or why the invitation cannot be used. */
 export function AccessInvitationPreview({code, onValidation}: AccessInvitationPreviewProps) {
-  const [{invitation, error}, setLoaded] = useState<Loaded>({});
-  const [attempt, setAttempt] = useState(0);
+  const preview = useResource([code], signal =>
+    api("/access/preview", {method: "POST", body: {code}, schema: previewSchema, signal}),
+  );
+  const invitation = preview.data;
   const now = useNow(invitation !== undefined);
   const isExpired = invitation !== undefined && Number(invitation.expiresAt) <= now;
   const isValid = invitation !== undefined && !isExpired;
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt loads again
-  useEffect(() => {
-    const stop = new AbortController();
-    setLoaded({});
-    api("/access/preview", {method: "POST", body: {code}, signal: stop.signal}).then(
-      answer => setLoaded({invitation: readInvitation(answer)}),
-      (failure: unknown) => {
-        if (!stop.signal.aborted) setLoaded({error: errorText(failure, NOT_OPENED)});
-      },
-    );
-    return () => stop.abort();
-  }, [code, attempt]);
 
   const report = useEffectEvent(onValidation);
   useEffect(() => {
@@ -59,11 +45,11 @@ export function AccessInvitationPreview({code, onValidation}: AccessInvitationPr
     return () => report(false);
   }, [isValid]);
 
-  if (error)
+  if (preview.error && !preview.refreshing)
     return (
       <div className="invitation-failure">
-        <ErrorLine>{error}</ErrorLine>
-        <Button onClick={() => setAttempt(attempt + 1)}>Retry invitation</Button>
+        <ErrorLine>{errorText(preview.error, NOT_OPENED)}</ErrorLine>
+        <Button onClick={preview.reload}>Retry invitation</Button>
       </div>
     );
   if (!invitation) return <StatusLine kind="busy">Opening your invitation…</StatusLine>;

@@ -1,11 +1,10 @@
 import {CubeView} from "../people/emblems/cube-view.tsx";
 import "./aquariums.css";
 
-const SIZE = 144;
-/** Six-sided cells with a gap of 8 px between them. */
+const SIZE = 120;
+/** A hexagonal grid with 8 px gaps. */
 const CELL = {width: (SIZE * 7) / 8 + 8, height: (SIZE * 3) / 4 + 8};
 
-/** Column and row, the colour of the water, the ground and what stands on it. */
 type Aquarium = readonly [column: number, row: number, background: string, ground: string, item: string];
 
 const LEFT: readonly Aquarium[] = [
@@ -23,7 +22,7 @@ const RIGHT: readonly Aquarium[] = [
   [1.5, 2, "Taffy", "Grass", "still-bunny-ears-cactus"],
 ];
 
-/** Other people's projects, as seen from the door. Decoration. */
+/** Decorative emblems in two corners. They are still: animating them kept an idle window busy. */
 export function Aquariums() {
   return (
     <div className="aquariums" aria-hidden="true">
@@ -38,7 +37,7 @@ function AquariumGroup({side, aquariums}: {readonly side: string; readonly aquar
     <div className={side}>
       {aquariums.map(([column, row, background, ground, item]) => (
         <span key={item} style={{left: column * CELL.width, top: row * CELL.height}}>
-          <CubeView seed={`lumora:${item}`} size={SIZE} picks={{background, ground, item}} />
+          <CubeView seed={`lumora:${item}`} size={SIZE} motion="still" picks={{background, ground, item}} />
         </span>
       ))}
     </div>

@@ -2,7 +2,9 @@ import {ArrowRight, BadgeCheck} from "lucide-react";
 import {type FormEvent, useState} from "react";
 import type {AccountSession} from "#shared/service/records.ts";
 import {Button, ErrorLine, Field} from "../kit/controls.tsx";
+import {useFocusWhenEnabled} from "../kit/hooks/use-focus-when-enabled.ts";
 import {accountErrorText, authApi} from "../lib/api.ts";
+import {useAction} from "../lib/state/use-action.ts";
 import {WelcomeCube} from "../people/emblems/emblem-variants.tsx";
 import {StartScreen} from "./start-screen.tsx";
 
@@ -10,31 +12,28 @@ const NAME_MAX = 40;
 
 export interface ProfileSetupProps {
   readonly account: AccountSession;
-  /** The project invitation that waits for this account, or "". */
+  /** The pending project invitation code, or "". */
   readonly invite: string;
   readonly onComplete: (account: AccountSession) => Promise<void>;
 }
 
-/** Asks a new account for the name that its friends will see. */
+/** Asks a new account for its display name. */
 export function ProfileSetup({account, invite, onComplete}: ProfileSetupProps) {
   const {user} = account;
   const [name, setName] = useState("");
-  const [isSaving, setSaving] = useState(false);
-  const [error, setError] = useState("");
   const chosenName = name.trim();
-
-  const save = async (event: FormEvent) => {
-    event.preventDefault();
-    if (!chosenName) return;
-    setSaving(true);
-    setError("");
-    try {
+  const save = useAction(
+    async () => {
       await authApi("/update-user", {name: chosenName});
       await onComplete({...account, user: {...user, name: chosenName}});
-    } catch (failure) {
-      setError(accountErrorText(failure));
-    }
-    setSaving(false);
+    },
+    {describeError: accountErrorText},
+  );
+  const nameField = useFocusWhenEnabled(!save.pending);
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (chosenName) void save.run();
   };
 
   return (
@@ -48,20 +47,25 @@ export function ProfileSetup({account, invite, onComplete}: ProfileSetupProps) {
         <BadgeCheck size={16} aria-hidden="true" />
         {user.email}
       </p>
-      <form className="start-form" onSubmit={save}>
+      <form className="start-form" onSubmit={submit}>
         <Field
+          ref={nameField}
           label="Your name"
           autoComplete="name"
           placeholder="Your name"
           maxLength={NAME_MAX}
           required
-          autoFocus
-          disabled={isSaving}
+          disabled={save.pending}
           value={name}
           onValue={setName}
         />
-        {error && <ErrorLine>{error}</ErrorLine>}
-        <Button type="submit" kind="primary" disabled={!chosenName} busy={isSaving && "Saving your name…"}>
+        {save.error && <ErrorLine>{save.error}</ErrorLine>}
+        <Button
+          type="submit"
+          kind="primary"
+          disabled={!chosenName}
+          busy={save.pending && "Saving your name…"}
+        >
           {invite ? "Continue to your invitation" : "Continue to projects"}
           <ArrowRight size={16} />
         </Button>

@@ -27,7 +27,7 @@ async function renderGate(invite = "") {
   return {screen: await render(gate), onAuthenticated, onDismissInvite};
 }
 
-test("a new member's form opens once the invitation has proved good", async () => {
+test("enables and focuses the form once the signup invitation is validated", async () => {
   const inviter = {id: "mira", name: "Mira", image: null};
   const preview = {inviter, note: "See you there", mark: "9f3a", expiresAt: Date.now() + HOUR};
   let isUp = false;
@@ -43,6 +43,7 @@ test("a new member's form opens once the invitation has proved good", async () =
   isUp = true;
   await screen.getByRole("button", {name: "Retry invitation"}).click();
   await expect.element(screen.getByText("Invite · 9F3A")).toBeVisible();
+  await expect.element(screen.getByLabelText("Email address")).toHaveFocus();
 
   await screen.getByLabelText("Email address").fill("grace@lumora.test");
   await form.click();
@@ -51,7 +52,29 @@ test("a new member's form opens once the invitation has proved good", async () =
   expect(onDismissInvite).not.toHaveBeenCalled();
 });
 
-test("a link can be asked for again after half a minute, and expires", async () => {
+test("returns the focus to the field when the address is rejected", async () => {
+  const response = Promise.withResolvers<number>();
+  fakeService({"POST /account/magic-link/request": () => response.promise});
+  const {screen} = await renderGate();
+  const field = screen.getByLabelText("Email address");
+  await field.fill("ada@lumora.test");
+  await screen.getByRole("button", {name: "Continue with email"}).click();
+  await expect.element(field).toBeDisabled();
+  response.resolve(403);
+  await expect.element(screen.getByRole("alert")).toBeVisible();
+  await expect.element(field).toHaveFocus();
+});
+
+test("animates nothing but the welcome emblem while idle", async () => {
+  fakeService({});
+  const {screen} = await renderGate();
+  await expect.element(screen.getByLabelText("Email address")).toBeVisible();
+  const animations = (selector: string) => document.querySelector(selector)?.getAnimations({subtree: true});
+  await expect.poll(() => animations(".cube-scene")?.length).toBeGreaterThan(0);
+  expect(animations(".aquariums")).toEqual([]);
+});
+
+test("allows a resend after 30 s and shows when the link has expired", async () => {
   fakeService({
     "POST /account/magic-link/request": () => ({requestId: SECRET, expiresAt: Date.now() + HOUR}),
     "POST /account/magic-link/cancel": {},
@@ -72,7 +95,7 @@ test("a link can be asked for again after half a minute, and expires", async () 
   await expect.element(screen.getByRole("button", {name: "Send a new sign-in link"})).toBeEnabled();
 });
 
-test("a link that came while the page was closed finishes the sign-in once", async () => {
+test("completes once with a link that arrived while the page was closed", async () => {
   const record = {requestId: SECRET, verifier: SECRET, code: SECRET, email: ADA.email};
   const times = {requestedAt: Date.now(), expiresAt: Date.now() + HOUR};
   localStorage.setItem("lumora:v2:magic-link-pending", JSON.stringify({...record, ...times}));

@@ -11,7 +11,7 @@ export interface SignInGateProps {
   readonly onDismissInvite: () => void;
 }
 
-/** What a window shows until an account is confirmed. */
+/** Rendered until an account is signed in. */
 export function SignInGate({invite, notice, onAuthenticated, onDismissInvite}: SignInGateProps) {
   const signIn = useSignIn({invite, onAuthenticated});
   if (signIn.loading) return <OpeningScreen label="Preparing your sign-in" />;

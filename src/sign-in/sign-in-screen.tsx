@@ -1,6 +1,7 @@
 import {type FormEvent, useEffect, useRef, useState} from "react";
 import type {MagicLinkMetadata} from "#shared/bridge/account.ts";
-import {Button, ErrorLine, Field, StatusLine, TextButton} from "../kit/controls.tsx";
+import {Button, ErrorLine, Field, Notice, StatusLine, TextButton} from "../kit/controls.tsx";
+import {useFocusWhenEnabled} from "../kit/hooks/use-focus-when-enabled.ts";
 import {useNow} from "../kit/hooks/use-now.ts";
 import {accountErrorText} from "../lib/api.ts";
 import {isCoarsePointer} from "../lib/focus.ts";
@@ -9,7 +10,7 @@ import {WelcomeCube} from "../people/emblems/emblem-variants.tsx";
 import {AccessInvitationPreview} from "./access-invitation-preview.tsx";
 import {deliveryText, OPEN_LINK_TEXT, resentText, screenText} from "./sign-in-texts.tsx";
 import {StartScreen, WELCOME_SEED} from "./start-screen.tsx";
-import {useEmailDelivery, useInvitedProject, useSignupMode} from "./use-service-news.ts";
+import {useEmailDelivery, useInvitedProject, useSignupMode} from "./use-service-config.ts";
 import type {RelayState} from "./use-sign-in.ts";
 import "./sign-in.css";
 
@@ -30,11 +31,11 @@ export interface SignInScreenProps {
   readonly onDismissInvite: () => void;
 }
 
-/** Asks for an address, waits for its link, and says at each step what happens next. */
+/** The email form, then the waiting state for the sign-in link. */
 export function SignInScreen(props: SignInScreenProps) {
   const {invite, relay, pending, completing, completionError} = props;
   const [email, setEmail] = useState("");
-  const [work, setWork] = useState<"requesting" | "changing" | null>(null);
+  const [action, setAction] = useState<"requesting" | "changing" | null>(null);
   const [error, setError] = useState("");
   const [success, setSuccess] = useState("");
   const [isInvitationValid, setInvitationValid] = useState(false);
@@ -54,10 +55,18 @@ export function SignInScreen(props: SignInScreenProps) {
   }, [requestId, completionError]);
 
   const isDisabled =
-    work !== null || completing || delivery === "unavailable" || (isAccess && !pending && !isInvitationValid);
+    action !== null ||
+    completing ||
+    delivery === "unavailable" ||
+    (isAccess && !pending && !isInvitationValid);
+
+  const isRelayed = relay === "waiting" || relay === "complete";
+  // On a touch screen, focusing opens the software keyboard: do that only to let the user correct the address.
+  const wantsFocus = !isCoarsePointer() || error !== "";
+  const emailField = useFocusWhenEnabled(!isRelayed && !pending && !isDisabled && wantsFocus);
 
   const send = async () => {
-    setWork("requesting");
+    setAction("requesting");
     setError("");
     setSuccess("");
     try {
@@ -66,18 +75,18 @@ export function SignInScreen(props: SignInScreenProps) {
     } catch (failure) {
       setError(accountErrorText(failure));
     }
-    setWork(null);
+    setAction(null);
   };
   const submit = (event: FormEvent) => {
     event.preventDefault();
     void send();
   };
   const changeEmail = async () => {
-    setWork("changing");
+    setAction("changing");
     setError("");
     setSuccess("");
     await props.onChangeEmail();
-    setWork(null);
+    setAction(null);
   };
 
   const text = screenText({relay, completing, isExpired, pending, isAccess, signupMode});
@@ -92,25 +101,19 @@ export function SignInScreen(props: SignInScreenProps) {
         </h1>
         <p>{text.body}</p>
       </div>
-      {props.notice && !pending && (
-        <div className="sign-in-notice">
-          <StatusLine>{props.notice}</StatusLine>
-        </div>
-      )}
+      {props.notice && !pending && <Notice>{props.notice}</Notice>}
       {delivery === "unavailable" && (
-        <div className="sign-in-notice">
-          <StatusLine>
-            Sign-in will be available soon. Your studio host is finishing setup. This window will update
-            automatically.
-          </StatusLine>
-        </div>
+        <Notice kind="warning">
+          Sign-in will be available soon. Your studio host is finishing setup. This window will update
+          automatically.
+        </Notice>
       )}
       {success && !isExpired && <StatusLine kind="success">{success}</StatusLine>}
 
       <div className="sign-in-step">
         {relay === "waiting" && <StatusLine kind="busy">Waiting for your other tab to finish</StatusLine>}
         {relay === "complete" && <Button onClick={props.onDismissRelay}>Sign in here too</Button>}
-        {relay !== "waiting" && relay !== "complete" && pending && (
+        {!isRelayed && pending && (
           <>
             <div className="delivery-note">
               <p>{deliveryText(delivery)}</p>
@@ -125,18 +128,19 @@ export function SignInScreen(props: SignInScreenProps) {
                 now={now}
                 isExpired={isExpired}
                 isDisabled={isDisabled}
-                isRequesting={work === "requesting"}
+                isRequesting={action === "requesting"}
                 onSend={send}
               />
-              <Button disabled={isDisabled} busy={work === "changing" && "Changing…"} onClick={changeEmail}>
+              <Button disabled={isDisabled} busy={action === "changing" && "Changing…"} onClick={changeEmail}>
                 Change email
               </Button>
             </div>
           </>
         )}
-        {relay !== "waiting" && relay !== "complete" && !pending && (
+        {!isRelayed && !pending && (
           <form className="start-form" onSubmit={submit}>
             <Field
+              ref={emailField}
               label="Email address"
               type="email"
               autoComplete="email"
@@ -144,7 +148,6 @@ export function SignInScreen(props: SignInScreenProps) {
               maxLength={EMAIL_MAX}
               required
               spellCheck={false}
-              autoFocus={!isCoarsePointer()}
               disabled={isDisabled}
               value={email}
               onValue={setEmail}
@@ -153,7 +156,7 @@ export function SignInScreen(props: SignInScreenProps) {
               type="submit"
               kind="primary"
               disabled={isDisabled}
-              busy={work === "requesting" && "Requesting your link…"}
+              busy={action === "requesting" && "Requesting your link…"}
             >
               Continue with email
             </Button>
@@ -162,7 +165,7 @@ export function SignInScreen(props: SignInScreenProps) {
       </div>
 
       {shownError && (
-        <div className={error ? "sign-in-failure" : "sign-in-failure earlier"}>
+        <div className={error ? "sign-in-failure" : "sign-in-failure above-form"}>
           <ErrorLine>{shownError}</ErrorLine>
           {completionError && (
             <Button onClick={props.onRetryCompletion}>
@@ -176,7 +179,7 @@ export function SignInScreen(props: SignInScreenProps) {
           <p className="start-note">Keep this window open while you sign in.</p>
         )}
         {isAccess && !pending && (
-          <TextButton disabled={work !== null || completing} onClick={props.onDismissInvite}>
+          <TextButton disabled={action !== null || completing} onClick={props.onDismissInvite}>
             Already a member? Sign in without this invitation
           </TextButton>
         )}
@@ -190,7 +193,7 @@ export function SignInScreen(props: SignInScreenProps) {
 
 function ProjectInvitation({name}: {readonly name: string}) {
   return (
-    <p className="project-invitation">
+    <Notice>
       {name ? (
         <>
           You’re invited to <strong>{name}</strong>.
@@ -198,7 +201,7 @@ function ProjectInvitation({name}: {readonly name: string}) {
       ) : (
         "Your project invitation is saved."
       )}
-    </p>
+    </Notice>
   );
 }
 

@@ -21,7 +21,7 @@ export function deliveryText(delivery: string): string {
     : "Your sign-in link is ready to open.";
 }
 
-export interface SignInSituation {
+export interface SignInState {
   readonly relay: RelayState | null;
   readonly completing: boolean;
   readonly isExpired: boolean;
@@ -30,9 +30,9 @@ export interface SignInSituation {
   readonly signupMode: string;
 }
 
-/** What the screen says: the first situation that holds. */
-export function screenText(situation: SignInSituation): {readonly heading: string; readonly body: ReactNode} {
-  const {relay, completing, isExpired, pending, isAccess, signupMode} = situation;
+/** The heading and body for the first state that applies. */
+export function screenText(state: SignInState): {readonly heading: string; readonly body: ReactNode} {
+  const {relay, completing, isExpired, pending, isAccess, signupMode} = state;
   if (relay === "waiting")
     return {
       heading: "Finishing your sign-in…",

@@ -3,30 +3,28 @@ import {
   INVITATION_CARD_STATUS_LABELS,
   type InvitationStatus,
 } from "../lib/lobby/invitations/invitation-codes.ts";
+import {formatTime} from "../lib/text/time.ts";
 import {Avatar} from "../people/avatar.tsx";
 import {TobbleMark} from "../people/emblems/tobble-mark.tsx";
 import "./signup-invitation-card.css";
 
-/** An invitation for one new member, as its card shows it. */
+/** The fields of a signup invitation that the card displays. */
 export interface CardInvitation {
   readonly inviter: {readonly id: string; readonly name: string; readonly image?: string | null};
   readonly note?: string | null;
   readonly mark?: string | null;
-  /** In milliseconds; anything else shows no date. */
+  /** Epoch milliseconds. No date is shown unless it is positive. */
   readonly expiresAt?: number | null;
   readonly status?: InvitationStatus;
 }
 
 export interface SignupInvitationCardProps {
   readonly invitation: CardInvitation;
-  /** The inviter looks at it before it is sent. */
+  /** Renders the inviter's preview of an unsent invitation. */
   readonly draft?: boolean;
   readonly compact?: boolean;
 }
 
-const shortDate = new Intl.DateTimeFormat(undefined, {month: "short", day: "numeric", year: "numeric"});
-
-/** A seat saved for a friend: looks like the ticket that it is. */
 export function SignupInvitationCard({
   invitation,
   draft = false,
@@ -35,8 +33,8 @@ export function SignupInvitationCard({
   const {inviter, note, mark, expiresAt} = invitation;
   const name = inviter.name.trim() || "A friend";
   const expiry = Number.isFinite(expiresAt) && Number(expiresAt) > 0 ? new Date(Number(expiresAt)) : null;
-  const isOver = expiry !== null && expiry.getTime() <= Date.now();
-  const status = invitation.status === "pending" && isOver ? "expired" : invitation.status;
+  const isExpired = expiry !== null && expiry.getTime() <= Date.now();
+  const status = invitation.status === "pending" && isExpired ? "expired" : invitation.status;
   return (
     <section
       className={compact ? "invitation-card compact" : "invitation-card"}
@@ -68,8 +66,10 @@ export function SignupInvitationCard({
         </span>
         {expiry && (
           <span>
-            {isOver ? "Expired" : "Expires"}{" "}
-            <time dateTime={expiry.toISOString()}>{shortDate.format(expiry)}</time>
+            {isExpired ? "Expired" : "Expires"}{" "}
+            <time dateTime={expiry.toISOString()}>
+              {formatTime(expiry, {month: "short", day: "numeric", year: "numeric"})}
+            </time>
           </span>
         )}
       </footer>

@@ -3,17 +3,17 @@ import {CubeCreature} from "../people/emblems/emblem-variants.tsx";
 import {Aquariums} from "./aquariums.tsx";
 import "./start-screen.css";
 
-/** The seed of the aquarium that greets everyone. */
+/** The seed of the emblem shown before sign-in. */
 export const WELCOME_SEED = "lumora:welcome";
 
 export interface StartScreenProps {
   readonly label?: string;
-  /** Stands above the card. */
+  /** Shown above the card. */
   readonly banner?: ReactNode;
   readonly children: ReactNode;
 }
 
-/** The ground and the card of every screen that comes before the first project. */
+/** The centred card layout of the sign-in, profile, reconnect and error screens. */
 export function StartScreen({label, banner, children}: StartScreenProps) {
   return (
     <main className="start-screen" aria-label={label}>
@@ -26,7 +26,7 @@ export function StartScreen({label, banner, children}: StartScreenProps) {
   );
 }
 
-/** Something short is under way before there is anything to show. */
+/** A full-screen loading state. */
 export function OpeningScreen({label, children}: {readonly label: string; readonly children?: ReactNode}) {
   return (
     <main className="start-screen" aria-label={label} aria-busy="true">

@@ -1,6 +1,7 @@
 import {useEffect, useEffectEvent, useRef, useState} from "react";
 import type {MagicLinkMetadata} from "#shared/bridge/account.ts";
 import type {AccountSession} from "#shared/service/records.ts";
+import {useEventListener} from "../kit/hooks/use-event-listener.ts";
 import {accountErrorText} from "../lib/api.ts";
 import {isAccessCode} from "../lib/lobby/invitations/invitation-codes.ts";
 import {
@@ -22,9 +23,9 @@ const RELAY_TIMEOUT_NOTICE =
   "We couldn’t confirm your sign-in in the tab where you requested the link. Request a new link here.";
 const OTHER_REQUEST_NOTICE =
   "This link doesn’t match your current sign-in request. Request a new link to continue.";
-const COMPLETE_WITHIN_MS = 20_000;
+const COMPLETION_TIMEOUT_MS = 20_000;
 
-/** What became of a link that this tab gave to the tab that had asked for it. */
+/** The state of a link that this tab relayed to the tab that requested it. */
 export type RelayState = "waiting" | "complete" | "timeout" | "failed";
 
 export interface SignInOptions {
@@ -32,7 +33,7 @@ export interface SignInOptions {
   readonly onAuthenticated: (account: AccountSession) => Promise<void>;
 }
 
-/** The course of one sign-in: from the request over the link, wherever it is opened, to the account. */
+/** The magic-link flow: requests a link and completes the sign-in, whichever tab the link is opened in. */
 export function useSignIn({invite, onAuthenticated}: SignInOptions) {
   const [loading, setLoading] = useState(true);
   const [pending, setPending] = useState<MagicLinkMetadata | null>(null);
@@ -40,13 +41,13 @@ export function useSignIn({invite, onAuthenticated}: SignInOptions) {
   const [completing, setCompleting] = useState(false);
   const [completionError, setCompletionError] = useState("");
   const isCompleting = useRef(false);
-  const handedOnToken = useRef<string>(undefined);
+  const reportedToken = useRef<string>(undefined);
 
   const showFailure = (error: unknown) => setCompletionError(accountErrorText(error));
 
-  const handOn = async ({token, user}: AccountSession) => {
-    if (token === handedOnToken.current) return;
-    handedOnToken.current = token;
+  const reportAccount = async ({token, user}: AccountSession) => {
+    if (token === reportedToken.current) return;
+    reportedToken.current = token;
     await onAuthenticated({token, user});
     setPending(null);
   };
@@ -59,8 +60,8 @@ export function useSignIn({invite, onAuthenticated}: SignInOptions) {
     try {
       const request = await getPendingSignIn();
       if (request?.ready) {
-        const completion = await finishSignInLink(AbortSignal.timeout(COMPLETE_WITHIN_MS));
-        if (completion.status === "complete") await handOn(completion);
+        const completion = await finishSignInLink(AbortSignal.timeout(COMPLETION_TIMEOUT_MS));
+        if (completion.status === "complete") await reportAccount(completion);
       } else setPending(request);
     } catch (error) {
       showFailure(error);
@@ -69,7 +70,7 @@ export function useSignIn({invite, onAuthenticated}: SignInOptions) {
     setCompleting(false);
   };
 
-  const takeRelayResult = (result: RelayResult) => {
+  const onRelayResult = (result: RelayResult) => {
     if (result.ok) return setRelay("complete");
     setRelay(result.timeout ? "timeout" : "failed");
     setCompletionError(result.timeout ? RELAY_TIMEOUT_NOTICE : result.message || SIGN_IN_UNFINISHED_NOTICE);
@@ -77,10 +78,10 @@ export function useSignIn({invite, onAuthenticated}: SignInOptions) {
 
   const start = useEffectEvent(async () => {
     try {
-      const callback = await consumeSignInCallback(takeRelayResult);
+      const callback = await consumeSignInCallback(onRelayResult);
       const request = await getPendingSignIn();
       setPending(request);
-      // The other tab may have been quicker than this one's own record.
+      // The relay result may already have arrived.
       if (callback.relayed) setRelay(known => known ?? "waiting");
       else if (callback.received && !callback.matched) setCompletionError(SIGN_IN_ELSEWHERE_NOTICE);
       else if (request?.ready) void complete();
@@ -90,7 +91,7 @@ export function useSignIn({invite, onAuthenticated}: SignInOptions) {
     setLoading(false);
   });
 
-  const takeLink = useEffectEvent(async (requestId: string) => {
+  const onLink = useEffectEvent(async (requestId: string) => {
     try {
       const request = await getPendingSignIn();
       if (!request || request.requestId !== requestId) return setCompletionError(OTHER_REQUEST_NOTICE);
@@ -101,31 +102,29 @@ export function useSignIn({invite, onAuthenticated}: SignInOptions) {
     }
   });
 
-  const follow = useEffectEvent((account: AccountSession) => {
-    handOn(account).catch(showFailure);
-  });
-
-  const lookAgain = useEffectEvent(async () => {
-    if (!pending || document.visibilityState !== "visible") return;
-    const request = await getPendingSignIn().catch(() => null);
-    if (request?.ready) await complete();
+  const onOtherTabSignIn = useEffectEvent((account: AccountSession) => {
+    reportAccount(account).catch(showFailure);
   });
 
   useEffect(() => {
     void start();
-    const stops = [
-      onSignInLink(id => void takeLink(id)),
-      followSignInFromOtherTabs(account => follow(account)),
+    const unsubscribers = [
+      onSignInLink(id => void onLink(id)),
+      followSignInFromOtherTabs(account => onOtherTabSignIn(account)),
     ];
-    const look = () => void lookAgain();
-    window.addEventListener("focus", look);
-    document.addEventListener("visibilitychange", look);
     return () => {
-      for (const stop of stops) stop();
-      window.removeEventListener("focus", look);
-      document.removeEventListener("visibilitychange", look);
+      for (const unsubscribe of unsubscribers) unsubscribe();
     };
   }, []);
+
+  const completeIfReady = async () => {
+    if (!pending || document.visibilityState !== "visible") return;
+    // A failed read is retried on the next focus.
+    const request = await getPendingSignIn().catch(() => null);
+    if (request?.ready) await complete();
+  };
+  useEventListener(window, "focus", completeIfReady);
+  useEventListener(document, "visibilitychange", completeIfReady);
 
   const dismissRelay = () => {
     setRelay(null);

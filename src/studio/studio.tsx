@@ -2,7 +2,7 @@ import {ArrowLeft} from "lucide-react";
 import {type ReactNode, useEffect, useEffectEvent, useState} from "react";
 import type {Member, SessionBundle} from "#shared/service/records.ts";
 import {AccountButton} from "../account/account-button.tsx";
-import {ErrorLine, IconButton, StatusLine} from "../kit/controls.tsx";
+import {IconButton, Notice, StatusLine} from "../kit/controls.tsx";
 import {protectSharedEdits} from "../lib/app/leaving/shared-edits.ts";
 import type {SwitcherProject} from "../lib/app/projects/switcher-menu.ts";
 import {useStore} from "../lib/state/use-store.ts";
@@ -79,15 +79,11 @@ export default function Studio(props: StudioProps) {
         <AccountButton person={member} compact onClick={onAccount} />
       </header>
       {banner}
-      {status.connectionError && (
-        <div className="studio-notice">
-          <StatusLine>{status.connectionError}</StatusLine>
-        </div>
-      )}
+      {status.connectionError && <Notice banner>{status.connectionError}</Notice>}
       {warning && (
-        <div className="studio-notice">
-          <ErrorLine>{warning}</ErrorLine>
-        </div>
+        <Notice banner kind="warning" role="alert">
+          {warning}
+        </Notice>
       )}
       <div className="studio-panes">
         <nav aria-label="Sessions">

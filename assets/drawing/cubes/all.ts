@@ -1,6 +1,7 @@
 import {EMBLEM_SPRITE_IDS} from "#src/lib/people/emblems/emblem-data.ts";
 import {standingTobble} from "../tobble/mascot.ts";
 import {STURDY_PLANT_DRAWINGS} from "./desert-plants.ts";
+import {fillItemBox, fillSwimmerBox} from "./fill-box.ts";
 import {FLOWER_DRAWINGS} from "./flowers.ts";
 import {FOUND_DRAWINGS} from "./ground-things.ts";
 import {FRAME_DRAWING, GROUND_DRAWINGS} from "./grounds.ts";
@@ -23,16 +24,22 @@ const byName: Readonly<Record<string, string>> = {
 export type Sprite = {
   id: string;
   drawing: string;
-  /** The SVG viewBox size and the raster size, which is about twice that of the largest emblem. */
+  /** The drawing's coordinate space, and its raster size: about twice the largest size on screen. */
   units: readonly [number, number];
   pixels: readonly [number, number];
 };
 
-export const SPRITES: readonly Sprite[] = EMBLEM_SPRITE_IDS.map(id => {
+async function spriteFor(id: string): Promise<Sprite> {
   const [, kind, name = id] = /^(still|swing|swim)-(.+)$/.exec(id) ?? [];
   const drawing = byName[name];
   if (!drawing) throw new Error(`Nothing is drawn for ${id}.`);
-  if (kind === "swim") return {id, drawing, units: [100, 100], pixels: [144, 144]};
-  if (kind) return {id, drawing, units: [80, 150], pixels: [160, 300]};
-  return {id, drawing, units: [350, 400], pixels: [350, 400]};
-});
+  if (!kind) return {id, drawing, units: [350, 400], pixels: [350, 400]};
+  if (kind === "swim") {
+    const units = [100, 100] as const;
+    return {id, drawing: await fillSwimmerBox(drawing, units), units, pixels: [144, 144]};
+  }
+  const units = [80, 150] as const;
+  return {id, drawing: await fillItemBox(drawing, units), units, pixels: [160, 300]};
+}
+
+export const SPRITES: readonly Sprite[] = await Promise.all(EMBLEM_SPRITE_IDS.map(spriteFor));

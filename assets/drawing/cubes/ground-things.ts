@@ -2,8 +2,10 @@ import {INK, lit, mix, shaded} from "../colors.ts";
 import {createPen, glint} from "../pen.ts";
 import {blob, curve, each, ellipse, polygon} from "../shapes.ts";
 
-/** Ground objects use an 80 × 150 viewBox, anchored at (40, 127). */
-export const pen = createPen(2.4);
+const LINE_WIDTH = 2.8;
+
+/** Decor items are drawn on 80 × 150 units, with their foot at (40, 127). */
+export const pen = createPen(LINE_WIDTH);
 
 /** A contact shadow. */
 export const shadow = (width: number, x = 42, y = 128) =>
@@ -120,7 +122,7 @@ function moss(scale: number): string {
   const cushion = blob("6,126 8,112 18,104 26,92 42,88 56,95 64,104 74,114 74,128 56,134 24,134");
   return (
     shadow(72 * scale) +
-    `<g transform="translate(40 130) scale(${scale}) translate(-40 -130)">${createPen(2.4 / scale).form(cushion, color, {depth: 2.4, shade: mix(color, "#1f5f3f", 0.4), inside: tufts + blossoms})}</g>`
+    `<g transform="translate(40 130) scale(${scale}) translate(-40 -130)">${createPen(LINE_WIDTH / scale).form(cushion, color, {depth: 2.4, shade: mix(color, "#1f5f3f", 0.4), inside: tufts + blossoms})}</g>`
   );
 }
 

@@ -3,7 +3,7 @@ import {INK, lit, shaded} from "../colors.ts";
 import {clipped, createPen} from "../pen.ts";
 import {curve, each, ellipse, type Point} from "../shapes.ts";
 
-/** Grounds and the frame cover the whole emblem. */
+/** The grounds and the frame cover the whole stage. Grounds are plain: specks would compete with the sprites. */
 const pen = createPen(2.4);
 
 /** The inside of the glass, inset to leave room for the outline, which gets relatively thicker in small emblems. */
@@ -23,13 +23,9 @@ const between = (from: Point, to: Point, share: number, lift = 0): Point => [
 const edge = (from: Point, to: Point, ...lifts: number[]): Point[] =>
   lifts.map((lift, index) => between(from, to, (index + 1) / (lifts.length + 1), lift));
 
-type Soil = {top: string; side: string; grains: string};
+type Soil = {top: string; side: string};
 
-/** Scattered positions on the floor. */
-const STREWN =
-  "96,262 130,226 158,300 204,214 232,276 270,250 120,296 186,250 214,320 150,336 66,268 290,278 176,196";
-
-function ground({top, side, grains}: Soil, details: string): string {
+function ground({top, side}: Soil, details: string): string {
   const back = [LEFT, ...edge(LEFT, BACK, 5, -2, 4), BACK, ...edge(BACK, RIGHT, 4, -3, 5), RIGHT];
   const front = [RIGHT, ...edge(RIGHT, FRONT, -3, 5, -2, 4), FRONT, ...edge(FRONT, LEFT, 4, -3, 5, -2), LEFT];
   const rim = curve(front);
@@ -42,12 +38,9 @@ function ground({top, side, grains}: Soil, details: string): string {
     pen.patch("M0 262L175 358L175 400L0 400Z", side) +
     pen.patch("M350 262L175 358L175 400L350 400Z", shaded(side, 0.24)) +
     pen.line("M4 282L175 381L346 282", shaded(side, 0.32), 0.9);
-  const strewn = each(STREWN, (x, y, _, index) =>
-    pen.patch(ellipse(x, y, index % 3 ? 3 : 4.4, index % 3 ? 1.8 : 2.6), grains),
-  );
   return clipped(
     INSIDE,
-    walls + soilBehindGlass + pen.patch(surface, top) + strewn + details + pen.line(rim, lit(top, 0.7), 1.3),
+    walls + soilBehindGlass + pen.patch(surface, top) + details + pen.line(rim, lit(top, 0.7), 1.3),
   );
 }
 
@@ -60,11 +53,11 @@ const tuft = (x: number, y: number, color: string) =>
   pen.line(`M${x} ${y}l-5 -9M${x} ${y}l0 -12M${x} ${y}l5 -9`, color, 1.3);
 
 export const GROUND_DRAWINGS: Readonly<Record<string, string>> = {
-  "ground-beige-sand": ground({top: "#efd2a4", side: "#d9ae78", grains: "#d9b27f"}, ripples("#dcb684")),
-  "ground-white-sand": ground({top: "#fff6ea", side: "#eddccc", grains: "#e8d3c2"}, ripples("#ecd9c8")),
-  "ground-yellow-sand": ground({top: "#ffe07a", side: "#f2b740", grains: "#f0b944"}, ripples("#f5c552")),
+  "ground-beige-sand": ground({top: "#efd2a4", side: "#d9ae78"}, ripples("#dcb684")),
+  "ground-white-sand": ground({top: "#fff6ea", side: "#eddccc"}, ripples("#ecd9c8")),
+  "ground-yellow-sand": ground({top: "#ffe07a", side: "#f2b740"}, ripples("#f5c552")),
   "ground-grass": ground(
-    {top: "#9ddb63", side: "#a9744a", grains: "#7fc24d"},
+    {top: "#9ddb63", side: "#a9744a"},
     each("92,252 136,286 216,236 250,300 182,326 284,262 166,214", (x, y) => tuft(x, y, "#5ba845")) +
       each("116,266 232,262 196,296", (x, y) => pen.patch(ellipse(x, y, 4, 3), "#fffbe0")),
   ),

@@ -31,7 +31,7 @@ function Opener({name, children, onClose}: OpenerProps) {
   );
 }
 
-test("a dialog takes the focus, keeps it and gives it back", async () => {
+test("moves, traps and restores the focus", async () => {
   const screen = await render(
     <Opener name="Rename">
       <input aria-label="Old name" disabled />
@@ -51,7 +51,7 @@ test("a dialog takes the focus, keeps it and gives it back", async () => {
   await expect.element(screen.getByText("Open Rename")).toHaveFocus();
 });
 
-test("only the top dialog answers Escape, and a press beside it closes it", async () => {
+test("Escape closes only the top dialog, and a backdrop press closes the next", async () => {
   const closed: string[] = [];
   const screen = await render(
     <Opener name="Activity" onClose={() => closed.push("Activity")}>
@@ -67,7 +67,7 @@ test("only the top dialog answers Escape, and a press beside it closes it", asyn
   expect(closed).toEqual(["Approval", "Activity"]);
 });
 
-test("on a touch screen no software keyboard comes up by itself", async () => {
+test("focuses the close button instead of a field on touch screens", async () => {
   const coarse = vi.spyOn(window, "matchMedia").mockReturnValue(matchMedia("all"));
   onTestFinished(() => coarse.mockRestore());
   const screen = await render(
@@ -79,7 +79,7 @@ test("on a touch screen no software keyboard comes up by itself", async () => {
   await expect.element(screen.getByRole("button", {name: "Close dialog"})).toHaveFocus();
 });
 
-test("nothing moves for those who ask for it", async () => {
+test("respects reduced motion", async () => {
   const screen = await render(<Opener name="Rename" />);
   const moves = async () => {
     await screen.getByText("Open Rename").click();

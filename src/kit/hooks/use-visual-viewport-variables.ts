@@ -1,11 +1,11 @@
 import {useEffect} from "react";
 
 const KEYBOARD_MIN_HEIGHT = 120;
-const TYPED_INTO = "input, textarea, [contenteditable]:not([contenteditable='false'])";
+const EDITABLE = "input, textarea, [contenteditable]:not([contenteditable='false'])";
 
 /**
- * Publishes what a software keyboard leaves of the window as variables of the root element, for the stylesheet.
- * Zooming changes nothing: the page keeps its layout below the lens.
+ * Publishes the visual viewport (the area above a software keyboard) as CSS variables on the root element.
+ * Pinch zoom is ignored, so that it does not change the layout.
  */
 export function useVisualViewportVariables(): void {
   useEffect(() => {
@@ -16,7 +16,7 @@ export function useVisualViewportVariables(): void {
       if (viewport.scale !== 1) return;
       root.style.setProperty("--visible-height", `${viewport.height}px`);
       root.style.setProperty("--visible-top", `${viewport.offsetTop}px`);
-      const isTyping = document.activeElement?.matches(TYPED_INTO) ?? false;
+      const isTyping = document.activeElement?.matches(EDITABLE) ?? false;
       const isCovered = innerHeight - viewport.height > KEYBOARD_MIN_HEIGHT;
       root.toggleAttribute("data-software-keyboard", isTyping && isCovered);
     };

@@ -5,7 +5,7 @@ export interface PaneBounds {
   readonly max: number;
 }
 
-/** How far a pane can be resized: the sidebar in pixels, the chat in percent of what both panes share. */
+/** A pane's size limits: pixels for the sidebar, percent of the container for the chat. */
 export function paneBounds(kind: PaneKind, containerWidth: number, reserve = 0): PaneBounds {
   if (kind === "sidebar")
     return {min: 180, max: Math.max(180, Math.min(380, containerWidth - 560 - reserve))};

@@ -2,7 +2,7 @@ import {type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useRef
 import {clampTo, type PaneKind, paneBounds} from "./pane-bounds.ts";
 import "./pane-divider.css";
 
-const ASSUMED_WIDTH = 1200;
+const DEFAULT_CONTAINER_WIDTH = 1200;
 const KEY_STEP = {sidebar: 16, chat: 2};
 
 export interface PaneDividerProps {
@@ -13,12 +13,12 @@ export interface PaneDividerProps {
   /** The element whose width the panes share. */
   readonly containerRef: RefObject<HTMLElement | null>;
   readonly value: number;
-  /** Gets every value while it changes. */
+  /** Called for every intermediate value. */
   readonly onChange: (value: number) => void;
-  /** Gets the value that stays. */
+  /** Called with the final value. */
   readonly onCommit: (value: number) => void;
   readonly defaultValue: number;
-  /** Pixels that a third pane needs. */
+  /** Pixels reserved for a third pane. */
   readonly reserve?: number;
 }
 
@@ -29,22 +29,24 @@ interface Drag {
   value: number;
 }
 
-/** The line between two panes: dragged, moved by the arrow keys, reset by a double click. */
+/** A splitter between two panes: drag it, use the arrow keys, or double-click to reset. */
 export function PaneDivider(props: PaneDividerProps) {
   const {kind, containerRef, onChange, onCommit, reserve} = props;
-  const [containerWidth, setContainerWidth] = useState(ASSUMED_WIDTH);
+  const [containerWidth, setContainerWidth] = useState(DEFAULT_CONTAINER_WIDTH);
   const [isDragging, setDragging] = useState(false);
   const drag = useRef<Drag>(null);
 
   useEffect(() => {
     const container = containerRef.current;
     if (!container) return;
-    const observer = new ResizeObserver(() => setContainerWidth(container.clientWidth || ASSUMED_WIDTH));
+    const observer = new ResizeObserver(() =>
+      setContainerWidth(container.clientWidth || DEFAULT_CONTAINER_WIDTH),
+    );
     observer.observe(container);
     return () => observer.disconnect();
   }, [containerRef]);
 
-  // The pointer may leave the line while it drags; the whole window keeps its shape until the release.
+  // Lets the stylesheet disable pointer events on iframes during a drag.
   useEffect(() => {
     if (!isDragging) return;
     document.documentElement.classList.add("workspace-resizing");
@@ -97,7 +99,7 @@ export function PaneDivider(props: PaneDividerProps) {
 
   const shown = Math.round(value);
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a rule cannot be dragged
+    // biome-ignore lint/a11y/useSemanticElements: an <hr> is not interactive
     <div
       role="separator"
       aria-orientation="vertical"

@@ -47,7 +47,7 @@ test("a divider is dragged within its bounds, moved by keys and reset", async ()
   const element = divider.element();
   const pointer = (type: string, clientX: number) =>
     element.dispatchEvent(new PointerEvent(type, {bubbles: true, pointerId: 1, button: 0, clientX}));
-  // A made-up pointer cannot be captured.
+  // A synthetic pointer cannot be captured.
   vi.spyOn(element, "setPointerCapture").mockReturnValue();
 
   pointer("pointerdown", 240);
@@ -85,7 +85,7 @@ function Views() {
   );
 }
 
-test("the arrows of a segmented control skip what is disabled and wrap around", async () => {
+test("arrow keys in a segmented control skip disabled options and wrap", async () => {
   const screen = await render(<Views />);
   const [code, knowledge] = [
     screen.getByRole("radio", {name: "Code"}),
@@ -107,7 +107,7 @@ function Typing() {
   return <input aria-label="Message" />;
 }
 
-test("a software keyboard is published to the stylesheet, a zoom is not", async () => {
+test("publishes the viewport for a software keyboard but not for a zoom", async () => {
   const viewport = fakeViewport();
   const root = document.documentElement;
   const screen = await render(<Typing />);

@@ -15,7 +15,7 @@ interface PickerButtonProps {
   children?: React.ReactNode;
 }
 
-/** A button, the picker that it opens, and what follows in the picker. */
+/** A button with its picker. */
 function PickerButton({name, height = 0, children}: PickerButtonProps) {
   const anchor = useRef<HTMLButtonElement>(null);
   const [open, setOpen] = useState(false);
@@ -41,7 +41,7 @@ test.each<[string, React.CSSProperties, number]>([
   ["the bottom right corner", {bottom: 0, right: 0}, 200],
   ["the middle, with far more than fits", {top: "50%", left: "50%"}, 5000],
   ["a place partly outside", {top: -20, left: -30}, 200],
-])("a picker opened from %s is whole and beside its control", async (_, place, height) => {
+])("a picker opened from %s is fully visible beside its anchor", async (_, place, height) => {
   const screen = await render(
     <div style={{position: "fixed", ...place}}>
       <PickerButton name="models" height={height} />
@@ -66,7 +66,7 @@ test.each<[string, React.CSSProperties, number]>([
   expect(box.bottom <= controlBox.top || box.top >= controlBox.bottom).toBe(true);
 });
 
-test("the keyboard enters a picker, leaves it at both ends and goes on where it stood", async () => {
+test("focus enters a picker, and returns to or past the anchor when it closes", async () => {
   const screen = await render(
     <>
       <PickerButton name="models" />
@@ -98,7 +98,7 @@ test("the keyboard enters a picker, leaves it at both ends and goes on where it 
   await expect.element(dialog).not.toBeInTheDocument();
 });
 
-test("a nested picker takes its parent's place and gives it back", async () => {
+test("a nested picker replaces its parent until it closes", async () => {
   const screen = await render(
     <div style={{position: "fixed", bottom: 0, right: 100}}>
       <PickerButton name="settings">
@@ -143,7 +143,7 @@ function DialogInPicker() {
   );
 }
 
-test("a dialog opened from a picker keeps its keys and leaves the picker open", async () => {
+test("a dialog opened from a picker handles its own keys and leaves the picker open", async () => {
   const screen = await render(
     <PickerButton name="models">
       <DialogInPicker />
@@ -160,7 +160,7 @@ test("a dialog opened from a picker keeps its keys and leaves the picker open", 
   await expect.element(screen.getByRole("dialog", {name: "models"})).toBeVisible();
 });
 
-test("a picker follows what a zoomed or half covered window still shows", async () => {
+test("a picker follows changes of the visual viewport", async () => {
   const viewport = fakeViewport();
   const screen = await render(
     <div style={{position: "fixed", top: 300, left: 500}}>
@@ -176,7 +176,7 @@ test("a picker follows what a zoomed or half covered window still shows", async 
   expect(box.bottom).toBeLessThanOrEqual(548);
 });
 
-test("a popover closes when what it belongs to changes", async () => {
+test("a popover closes when its scope key changes", async () => {
   const popover = (scope: string) => (
     <AnchoredPopover title="Session usage" label="Usage" trigger="12k" scopeKey={scope}>
       <button type="button" disabled data-popover-autofocus>
@@ -200,7 +200,7 @@ test("a popover closes when what it belongs to changes", async () => {
   await expect.element(button).toHaveFocus();
 });
 
-test("a menu is one stop of the Tab key and returns the focus before it acts", async () => {
+test("a menu is one tab stop and restores the focus before running an item", async () => {
   const focusWhenChosen: (Element | null)[] = [];
   const note = () => focusWhenChosen.push(document.activeElement);
   const items = [

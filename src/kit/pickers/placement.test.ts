@@ -17,10 +17,10 @@ function place(request: Partial<PlacementRequest>): Placement {
 
 test.each<[string, Partial<PlacementRequest>, Partial<Placement>]>([
   ["above, right edges aligned", {}, {left: 200, top: 292, width: 300}],
-  ["below when only that side has the room", {anchor: control(400, 20)}, {top: 68}],
+  ["below when only that side has enough space", {anchor: control(400, 20)}, {top: 68}],
   ["below first where that is preferred", {anchor: control(400, 300), prefer: "below"}, {top: 348}],
   [
-    "on the larger side when neither has the room",
+    "on the larger side when neither has enough space",
     {naturalHeight: 500, anchor: control(400, 200)},
     {top: 248, maxHeight: 340},
   ],
@@ -31,7 +31,7 @@ test.each<[string, Partial<PlacementRequest>, Partial<Placement>]>([
   ],
   ["12 px inside the left edge", {anchor: control(-60, 500)}, {left: 12}],
   ["12 px inside the right edge", {anchor: control(960, 500)}, {left: 688}],
-  ["inside the page of an anchor below it", {anchor: control(400, 700)}, {top: 388}],
+  ["inside the viewport when the anchor is below it", {anchor: control(400, 700)}, {top: 388}],
   [
     "at least 80 px high, over its anchor if need be",
     {area: {...WINDOW, height: 120}, anchor: control(400, 40)},
@@ -39,10 +39,10 @@ test.each<[string, Partial<PlacementRequest>, Partial<Placement>]>([
   ],
   ["as narrow as a narrow window", {area: {...WINDOW, width: 280}}, {left: 12, width: 256}],
   [
-    "inside what a zoomed window shows",
+    "inside a zoomed viewport",
     {area: {left: 300, top: 250, width: 500, height: 300}, anchor: control(310, 260)},
     {left: 312, top: 308, maxHeight: 230},
   ],
-])("a picker stands %s", (_, request, expected) => {
+])("places a picker %s", (_, request, expected) => {
   expect(place(request)).toMatchObject(expected);
 });

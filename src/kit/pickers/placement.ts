@@ -7,13 +7,13 @@ export interface Box {
 
 export interface PlacementRequest {
   readonly anchor: Box;
-  /** The part of the page that the user sees. */
+  /** The visual viewport. */
   readonly area: Box;
   readonly width: number;
-  /** As high as the content would like to be. */
+  /** The content's unconstrained height. */
   readonly naturalHeight: number;
   readonly maxHeight: number;
-  /** The side taken whenever it has the room. */
+  /** The side to use whenever it has enough space. */
   readonly prefer?: "above" | "below";
 }
 
@@ -26,27 +26,27 @@ export interface Placement {
 
 const MARGIN = 12;
 const GAP = 8;
-const LEAST_HEIGHT = 80;
+const MIN_HEIGHT = 80;
 
-/** Where a floating panel stands beside its anchor: right edges aligned, always inside what the user sees. */
+/** Positions a floating panel above or below its anchor, right edges aligned, clamped to the viewport. */
 export function placePicker(request: PlacementRequest): Placement {
   const {anchor, area, naturalHeight, prefer = "above"} = request;
   const anchorBottom = anchor.top + anchor.height;
   const areaRight = area.left + area.width;
   const areaBottom = area.top + area.height;
 
-  const room = {
+  const space = {
     above: Math.max(0, anchor.top - area.top - MARGIN - GAP),
     below: Math.max(0, areaBottom - anchorBottom - MARGIN - GAP),
   };
   const other = prefer === "above" ? "below" : "above";
   const wanted = Math.min(naturalHeight, request.maxHeight);
-  const fits = room[prefer] >= wanted;
-  const side = fits || (room[other] < wanted && room[prefer] >= room[other]) ? prefer : other;
+  const fits = space[prefer] >= wanted;
+  const side = fits || (space[other] < wanted && space[prefer] >= space[other]) ? prefer : other;
 
   const maxHeight = Math.max(
     1,
-    Math.min(request.maxHeight, area.height - 2 * MARGIN, Math.max(LEAST_HEIGHT, room[side])),
+    Math.min(request.maxHeight, area.height - 2 * MARGIN, Math.max(MIN_HEIGHT, space[side])),
   );
   const height = Math.min(naturalHeight, maxHeight);
   const width = Math.min(request.width, area.width - 2 * MARGIN);

@@ -7,7 +7,7 @@ export interface PlacementOptions extends Pick<PlacementRequest, "width" | "maxH
   readonly anchor: RefObject<HTMLElement | null>;
 }
 
-/** What the user sees of the page: less than the window while zoomed in or typing on a software keyboard. */
+/** The visual viewport: smaller than the window under pinch zoom or a software keyboard. */
 function visibleArea(): Box {
   const viewport = window.visualViewport;
   return viewport
@@ -15,7 +15,7 @@ function visibleArea(): Box {
     : {left: 0, top: 0, width: innerWidth, height: innerHeight};
 }
 
-/** Keeps an open panel beside its anchor whatever moves, without drawing its content again. */
+/** Keeps an open panel beside its anchor. Writes styles directly, so scrolling causes no re-render. */
 export function usePlacement({open, panel, anchor, width, maxHeight, prefer}: PlacementOptions): void {
   useLayoutEffect(() => {
     const element = panel.current;
@@ -38,7 +38,7 @@ export function usePlacement({open, panel, anchor, width, maxHeight, prefer}: Pl
       element.style.maxHeight = `${placement.maxHeight}px`;
     };
 
-    // It also answers once at the start, after the width has settled the height and before anything is drawn.
+    // The observer also fires once before the first paint, when the new width has changed the height.
     const sizes = new ResizeObserver(place);
     sizes.observe(element);
     sizes.observe(control);

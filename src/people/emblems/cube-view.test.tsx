@@ -17,7 +17,7 @@ async function show(props: Omit<CubeViewProps, "seed">) {
   if (!view) throw new Error("There is no emblem.");
   const origin = view.getBoundingClientRect();
   const find = (selector: string) => [...view.querySelectorAll<HTMLElement>(selector)];
-  /** Where the element's middle is on the emblem. */
+  /** The element's centre, relative to the emblem. */
   const middle = (element: Element | undefined) => {
     const {x = 0, y = 0, width = 0, height = 0} = element?.getBoundingClientRect() ?? {};
     return [Math.round(x - origin.x + width / 2), Math.round(y - origin.y + height / 2)];
@@ -25,7 +25,7 @@ async function show(props: Omit<CubeViewProps, "seed">) {
   return {view, find, middle};
 }
 
-test("up to 40 px an emblem is its first creature over the ground, and still", async () => {
+test("up to 40 px renders only the ground and the first swimmer, without animation", async () => {
   const small = await show({size: 40, motion: "active"});
   expect(small.view.className).toBe("cube-view cube-still cube-small");
   expect(small.find("img").map(({className}) => className)).toEqual(["cube-ground", "cube-creature-icon"]);
@@ -37,10 +37,10 @@ test("up to 40 px an emblem is its first creature over the ground, and still", a
   expect((await show({size: 200})).find(".cube-frame")).toHaveLength(1);
 });
 
-test("everything stands on its cell", async () => {
+test("positions sprites on their cells", async () => {
   const {view, find, middle} = await show({size: 400, motion: "still"});
   expect([view.clientWidth, view.clientHeight]).toEqual([350, 400]);
-  // Its point (40, 127) of 80 × 150 stands at (125, 250).
+  // Its foot, (40, 127) of 80 × 150, is at (125, 250).
   expect(middle(find(".cube-item")[0])).toEqual([125, 198]);
   expect(find(".cube-swimmer").map(middle)).toEqual([
     [100, 120],
@@ -54,7 +54,7 @@ test("everything stands on its cell", async () => {
 
 test("a swimmer reaches its far cell half-way through its cycle, and turns there", async () => {
   const {view, find, middle} = await show({size: 400, motion: "calm"});
-  const wait = (share: number) => {
+  const seek = (share: number) => {
     for (const animation of view.getAnimations({subtree: true})) {
       const {delay = 0, duration} = animation.effect?.getComputedTiming() ?? {};
       animation.pause();
@@ -65,22 +65,22 @@ test("a swimmer reaches its far cell half-way through its cycle, and turns there
     const [fish] = find(".cube-swimmer");
     return Number.parseFloat(fish ? getComputedStyle(fish).scale : "");
   };
-  wait(0.46);
+  seek(0.46);
   expect(direction()).toBe(1);
-  wait(0.5);
+  seek(0.5);
   // Half-way through its own cycle, the bobbing holds it 6 px lower.
   expect(middle(find(".cube-swimmer")[0])).toEqual([225, 95 + 6]);
   expect(Math.abs(direction())).toBeLessThan(0.1);
-  // Where it is made to stand still, it has turned already or not yet: it is never seen from its edge.
+  // While paused the turn is a step, so the fish is never shown edge-on.
   view.style.setProperty("--emblem-play", "paused");
   expect(direction()).toBe(1);
-  wait(0.54);
+  seek(0.54);
   expect(direction()).toBe(-1);
-  wait(1);
+  seek(1);
   expect(middle(find(".cube-swimmer")[0])).toEqual([100, 120]);
 });
 
-test("bubbles rise only in water that has them, or in an active emblem", async () => {
+test("the bubble count depends on the water and the motion", async () => {
   const bubbles = async (props: Partial<CubeViewProps>) =>
     (await show({size: 72, ...props})).find(".cube-bubble").length;
   expect(await bubbles({motion: "calm"})).toBe(0);
@@ -90,7 +90,7 @@ test("bubbles rise only in water that has them, or in an active emblem", async (
   expect(await bubbles({motion: "still", picks: {water: "Sparkling"}})).toBe(0);
 });
 
-test("nothing moves for those who asked for less motion, nor in a row that rests", async () => {
+test("respects reduced motion and --emblem-play: paused", async () => {
   const {view, find} = await show({size: 88, motion: "active"});
   const running = () => view.getAnimations({subtree: true}).filter(({playState}) => playState === "running");
   await expect.poll(() => running().length).toBeGreaterThan(0);
@@ -102,7 +102,7 @@ test("nothing moves for those who asked for less motion, nor in a row that rests
   expect(running()).toEqual([]);
 });
 
-test("the creature greets larger than things stand in other emblems", async () => {
+test("the welcome emblem enlarges the mascot", async () => {
   const {container} = await render(<WelcomeCube seed="abc" size={400} className="auth-cube" />);
   expect(container.firstElementChild?.className).toBe("cube-scene auth-cube");
   const item = container.querySelector(".cube-item");
@@ -110,7 +110,7 @@ test("the creature greets larger than things stand in other emblems", async () =
   expect(Math.round(item?.getBoundingClientRect().width ?? 0)).toBe(128);
 });
 
-test("a person's emblem says whose it is and shows their tobble", async () => {
+test("the account emblem is labelled and shows the avatar", async () => {
   const person = {id: "abc", name: "Ada", image: "avatars/tobbles/42.webp"};
   const screen = await render(<AccountCube person={person} />);
   const emblem = screen.getByRole("img", {name: "Ada · Tobble #42"});

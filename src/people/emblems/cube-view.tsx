@@ -1,4 +1,5 @@
 import {type CSSProperties, memo} from "react";
+import {classNames} from "#src/kit/class-names.ts";
 import {
   type Cell,
   EMBLEM_CELL_PX,
@@ -15,51 +16,49 @@ import {
   emblemScene,
 } from "#src/lib/people/emblems/emblem-scene.ts";
 import {emblemSpriteUrl} from "#src/lib/people/emblems/emblem-sprites.ts";
+import {DecorativeImage} from "./decorative-image.tsx";
 import "./emblems.css";
 
 export type EmblemMotion = "calm" | "active" | "still";
 
 export type CubeViewProps = {
-  /** What the scene follows from, a project's id for one. */
+  /** Determines the scene; for example a project id. */
   seed: string;
   /** The height in pixels; the width is seven eighths of it. */
   size: number;
   motion?: EmblemMotion;
   picks?: EmblemPicks;
-  /** The address of a picture shown as a portrait inside the glass. */
+  /** The URL of an image shown as a portrait inside the glass. */
   resident?: string;
   className?: string;
 };
 
-/** At this height and below only the glass, the ground and one creature can be told apart. */
+/** Up to this height only the glass, the ground and one creature are rendered. */
 const SMALL_SIZE_MAX = 40;
 const FRAMED_SIZE_MIN = 200;
 
-type Style = CSSProperties & Record<`--${string}`, string | number>;
-
-/** Stage pixels as pixels of a view of this height, to a tenth so that equal emblems are laid out alike. */
+/** Converts stage pixels to CSS pixels for a view of this height, rounded to a tenth. */
 const emblemPx = (size: number) => (stagePixels: number) => `${Math.round((stagePixels * size) / 40) / 10}px`;
 
 type Scale = ReturnType<typeof emblemPx>;
 
-/** A little aquarium that follows entirely from its seed. Decoration: nothing is read out. */
+/** An aquarium generated from a seed. Decorative: hidden from screen readers. */
 export const CubeView = memo(function CubeView(props: CubeViewProps) {
   const {seed, size, picks, resident, className} = props;
   const scene = emblemScene(seed, picks);
   const small = size <= SMALL_SIZE_MAX;
   const motion = small ? "still" : (props.motion ?? "calm");
   const px = emblemPx(size);
-  const classes = ["cube-view", `cube-${motion}`, small && "cube-small", className].filter(Boolean);
   return (
     <span
-      className={classes.join(" ")}
+      className={classNames("cube-view", `cube-${motion}`, small && "cube-small", className)}
       data-cube-seed={seed}
       data-cube-background={scene.background.name}
       aria-hidden="true"
       style={{width: px(EMBLEM_SCENE_SIZE.width), height: px(EMBLEM_SCENE_SIZE.height)}}
     >
       <svg className="cube-glass" viewBox="0 0 350 400" aria-hidden="true">
-        <path d={EMBLEM_GLASS_PATH} style={{"--glass": scene.background.color} as Style} />
+        <path d={EMBLEM_GLASS_PATH} style={{"--glass": scene.background.color}} />
       </svg>
       <Sprite id={scene.ground} className="cube-ground" />
       {small ? (
@@ -68,13 +67,13 @@ export const CubeView = memo(function CubeView(props: CubeViewProps) {
         <>
           {motion !== "still" &&
             shownBubbles(scene, motion).map((bubble, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: a scene's bubbles never change places
+              // biome-ignore lint/suspicious/noArrayIndexKey: a scene's bubbles are never reordered
               <Bubble key={index} bubble={bubble} motion={motion} px={px} />
             ))}
           <DecorItem placed={scene.item} motion={motion} px={px} />
           {resident && <Resident url={resident} px={px} />}
           {scene.swimmers.map((placed, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a scene's swimmers never change places
+            // biome-ignore lint/suspicious/noArrayIndexKey: a scene's swimmers are never reordered
             <Swimmer key={index} placed={placed} motion={motion} px={px} />
           ))}
         </>
@@ -84,11 +83,9 @@ export const CubeView = memo(function CubeView(props: CubeViewProps) {
   );
 });
 
-function Sprite({id, className, style}: {id: string; className: string; style?: Style}) {
+function Sprite({id, className, style}: {id: string; className: string; style?: CSSProperties}) {
   const url = emblemSpriteUrl(id);
-  return (
-    url && <img className={className} style={style} src={url} alt="" decoding="async" draggable={false} />
-  );
+  return url && <DecorativeImage className={className} style={style} src={url} />;
 }
 
 function SmallCreature({scene, px}: {scene: EmblemScene; px: Scale}) {
@@ -98,7 +95,7 @@ function SmallCreature({scene, px}: {scene: EmblemScene; px: Scale}) {
   return <Sprite id={swimmer.id} className="cube-creature-icon" style={style} />;
 }
 
-/** How long a cycle takes, and how far into it an animation starts, so that emblems do not move in step. */
+/** A negative delay starts the animation mid-cycle, so that emblems do not move in sync. */
 const cycle = (seconds: number, phase: number) => ({
   animationDuration: `${seconds.toFixed(2)}s`,
   animationDelay: `${(-phase * seconds).toFixed(2)}s`,
@@ -111,7 +108,7 @@ function shownBubbles({water, bubbles}: EmblemScene, motion: EmblemMotion): read
 
 function Bubble({bubble, motion, px}: {bubble: EmblemBubble; motion: EmblemMotion; px: Scale}) {
   const seconds = motion === "active" ? 4 + 3 * bubble.pace : 10 + 6 * bubble.pace;
-  const style: Style = {
+  const style: CSSProperties = {
     left: px(EMBLEM_CELL_PX * bubble.at.x),
     top: px(EMBLEM_CELL_PX * bubble.at.y - 20),
     width: px(bubble.size),
@@ -126,7 +123,7 @@ function Bubble({bubble, motion, px}: {bubble: EmblemBubble; motion: EmblemMotio
 
 function DecorItem({placed, motion, px}: {placed: EmblemPlacedItem; motion: EmblemMotion; px: Scale}) {
   const {item, spot, flipped, phase} = placed;
-  const style: Style = {
+  const style: CSSProperties = {
     left: px(EMBLEM_CELL_PX * spot.x - 40),
     top: px(EMBLEM_CELL_PX * spot.y - 127),
     width: px(80),
@@ -140,25 +137,25 @@ function DecorItem({placed, motion, px}: {placed: EmblemPlacedItem; motion: Embl
 }
 
 function Resident({url, px}: {url: string; px: Scale}) {
-  const style: Style = {
+  const style: CSSProperties = {
     left: px(EMBLEM_CELL_PX * 7 - 100),
     top: px(EMBLEM_CELL_PX * 11.6 - 180),
     width: px(200),
     height: px(200),
     borderWidth: px(6),
   };
-  return <img className="cube-resident" style={style} src={url} alt="" decoding="async" draggable={false} />;
+  return <DecorativeImage className="cube-resident" style={style} src={url} />;
 }
 
-/** The way from one cell to another, for the travelling animation. */
-function travel(from: Cell, to: Cell, px: Scale): Style {
+/** The offset between two cells, for the `cube-travel` animation. */
+function travel(from: Cell, to: Cell, px: Scale): CSSProperties {
   return {
     "--travel-x": px(EMBLEM_CELL_PX * (to.x - from.x)),
     "--travel-y": px(EMBLEM_CELL_PX * (to.y - from.y)),
   };
 }
 
-/** The white jellyfish is drawn with its light on one side: it keeps facing out on its way back. */
+/** The white jellyfish is lit from one side, so it is not mirrored on its way back. */
 function turnsBack({id}: EmblemSwimmer): boolean {
   return id !== "swim-white-jellyfish";
 }
@@ -169,7 +166,7 @@ function Swimmer({placed, motion, px}: {placed: EmblemPlacedSwimmer; motion: Emb
   const trip = cycle(seconds, phase);
   const out = to.x >= from.x ? 1 : -1;
   const depth = shadowFrom.y - from.y;
-  const shadow: Style = {
+  const shadow: CSSProperties = {
     left: px(EMBLEM_CELL_PX * shadowFrom.x - 11),
     top: px(EMBLEM_CELL_PX * shadowFrom.y + 10),
     width: px(22),
@@ -179,7 +176,7 @@ function Swimmer({placed, motion, px}: {placed: EmblemPlacedSwimmer; motion: Emb
     ...travel(shadowFrom, shadowTo, px),
     ...trip,
   };
-  const body: Style = {
+  const body: CSSProperties = {
     left: px(EMBLEM_CELL_PX * from.x - 25),
     top: px(EMBLEM_CELL_PX * from.y - 30),
     width: px(50),
@@ -189,7 +186,7 @@ function Swimmer({placed, motion, px}: {placed: EmblemPlacedSwimmer; motion: Emb
     "--out": out,
     "--back": turnsBack(swimmer) ? -out : out,
     "--bob": px(6),
-    // It travels and turns in one rhythm, and bobs in another.
+    // In the order of `animation-name`: travel, turn, bob.
     animationDuration: `${trip.animationDuration}, ${trip.animationDuration}, ${motion === "active" ? 2.4 : 3.6}s`,
     animationDelay: `${trip.animationDelay}, ${trip.animationDelay}, ${(-3 * phase).toFixed(2)}s`,
   };

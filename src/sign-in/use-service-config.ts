@@ -2,17 +2,17 @@ import * as z from "zod/mini";
 import {api, apiPath} from "../lib/api.ts";
 import {useResource} from "../lib/state/use-resource.ts";
 
+// The sign-in screen works without any of these values, so load errors are not shown.
+
 const DELIVERY_POLL_MS = 30_000;
 
 const accountConfigSchema = z.object({emailDelivery: z.string()});
 const accessConfigSchema = z.object({signupMode: z.string()});
 const invitationSchema = z.object({roomName: z.string()});
 
-// Signing in works without any of these values, so failures are not shown.
-
-/** How sign-in links are delivered, such as "local", "email" or "unavailable"; "" until known. */
+/** How sign-in links are delivered: "local", "email", "unavailable" or another value; "" until known. */
 export function useEmailDelivery(): string {
-  const {data} = useResource([], signal => api("/account/config", {signal, schema: accountConfigSchema}), {
+  const {data} = useResource([], signal => api("/account/config", {schema: accountConfigSchema, signal}), {
     interval: DELIVERY_POLL_MS,
   });
   return data?.emailDelivery ?? "";
@@ -20,14 +20,14 @@ export function useEmailDelivery(): string {
 
 /** Who may sign up; "invite-only" until known. */
 export function useSignupMode(): string {
-  const {data} = useResource([], signal => api("/access/config", {signal, schema: accessConfigSchema}));
+  const {data} = useResource([], signal => api("/access/config", {schema: accessConfigSchema, signal}));
   return data?.signupMode ?? "invite-only";
 }
 
-/** The name of an invitation's project; "" until known. */
+/** The name of the project that an invitation code is for; "" until known. */
 export function useInvitedProject(code: string): string {
   const {data} = useResource(code ? [code] : null, signal =>
-    api(apiPath`/invitations/${code}`, {signal, schema: invitationSchema}),
+    api(apiPath`/invitations/${code}`, {schema: invitationSchema, signal}),
   );
   return data?.roomName ?? "";
 }
