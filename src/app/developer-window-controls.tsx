@@ -127,7 +127,7 @@ function WindowOptions() {
         ref={trigger}
         type="button"
         className={isDevelopment ? "developer-window-trigger is-development" : "developer-window-trigger"}
-        aria-label={isDevelopment ? "Window options (Dev)" : "Window options"}
+        aria-label={isDevelopment ? "Window options · Dev" : "Window options"}
         aria-haspopup="dialog"
         aria-expanded={isOpen}
         title={title}

@@ -1,3 +1,4 @@
+import axe from "axe-core";
 import {expect, test, vi} from "vitest";
 import {render} from "vitest-browser-react";
 import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
@@ -86,6 +87,8 @@ test("window options open one window per click and enable test accounts only whe
   read.resolve(primary);
   await expect.element(screen.getByRole("button", {name: "Test Tobble 1"})).toBeDisabled();
   await expect.element(screen.getByText("Update the app to use test accounts.")).toBeVisible();
+  const {violations} = await axe.run(screen.container, {runOnly: ["label-content-name-mismatch"]});
+  expect(violations).toEqual([]);
 
   await screen.getByRole("button", {name: "New window"}).click();
   await expect.element(screen.getByRole("button", {name: "New window"})).toBeDisabled();

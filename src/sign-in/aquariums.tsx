@@ -37,7 +37,12 @@ function AquariumGroup({side, aquariums}: {readonly side: string; readonly aquar
     <div className={side}>
       {aquariums.map(([column, row, background, ground, item]) => (
         <span key={item} style={{left: column * CELL.width, top: row * CELL.height}}>
-          <CubeView seed={`lumora:${item}`} size={SIZE} motion="still" picks={{background, ground, item}} />
+          <CubeView
+            seed={`lumora:${item}`}
+            size={SIZE}
+            motion="still"
+            picks={{background, ground, item, swimmerCount: 1}}
+          />
         </span>
       ))}
     </div>

@@ -1,3 +1,4 @@
+import axe from "axe-core";
 import {useState} from "react";
 import {expect, onTestFinished, test, vi} from "vitest";
 import {cdp, userEvent} from "vitest/browser";
@@ -97,4 +98,17 @@ test("respects reduced motion", async () => {
   });
   expect(await moves()).toBe(false);
   await session.send("Emulation.setEmulatedMedia", {features: []});
+});
+
+test("adds no second banner landmark to the page", async () => {
+  await render(
+    <>
+      <header>Lumora</header>
+      <Modal title="Rename" onClose={() => {}}>
+        <input aria-label="New name" />
+      </Modal>
+    </>,
+  );
+  const {violations} = await axe.run(document, {runOnly: ["landmark-no-duplicate-banner"]});
+  expect(violations).toEqual([]);
 });
