@@ -14,6 +14,8 @@ import {
 } from "../lib/app/projects/recent-projects.ts";
 import {bridge, native} from "../lib/bridge.ts";
 import {clearSignInCallback} from "../lib/sign-in/sign-in.ts";
+import {createPoller} from "../lib/state/poller.ts";
+import {onFocus} from "../lib/state/wake-sources.ts";
 import {windowTitle} from "../lib/window-address.ts";
 import type {ConversationCopy} from "./areas.ts";
 import {initialInvitation} from "./pending-invitation.ts";
@@ -95,13 +97,15 @@ export function useInertPage(isInert: boolean): void {
 export function useAccountCheck(token: string | undefined): void {
   useEffect(() => {
     if (!token) return;
-    const check = () => void checkAccountToken(token);
-    const timer = setInterval(check, ACCOUNT_CHECK_INTERVAL_MS);
-    window.addEventListener("focus", check);
+    const stopPolling = createPoller({
+      load: signal => checkAccountToken(token, signal),
+      interval: ACCOUNT_CHECK_INTERVAL_MS,
+      immediate: false,
+      wakeOn: [onFocus],
+    }).start();
     window.addEventListener("hashchange", clearSignInCallback);
     return () => {
-      clearInterval(timer);
-      window.removeEventListener("focus", check);
+      stopPolling();
       window.removeEventListener("hashchange", clearSignInCallback);
     };
   }, [token]);

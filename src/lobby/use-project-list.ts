@@ -23,7 +23,7 @@ export interface ProjectList {
 /** The account's projects: the cached list first, then the service's, polled. */
 export function useProjectList(token: string): ProjectList {
   const [cached] = useState(readRecentProjects);
-  const {data, error, refreshing, refresh} = useResource(
+  const {data, error, loading, refreshing, refresh} = useResource(
     [token],
     async signal => {
       const {rooms} = await api("/rooms", {token, signal, schema: roomListSchema});
@@ -37,7 +37,7 @@ export function useProjectList(token: string): ProjectList {
   const failureText = projects.length ? NOT_REFRESHED : NOT_LOADED;
   return {
     projects,
-    isLoading: refreshing,
+    isLoading: loading || refreshing,
     isLoaded: data !== undefined,
     error: error && !refreshing ? failureText : "",
     refresh,

@@ -1,5 +1,5 @@
 import {afterEach, beforeEach, expect, onTestFinished, test, vi} from "vitest";
-import {createPoller, type PollOptions} from "./poller.ts";
+import {createPoller, type PollerOptions} from "./poller.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 const advance = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 
 /** The loads ignore their signal and settle only when the test says so. */
-function startPoller(options: PollOptions<string> = {}) {
+function startPoller(options: Partial<PollerOptions<string>> = {}) {
   const loads: (PromiseWithResolvers<string> & {signal: AbortSignal})[] = [];
   const results: unknown[] = [];
   const poller = createPoller({
@@ -99,6 +99,14 @@ test("counts the time already waited when the interval changes", async () => {
   expect(loads).toHaveLength(1);
   await advance(1);
   expect(loads).toHaveLength(2);
+});
+
+test("can wait one interval before its first load", async () => {
+  const {loads} = startPoller({interval: 1000, immediate: false});
+  await advance(999);
+  expect(loads).toHaveLength(0);
+  await advance(1);
+  expect(loads).toHaveLength(1);
 });
 
 test("keeps its schedule while loads are suspended", async () => {

@@ -28,13 +28,15 @@ export interface PollOptions<Value> {
 
 export interface PollerOptions<Value> extends PollOptions<Value> {
   readonly load: (signal: AbortSignal) => Promise<Value>;
+  /** False waits one interval before the first load. */
+  readonly immediate?: boolean;
   /** Neither this nor `onError` is called for a load that was superseded, discarded or stopped. */
   readonly onValue?: (value: Value) => void;
   readonly onError?: (error: unknown) => void;
 }
 
 export interface Poller<Value> {
-  /** Loads now and keeps polling. Returns a stop function; a stopped poller can be started again. */
+  /** Starts polling. Returns a stop function; a stopped poller can be started again. */
   readonly start: () => () => void;
   /** Loads now, or joins the load in flight. Never rejects. */
   readonly refresh: () => Promise<void>;
@@ -72,7 +74,14 @@ async function attempt<Value>(
 
 /** Loads a value repeatedly with at most one request in flight. Components use `useResource`. */
 export function createPoller<Value>(options: PollerOptions<Value>): Poller<Value> {
-  const {load, interval = null, timeoutMs = DEFAULT_TIMEOUT_MS, wakeOn = [], when} = options;
+  const {
+    load,
+    interval = null,
+    timeoutMs = DEFAULT_TIMEOUT_MS,
+    wakeOn = [],
+    when,
+    immediate = true,
+  } = options;
   let isStarted = false;
   let history: PollHistory<Value> = {value: undefined, error: undefined, failures: 0};
   let inFlight: {readonly controller: AbortController; readonly done: Promise<void>} | undefined;
@@ -136,7 +145,8 @@ export function createPoller<Value>(options: PollerOptions<Value>): Poller<Value
     start() {
       isStarted = true;
       const unsubscribe = anyOf(wakeOn)(() => void refresh());
-      void refresh();
+      if (immediate) void refresh();
+      else becomeIdle();
       return () => {
         isStarted = false;
         unsubscribe();

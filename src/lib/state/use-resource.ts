@@ -36,26 +36,24 @@ function createResource<Value>(
   {timeoutMs, wakeOn}: PollOptions<Value>,
   latest: {readonly current: ResourceInputs<Value>},
 ) {
-  const isEnabled = id !== null;
   const store = createStore<ResourceState<Value>>({
     data: undefined,
     error: undefined,
-    loading: isEnabled,
-    refreshing: isEnabled,
+    loading: id !== null,
+    refreshing: false,
   });
   const poller = createPoller<Value>({
     timeoutMs,
     wakeOn,
-    load: signal => latest.current.load(signal),
+    load(signal) {
+      store.patch({refreshing: true});
+      return latest.current.load(signal);
+    },
     interval(history) {
       const {interval = null} = latest.current;
       return typeof interval === "function" ? interval(history) : interval;
     },
-    when() {
-      const isAllowed = latest.current.when?.() ?? true;
-      store.patch({refreshing: isAllowed});
-      return isAllowed;
-    },
+    when: () => latest.current.when?.() ?? true,
     onValue: data => store.patch({data, error: undefined, loading: false, refreshing: false}),
     onError: error => store.patch({error, loading: false, refreshing: false}),
   });
