@@ -1,19 +1,19 @@
-import type {Message, Thread} from "#shared/service/records.ts";
+import type {Message} from "#shared/service/records.ts";
 import {EmptyState, Spinner} from "../kit/controls.tsx";
+import {useRoom} from "../lib/studio/room/room-context.ts";
 import {Avatar} from "../people/avatar.tsx";
 import {QuietCube} from "../people/emblems/emblem-variants.tsx";
 import {TobbleMark} from "../people/emblems/tobble-mark.tsx";
+import {useShownThread} from "./studio-context.ts";
+import "./conversation.css";
 import {MessageText} from "./message-text.tsx";
 
 const time = new Intl.DateTimeFormat(undefined, {hour: "numeric", minute: "2-digit"});
 
-export interface ConversationProps {
-  readonly thread: Thread;
-  readonly messages: readonly Message[];
-}
-
-/** What was said in one session. */
-export function Conversation({thread, messages}: ConversationProps) {
+export function ConversationPane() {
+  const thread = useShownThread();
+  const messages = useRoom(room => room.messages);
+  if (!thread) return null;
   const own = messages.filter(({threadId}) => threadId === thread.id);
   return (
     <section className="conversation" aria-label={thread.title || "New session"}>

@@ -1,17 +1,20 @@
 import {ArrowLeft} from "lucide-react";
-import {type ReactNode, useEffect, useEffectEvent, useState} from "react";
+import {type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState} from "react";
 import type {Member, SessionBundle} from "#shared/service/records.ts";
 import {AccountButton} from "../account/account-button.tsx";
 import {IconButton, Notice, StatusLine} from "../kit/controls.tsx";
 import {protectSharedEdits} from "../lib/app/leaving/shared-edits.ts";
 import type {SwitcherProject} from "../lib/app/projects/switcher-menu.ts";
+import {useLatest} from "../lib/state/use-latest.ts";
 import {useStore} from "../lib/state/use-store.ts";
 import {RoomContext, useConnectionStatus} from "../lib/studio/room/room-context.ts";
 import {useRoomConnection} from "../lib/studio/room/use-room-connection.ts";
+import {createStudioController} from "../lib/studio/state/studio-controller.ts";
 import {Avatar} from "../people/avatar.tsx";
 import {ProjectBadge} from "../people/emblems/emblem-variants.tsx";
-import {Conversation} from "./conversation.tsx";
+import {ChatPane} from "./frame/chat-pane.tsx";
 import {ProjectSwitcher} from "./project-switcher.tsx";
+import {StudioContext, useShownThread, useStudio} from "./studio-context.ts";
 import "./studio.css";
 
 export interface StudioProps {
@@ -39,18 +42,49 @@ export interface StudioProps {
   };
 }
 
-/** The open project: who is here, what its sessions say, and whether the window hears of news. */
+/** The screen of an open project. */
 export default function Studio(props: StudioProps) {
-  const {session, onLeave, onAccount, onRenamed, banner, rail, switcher} = props;
+  const {accountId, session, conversationsCopying = false, conversationsCopied = false} = props;
   const connection = useRoomConnection(session);
+  const latest = useLatest(props);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the session only seeds the state
+  const studio = useMemo(
+    () =>
+      createStudioController({
+        accountId,
+        session,
+        connection,
+        onMessageSent: () => latest.current.onMessageSent(),
+      }),
+    [accountId, connection],
+  );
+
+  const {member} = session;
+  useLayoutEffect(
+    () => studio.state.patch({member, conversationsCopying, conversationsCopied}),
+    [studio, member, conversationsCopying, conversationsCopied],
+  );
+  useLayoutEffect(() => studio.watchSessions(), [studio]);
+
+  return (
+    <RoomContext value={connection}>
+      <StudioContext value={studio}>
+        <StudioFrame {...props} />
+      </StudioContext>
+    </RoomContext>
+  );
+}
+
+function StudioFrame(props: StudioProps) {
+  const {session, onLeave, onAccount, onRenamed, banner, rail, switcher} = props;
+  const {connection, selectSession} = useStudio();
   const room = useStore(connection.room);
   const status = useStore(connection.status);
   const {provider, documentConnected} = status;
   const {member} = session;
   const members = status.members.length ? status.members : [member];
   const threads = room.threads.filter(thread => !thread.archivedAt);
-  const [selectedId, setSelectedId] = useState(threads[0]?.id);
-  const thread = threads.find(({id}) => id === selectedId) ?? threads[0];
+  const thread = useShownThread();
 
   const rename = useEffectEvent((name: string) => {
     if (name !== session.room.name) onRenamed(name);
@@ -94,7 +128,7 @@ export default function Studio(props: StudioProps) {
                 <button
                   type="button"
                   aria-current={id === thread?.id ? "page" : undefined}
-                  onClick={() => setSelectedId(id)}
+                  onClick={() => selectSession(id)}
                 >
                   {title || "New session"}
                 </button>
@@ -104,7 +138,7 @@ export default function Studio(props: StudioProps) {
           {!threads.length && <p>No active sessions.</p>}
           <People members={members} />
         </nav>
-        {thread && <Conversation key={thread.id} thread={thread} messages={room.messages} />}
+        <ChatPane />
       </div>
     </main>
   );

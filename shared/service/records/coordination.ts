@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import {lenientList, lenientString, nonEmptyString, stringOrEmpty} from "../lenient.ts";
+import {lenient, lenientList, lenientString, nonEmptyString, stringOrEmpty} from "../lenient.ts";
 
 /** Context sent from one session to another, which the recipient accepts or declines. */
 export const sessionMessageSchema = z.object({
@@ -20,9 +20,11 @@ export type SessionMessage = Readonly<z.infer<typeof sessionMessageSchema>>;
 
 export const releaseCoordinationSchema = z.object({
   coordinatorThreadId: z.string(),
-  /** "complete", "needs-attention", or anything else while in progress. */
+  /** "complete", "needs-attention", "queued", or anything else while in progress. */
   status: stringOrEmpty,
   /** A participant's status is "preparing", "finished" or another value. */
   participants: lenientList(z.object({threadId: z.string(), status: stringOrEmpty})),
+  /** The session that is publishing. */
+  publisher: lenient(z.object({threadId: z.string()})),
 });
 export type ReleaseCoordination = Readonly<z.infer<typeof releaseCoordinationSchema>>;

@@ -6,6 +6,8 @@ import {IMPORTED_MESSAGE_TOOLS} from "./message.ts";
 export const threadSchema = z.object({
   id: nonEmptyString,
   title: stringOrEmpty,
+  /** True until the first message or a rename gives the session its title. */
+  titlePending: lenient(z.boolean()),
   /** Absent when every member may use the session's agent. */
   ownerId: lenientString,
   createdAt: stringOrEmpty,

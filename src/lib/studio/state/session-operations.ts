@@ -1,0 +1,139 @@
+import * as z from "zod/mini";
+import {type Thread, threadSchema} from "#shared/service/records.ts";
+import {api, apiPath, errorText} from "#src/lib/api.ts";
+import {addSeenThreads, initialThreadId, pickActiveThread} from "../sessions/session-order.ts";
+import type {StudioCore} from "./studio-core.ts";
+import {focusComposer} from "./studio-focus.ts";
+
+const TIMEOUT_MS = 30_000;
+
+const archiveResponseSchema = z.pick(threadSchema, {archivedAt: true});
+
+/** The composer's drafts and attachments, which must survive the deletion of their session. */
+export interface UnsentWork {
+  /** The session has a draft, or the composer last showed it with attachments. */
+  readonly holdsWork: (threadId: string) => boolean;
+  /** Moves the draft and the attachments, each unless the target has its own. */
+  readonly moveWork: (fromThreadId: string, toThreadId: string) => void;
+}
+
+/** Chooses the session on screen, and creates and archives sessions. */
+export function createSessionOperations(core: StudioCore) {
+  const {connection, state, token, save} = core;
+  const roomId = connection.room.get().id;
+  const seen = new Set(connection.room.get().threads.map(({id}) => id));
+  const createdHere = new Set<string>();
+  let isReplacing = false;
+
+  const show = (threadId: string) => {
+    state.patch({threadId});
+    core.keepAtBottom();
+  };
+
+  const selectSession = (threadId: string): void => {
+    save({threadId, mobilePane: "chat"});
+    core.closeMobileSidebar("session");
+    state.patch({followNewest: false, followedMemberId: null, mobilePane: "chat"});
+    show(threadId);
+  };
+
+  const postThread = async () => {
+    const thread = await api(apiPath`/rooms/${roomId}/threads`, {
+      method: "POST",
+      body: {},
+      token,
+      schema: threadSchema,
+      timeoutMs: TIMEOUT_MS,
+    });
+    createdHere.add(thread.id);
+    return thread;
+  };
+
+  const addToRoom = (thread: Thread) =>
+    connection.setRoom(room =>
+      room.threads.some(({id}) => id === thread.id) ? room : {...room, threads: [...room.threads, thread]},
+    );
+
+  /** The selection stays on the deleted session, which keeps the composer busy, until its work has a new home. */
+  const replaceSession = async (from: string, work: UnsentWork) => {
+    isReplacing = true;
+    state.patch({followNewest: false});
+    // If no session can be created, the newest active one takes the work.
+    const created = await postThread().catch(() => undefined);
+    if (created) addToRoom(created);
+    isReplacing = false;
+    const {threads, messages} = connection.room.get();
+    const target = created?.id ?? initialThreadId(threads, messages);
+    if (!target || target === from) return;
+    work.moveWork(from, target);
+    if (state.get().threadId === from) show(target);
+  };
+
+  const reconcileSelection = (work: UnsentWork | undefined) => {
+    const {threads, messages} = connection.room.get();
+    const {threadId, followNewest, conversationsCopying, conversationsCopied} = state.get();
+    // The last copied sessions can arrive after the copy has reported its end.
+    const isCopying =
+      conversationsCopying ||
+      (conversationsCopied &&
+        threads.some(({id, imported, source}) => (imported || source) && !seen.has(id)));
+    const candidate = isReplacing
+      ? threadId
+      : pickActiveThread(seen, threadId, threads, messages, followNewest && isCopying);
+    addSeenThreads(seen, threads, createdHere);
+    if (candidate === threadId) return;
+
+    const hasVanished = threadId !== "" && !threads.some(({id}) => id === threadId);
+    if (hasVanished && work?.holdsWork(threadId)) void replaceSession(threadId, work);
+    else show(candidate);
+  };
+
+  return {
+    selectSession,
+
+    /** Call on any interaction with the session on screen, so that arriving sessions no longer replace it. */
+    stopFollowingNewest: (): void => state.patch({followNewest: false}),
+
+    /** Never rejects: a failure goes to the error line. */
+    async createSession(): Promise<void> {
+      if (state.get().creatingSession) return;
+      state.patch({creatingSession: true, error: ""});
+      try {
+        const thread = await postThread();
+        selectSession(thread.id);
+        addToRoom(thread);
+        state.patch({dialog: null});
+        focusComposer();
+      } catch (error) {
+        state.patch({error: errorText(error)});
+      } finally {
+        state.patch({creatingSession: false});
+      }
+    },
+
+    async setSessionArchived(threadId: string, archived: boolean): Promise<void> {
+      state.patch({followNewest: false});
+      const {archivedAt} = await api(apiPath`/rooms/${roomId}/threads/${threadId}`, {
+        method: "PATCH",
+        body: {archived},
+        token,
+        schema: archiveResponseSchema,
+        timeoutMs: TIMEOUT_MS,
+      });
+      connection.setRoom(room => ({
+        ...room,
+        threads: room.threads.map(thread => (thread.id === threadId ? {...thread, archivedAt} : thread)),
+      }));
+    },
+
+    /** Keeps the selection valid as the room's session list changes. Returns a dispose function. */
+    watchSessions(work?: UnsentWork): () => void {
+      let {threads} = connection.room.get();
+      return connection.room.subscribe(() => {
+        if (connection.room.get().threads === threads) return;
+        ({threads} = connection.room.get());
+        reconcileSelection(work);
+      });
+    },
+  };
+}

@@ -1,0 +1,17 @@
+import type {Store} from "#src/lib/state/store.ts";
+import type {WorkspacePreferences} from "#src/lib/workspace/preferences/workspace-preferences.ts";
+import type {RoomConnection} from "../room/room-stores.ts";
+import type {StudioState} from "./studio-state.ts";
+
+/** What the user picked in the mobile sidebar, which decides where the focus goes when it closes. */
+export type SidebarPick = "session" | "workspace";
+
+/** What the Studio's groups of operations share. */
+export interface StudioCore {
+  readonly connection: RoomConnection;
+  readonly state: Store<StudioState>;
+  readonly token: string;
+  readonly save: (patch: WorkspacePreferences) => void;
+  readonly closeMobileSidebar: (pick?: SidebarPick) => void;
+  readonly keepAtBottom: () => void;
+}

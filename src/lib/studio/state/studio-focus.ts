@@ -1,0 +1,30 @@
+import {focusableElements, isElementVisible} from "#src/lib/focus.ts";
+
+export const COMPOSER_ID = "composer";
+export const BROWSER_PANE_ID = "shared-project";
+
+/** Focuses the first rendered element that matches one of the selectors, in their order. */
+export function focusFirstVisible(...selectors: readonly string[]): boolean {
+  const target = selectors
+    .flatMap(selector => [...document.querySelectorAll<HTMLElement>(selector)])
+    .find(isElementVisible);
+  target?.focus();
+  return target !== undefined;
+}
+
+/** Focuses the first match on the next frame, when the state change that reveals it has rendered. */
+export function focusNextFrame(...selectors: readonly string[]): void {
+  requestAnimationFrame(() => focusFirstVisible(...selectors));
+}
+
+/** Focuses the composer on the next frame. */
+export const focusComposer = (): void => focusNextFrame(`#${COMPOSER_ID}`);
+
+/** On the next frame, focuses the composer or, where the browser pane covers it, that pane's first control. */
+export function focusVisiblePane(): void {
+  requestAnimationFrame(() => {
+    if (focusFirstVisible(`#${COMPOSER_ID}`)) return;
+    const pane = document.getElementById(BROWSER_PANE_ID);
+    if (pane) focusableElements(pane)[0]?.focus();
+  });
+}

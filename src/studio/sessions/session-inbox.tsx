@@ -1,0 +1,119 @@
+import {Bot, ChevronRight, User} from "lucide-react";
+import {useState} from "react";
+import type {SessionMessage} from "#shared/service/records.ts";
+import {Button, ErrorLine, Spinner} from "#src/kit/controls.tsx";
+import {api, apiPath, errorText} from "#src/lib/api.ts";
+import {useAction} from "#src/lib/state/use-action.ts";
+import {shallowEqual} from "#src/lib/state/use-store.ts";
+import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
+import {useStudio, useStudioState} from "../studio-context.ts";
+import "./session-inbox.css";
+
+type Decision = "accepted" | "declined";
+
+function sessionMessageStateLabel({status, deliveredAt}: SessionMessage): string {
+  if (status === "declined") return "Declined";
+  if (status === "pending") return "Waiting for approval";
+  return deliveredAt ? "Sent to AI" : "In next AI context";
+}
+
+/** Context that other sessions sent to the shown one. */
+export function SessionInbox() {
+  const threadId = useStudioState(state => state.threadId);
+  const messages = useRoom(
+    room =>
+      room.sessionMessages.filter(message => message.targetThreadId === threadId && !message.steeringRunId),
+    shallowEqual,
+  );
+  return messages.length > 0 ? <Inbox key={threadId} messages={messages} /> : null;
+}
+
+function Inbox({messages}: {readonly messages: readonly SessionMessage[]}) {
+  const [error, setError] = useState("");
+  const pending = messages.filter(({status}) => status === "pending");
+  const decided = messages.filter(({status}) => status !== "pending");
+  const accepted = decided.filter(({status}) => status === "accepted");
+  const lastAccepted = accepted.at(-1);
+  const card = (message: SessionMessage) => (
+    <MessageCard key={message.id} message={message} onError={setError} />
+  );
+  return (
+    <section className="session-inbox" aria-label="Messages from other sessions">
+      {pending.map(card)}
+      {decided.length > 0 && (
+        <details>
+          <summary>
+            <ChevronRight size={14} aria-hidden="true" />
+            <span>
+              {accepted.length} shared context {accepted.length === 1 ? "message" : "messages"}
+            </span>
+            <span className="session-message-state">
+              {lastAccepted ? sessionMessageStateLabel(lastAccepted) : "View history"}
+            </span>
+          </summary>
+          {decided.map(card)}
+        </details>
+      )}
+      {error && <ErrorLine>{error}</ErrorLine>}
+    </section>
+  );
+}
+
+interface CardProps {
+  readonly message: SessionMessage;
+  readonly onError: (text: string) => void;
+}
+
+function MessageCard({message, onError}: CardProps) {
+  const {memberId} = useStudio();
+  const source = useRoom(room => room.threads.find(({id}) => id === message.sourceThreadId)?.title);
+  const isFromAgent = message.kind === "agent";
+  const Mark = isFromAgent ? Bot : User;
+  return (
+    <article className="session-message" data-status={message.status}>
+      <p className="session-message-source">
+        <Mark size={14} aria-hidden="true" />
+        <strong>{source ?? "Another session"}</strong>
+        <span>{isFromAgent ? "AI context" : message.authorName}</span>
+        <span className="session-message-state">{sessionMessageStateLabel(message)}</span>
+      </p>
+      <p className="session-message-content">{message.content}</p>
+      {message.status === "pending" && (
+        <div className="session-message-decision">
+          {message.recipientId === memberId ? (
+            <DecisionButtons message={message} onError={onError} />
+          ) : (
+            <p>The recipient can accept this message.</p>
+          )}
+        </div>
+      )}
+    </article>
+  );
+}
+
+function DecisionButtons({message, onError}: CardProps) {
+  const {roomId, token} = useStudio();
+  const connected = useConnectionStatus(status => status.connected);
+  const decide = useAction(async (decision: Decision) => {
+    onError("");
+    await api(apiPath`/rooms/${roomId}/session-messages/${message.id}`, {
+      method: "PATCH",
+      body: {decision},
+      token,
+      timeoutMs: 30_000,
+    }).catch((error: unknown) => onError(errorText(error, "This message could not be updated. Try again.")));
+  });
+  const disabled = !connected || decide.pending;
+  return (
+    <>
+      <p>Add this message to your AI’s next context?</p>
+      <Button disabled={disabled} onClick={() => decide.run("declined")}>
+        Decline
+      </Button>
+      <Button kind="primary" disabled={disabled} onClick={() => decide.run("accepted")}>
+        {decide.pending && <Spinner />}
+        Accept
+      </Button>
+    </>
+  );
+}
