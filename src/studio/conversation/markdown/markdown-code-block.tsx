@@ -1,0 +1,79 @@
+import {createContext, type RefObject, use, useEffect, useRef, useState} from "react";
+import {CODE_HIGHLIGHT_MAX_CHARS, type CodeSegment} from "#src/lib/studio/markdown/code-segments.ts";
+import {CopyAnswerButton} from "./copy-answer-button.tsx";
+
+const HIGHLIGHT_DELAY_MS = 150;
+
+/** True while the surrounding text is still growing. */
+export const StreamingContext = createContext(false);
+
+interface CodeProps {
+  readonly code: string;
+  readonly language?: string;
+}
+
+function isSelected(element: Element | null): boolean {
+  const selection = getSelection();
+  return (
+    element !== null && selection !== null && !selection.isCollapsed && selection.containsNode(element, true)
+  );
+}
+
+function useHighlighting({code, language}: CodeProps, element: RefObject<HTMLElement | null>) {
+  const streaming = use(StreamingContext);
+  const [result, setResult] = useState<CodeProps & {readonly segments: readonly CodeSegment[]}>();
+
+  useEffect(() => {
+    if (streaming || !language || code.length > CODE_HIGHLIGHT_MAX_CHARS) return;
+    const stop = new AbortController();
+    const highlight = async () => {
+      const {highlightCode} = await import("#src/lib/studio/markdown/markdown-code-highlight.ts");
+      const segments = await highlightCode(code, language);
+      if (!segments || stop.signal.aborted) return;
+      // Replacing the text nodes would destroy a selection inside them.
+      const applyUnlessSelected = () => {
+        if (isSelected(element.current)) return;
+        stop.abort();
+        setResult({code, language, segments});
+      };
+      document.addEventListener("selectionchange", applyUnlessSelected, {signal: stop.signal});
+      applyUnlessSelected();
+    };
+    // Plain code is a fine fallback for a highlighter that fails to load.
+    const timer = setTimeout(() => highlight().catch(() => undefined), HIGHLIGHT_DELAY_MS);
+    return () => {
+      clearTimeout(timer);
+      stop.abort();
+    };
+  }, [code, language, streaming, element]);
+
+  return !streaming && result?.code === code && result.language === language ? result.segments : undefined;
+}
+
+export function MarkdownCodeBlock({code, language}: CodeProps) {
+  const element = useRef<HTMLElement>(null);
+  const segments = useHighlighting({code, language}, element);
+  return (
+    <div className="markdown-code-block" data-markdown-code="">
+      <div className="markdown-code-header">
+        <span>{language ?? "Code"}</span>
+        <CopyAnswerButton text={code} label="Copy code" compact />
+      </div>
+      {/* biome-ignore lint/a11y: a scrollable region that the keyboard must reach, and that keeps its line breaks when copied */}
+      <pre role="region" aria-label={language ? `${language} code` : "Code block"} tabIndex={0}>
+        <code
+          ref={element}
+          className={language && `language-${language}`}
+          data-highlighted={segments && "true"}
+        >
+          {segments?.map(({content, color}, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the list is only ever replaced whole
+            <span key={index} style={{color}}>
+              {content}
+            </span>
+          )) ?? code}
+        </code>
+      </pre>
+    </div>
+  );
+}

@@ -1,0 +1,107 @@
+import type {ElementContent, RootContent} from "hast";
+import {type Components, type ExtraProps, toJsxRuntime} from "hast-util-to-jsx-runtime";
+import {type ComponentProps, memo} from "react";
+import {Fragment, jsx, jsxs} from "react/jsx-runtime";
+import type {MarkdownBlock} from "#src/lib/studio/markdown/markdown-blocks.ts";
+import {safeUrl} from "#src/lib/studio/markdown/safe-url.ts";
+import {useMarkdownBlocks} from "#src/lib/studio/markdown/use-markdown-blocks.ts";
+import {MarkdownCodeBlock, StreamingContext} from "./markdown-code-block.tsx";
+import "./markdown.css";
+
+/** React skips unchanged blocks in groups, so that a long reply costs no more per update than a short one. */
+const BLOCKS_PER_GROUP = 32;
+
+function Pre({node, ...props}: ComponentProps<"pre"> & ExtraProps) {
+  const [child] = node?.children ?? [];
+  if (child?.type !== "element" || child.tagName !== "code") return <pre {...props} />;
+  const code = child.children.map(part => (part.type === "text" ? part.value : "")).join("");
+  const language = String(child.properties.className ?? "").match(/^language-(.+)/)?.[1];
+  return <MarkdownCodeBlock code={code} language={language} />;
+}
+
+function Link({node: _, href, ...props}: ComponentProps<"a"> & ExtraProps) {
+  const url = safeUrl(href);
+  const newWindow = /^https?:\/\//i.test(url ?? "") && {target: "_blank", rel: "noopener noreferrer"};
+  return <a {...props} href={url} {...newWindow} />;
+}
+
+function Image({src, alt = "", title}: ComponentProps<"img">) {
+  return <img src={safeUrl(src)} alt={alt} title={title} />;
+}
+
+function Table({children}: ComponentProps<"table">) {
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
+    <section className="message-table-scroll" aria-label="Scrollable message table" tabIndex={0}>
+      <table>{children}</table>
+    </section>
+  );
+}
+
+const COMPONENTS: Partial<Components> = {pre: Pre, a: Link, img: Image, table: Table};
+const PASSIVE_COMPONENTS: Partial<Components> = {...COMPONENTS, a: ({children}) => children, img: () => null};
+
+function rawAsText(node: ElementContent): ElementContent {
+  if (node.type === "raw") return {type: "text", value: node.value};
+  return node.type === "element" ? {...node, children: node.children.map(rawAsText)} : node;
+}
+
+/** The renderer drops raw HTML. This turns it into text instead, and a whole block of it into a paragraph. */
+function showRawHtml(node: RootContent): RootContent {
+  if (node.type === "raw")
+    return {type: "element", tagName: "p", properties: {}, children: [rawAsText(node)]};
+  return node.type === "element" ? rawAsText(node) : node;
+}
+
+const Block = memo(
+  function Block({block: {tree}, passive}: {readonly block: MarkdownBlock; readonly passive: boolean}) {
+    const root = passive ? tree : {...tree, children: tree.children.map(showRawHtml)};
+    const components = passive ? PASSIVE_COMPONENTS : COMPONENTS;
+    return toJsxRuntime(root, {Fragment, jsx, jsxs, components, passNode: true});
+  },
+  (a, b) => a.passive === b.passive && a.block.signature === b.block.signature,
+);
+
+const BlockGroup = memo(
+  function BlockGroup({
+    blocks,
+    passive,
+  }: {
+    readonly blocks: readonly MarkdownBlock[];
+    readonly passive: boolean;
+  }) {
+    // biome-ignore lint/suspicious/noArrayIndexKey: a growing block keeps its position, not its content
+    return blocks.map((block, index) => <Block key={index} block={block} passive={passive} />);
+  },
+  (a, b) =>
+    a.passive === b.passive &&
+    a.blocks.length === b.blocks.length &&
+    a.blocks.every((block, index) => block === b.blocks[index]),
+);
+
+export interface StreamingMarkdownProps {
+  readonly children: string;
+  /** Leaves out images, links and raw HTML. */
+  readonly passive?: boolean;
+  /** The text is still growing, so code is not highlighted yet. */
+  readonly streaming?: boolean;
+}
+
+/** Renders GitHub Flavored Markdown. Raw HTML is never interpreted, and a growing text re-renders only its end. */
+export const StreamingMarkdown = memo(function StreamingMarkdown({
+  children,
+  passive = false,
+  streaming = false,
+}: StreamingMarkdownProps) {
+  const blocks = useMarkdownBlocks(children);
+  const groups = [];
+  for (let start = 0; start < blocks.length; start += BLOCKS_PER_GROUP)
+    groups.push(
+      <BlockGroup key={start} blocks={blocks.slice(start, start + BLOCKS_PER_GROUP)} passive={passive} />,
+    );
+  return (
+    <div className="markdown">
+      <StreamingContext value={streaming}>{groups}</StreamingContext>
+    </div>
+  );
+});
