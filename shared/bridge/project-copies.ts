@@ -1,4 +1,5 @@
-import type {SessionBundle} from "../service/records.ts";
+import type {ManifestHead} from "../complete-copy/manifest-records.ts";
+import type {CommittedBundle} from "../service/upload-protocol.ts";
 import type {TranscriptHints} from "./transcripts.ts";
 
 /** Error codes of a full project import. */
@@ -54,16 +55,15 @@ export interface FullImportError {
   readonly importId?: string;
 }
 
+/** The message of a `NETWORK` error while the service has paused imports. */
+export const SERVER_PAUSED =
+  "Copying is paused: this Lumora server isn’t taking project copies right now. Try again in a few minutes to continue.";
+
 export interface WithheldPath {
   readonly path: string;
   readonly rule: string;
   readonly inHistory: boolean;
 }
-
-export type CopiedHead =
-  | {readonly kind: "branch"; readonly ref: string; readonly commit: string}
-  | {readonly kind: "detached"; readonly commit: string}
-  | {readonly kind: "unborn"; readonly ref: string; readonly commit: null};
 
 /** What a completed import included and excluded. */
 export interface FullImportReceipt {
@@ -71,7 +71,11 @@ export interface FullImportReceipt {
   readonly totalBytes: number;
   readonly commitCount: number;
   readonly refCount: number;
-  readonly head: CopiedHead;
+  readonly head: {
+    readonly kind: ManifestHead["kind"];
+    readonly ref?: string;
+    readonly commit?: string | null;
+  };
   readonly workingCommit: string;
   readonly createdWorkingCommit: boolean;
   readonly withheld: readonly WithheldPath[];
@@ -92,7 +96,8 @@ export type FullImportResult =
       readonly value: {
         readonly importId: string;
         readonly roomId: string;
-        readonly bundle: SessionBundle;
+        /** The renderer validates the rest. */
+        readonly bundle: CommittedBundle;
         readonly receipt: FullImportReceipt;
         readonly hints: TranscriptHints;
       };

@@ -1,4 +1,3 @@
-import type {CopiedHead} from "../bridge/project-copies.ts";
 import type {CredentialRule} from "./credential-rules.ts";
 
 /** The manifest of a complete copy. Keys are serialized in the order declared here. */
@@ -25,7 +24,10 @@ export interface ManifestSource {
   readonly ignoreDefaults: readonly string[];
 }
 
-export type ManifestHead = CopiedHead;
+export type ManifestHead =
+  | {readonly kind: "branch"; readonly ref: string; readonly commit: string}
+  | {readonly kind: "detached"; readonly commit: string}
+  | {readonly kind: "unborn"; readonly ref: string; readonly commit: null};
 
 export interface CarriedRef {
   readonly name: string;

@@ -66,9 +66,6 @@ export const RETRYABLE_CODES: ReadonlySet<FullImportErrorCode> = new Set([
 /** For `ACCOUNT_CHANGED`, when the import cannot be resumed. */
 export const ACCOUNT_DISCARDED =
   "This copy belonged to the account you switched from, so it was discarded. Click the project to copy it to this account.";
-/** For `NETWORK`, while the service has paused imports. */
-export const SERVER_PAUSED =
-  "Copying is paused: this Lumora server isn’t taking project copies right now. Try again in a few minutes to continue.";
 /** For `UPLOAD_REJECTED`, when the service redirects the upload. */
 export const REDIRECTED =
   "The server answered with a redirect, so Lumora stopped copying this project. Try again later.";

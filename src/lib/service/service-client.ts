@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import {REPOSITORY_CLIENT_ACCEPT} from "#shared/service/accept-header.ts";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {getAccountToken} from "../account/account-token.ts";
 import {announceSessionExpired} from "../account/session-expired.ts";
@@ -10,8 +11,7 @@ import {ENCRYPTED_BODY_TYPE, encryptRequestBody, isEncryptedRequest} from "./req
 import {serviceKeys} from "./request-keys.ts";
 import {CAPABILITY_HEADER, findRunRoute, runBoundRoom} from "./run-route.ts";
 
-export const API_ACCEPT_HEADER =
-  "application/json, application/vnd.lumora.repository-v1+json, application/vnd.lumora.repository-v2+json";
+export const API_ACCEPT_HEADER = REPOSITORY_CLIENT_ACCEPT;
 
 const TIMED_OUT = "Your account server did not respond in time. Check your connection and try again.";
 const NOT_ENCRYPTED = "Your message could not be encrypted securely. Check your connection and try again.";
