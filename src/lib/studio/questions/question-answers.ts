@@ -1,0 +1,109 @@
+import type {MessageAttachment} from "#shared/service/records.ts";
+import type {Question, QuestionAnswer, QuestionRequest} from "./question-records.ts";
+
+export const MAX_ANSWER_CHARS = 8000;
+const MAX_BODY_BYTES = 32_768;
+const CHAT_REPLY_FILES_PREFIX = "[Chat reply with files] ";
+
+/** What the user has entered for one question of a card. */
+export interface QuestionDraft {
+  readonly optionIds: readonly string[];
+  /** The written answer is selected. */
+  readonly freeText: boolean;
+  readonly text: string;
+}
+
+/** Keyed by question id. */
+export type QuestionDrafts = ReadonlyMap<string, QuestionDraft>;
+
+function writtenAnswer({id, allowFreeText}: Question, text: string): QuestionAnswer | null {
+  const isValid = allowFreeText && text.trim() !== "" && text.length <= MAX_ANSWER_CHARS;
+  return isValid ? {questionId: id, optionIds: [], text} : null;
+}
+
+function chosenAnswer(
+  {id, options, multiple}: Question,
+  optionIds: readonly string[],
+): QuestionAnswer | null {
+  const isValid =
+    (multiple ? optionIds.length > 0 : optionIds.length === 1) &&
+    new Set(optionIds).size === optionIds.length &&
+    optionIds.every(optionId => options.some(option => option.id === optionId));
+  return isValid ? {questionId: id, optionIds: [...optionIds], text: null} : null;
+}
+
+function answerAll(
+  {questions}: QuestionRequest,
+  answer: (question: Question) => QuestionAnswer | null,
+): QuestionAnswer[] | null {
+  const answers = questions.flatMap(question => answer(question) ?? []);
+  const isComplete = answers.length > 0 && answers.length === questions.length;
+  const bodyBytes = new TextEncoder().encode(JSON.stringify({answers})).length;
+  return isComplete && bodyBytes <= MAX_BODY_BYTES ? answers : null;
+}
+
+/** Returns null unless the drafts answer every question validly. */
+export function buildQuestionAnswers(
+  request: QuestionRequest,
+  drafts: QuestionDrafts,
+): QuestionAnswer[] | null {
+  return answerAll(request, question => {
+    const draft = drafts.get(question.id);
+    if (!draft) return null;
+    return draft.freeText || question.options.length === 0
+      ? writtenAnswer(question, draft.text)
+      : chosenAnswer(question, draft.optionIds);
+  });
+}
+
+type AttachedFile = Pick<MessageAttachment, "id" | "name">;
+
+/** Where the service places an attachment in the run's workspace. */
+function attachmentRunPath({id, name}: AttachedFile): string {
+  return `.runs/attachments/${id}/original/file${/\.[A-Za-z0-9]{1,12}$/.exec(name)?.[0] ?? ""}`;
+}
+
+function replyWithFiles(reply: string, attachments: readonly AttachedFile[]): string {
+  const quoted = reply && `: ${JSON.stringify(reply)}`;
+  const files = attachments.map(file => `${file.name} (${attachmentRunPath(file)})`).join(", ");
+  return (
+    `${CHAT_REPLY_FILES_PREFIX}The user answered in the chat${quoted}, and attached ${files}. ` +
+    "Files cannot reach a turn that is already running; that message is queued with them as your next request. " +
+    "If you need the files, end this turn now with one short line and continue with them in the next turn."
+  );
+}
+
+const normalizeReplyText = (text: string) =>
+  text
+    .trim()
+    .toLowerCase()
+    .replace(/\s+/g, " ")
+    .replace(/(?<![ .!])[ .!]+$/, "");
+
+/**
+ * Uses a chat message as the answer to every question: as the option it names, otherwise as a written answer.
+ * Returns null when some question can take neither.
+ */
+export function answersFromChatReply(
+  request: QuestionRequest,
+  text: string,
+  attachments: readonly AttachedFile[] = [],
+): QuestionAnswer[] | null {
+  const reply = text.trim();
+  if (attachments.length > 0)
+    return answerAll(request, question => writtenAnswer(question, replyWithFiles(reply, attachments)));
+  if (!reply) return null;
+  const normalized = normalizeReplyText(reply);
+  return answerAll(request, question => {
+    const option = question.options.find(({label}) => normalizeReplyText(label) === normalized);
+    return option ? chosenAnswer(question, [option.id]) : writtenAnswer(question, reply);
+  });
+}
+
+/** Compares as the service records them: text is trimmed, and neither options nor questions are ordered. */
+export function isSameAnswers(sent: readonly QuestionAnswer[], recorded: readonly QuestionAnswer[]): boolean {
+  const canonical = ({questionId, optionIds, text}: QuestionAnswer) =>
+    JSON.stringify([questionId, optionIds.toSorted(), text?.trim() || null]);
+  const recordedForms = recorded.map(canonical);
+  return sent.length === recorded.length && sent.every(answer => recordedForms.includes(canonical(answer)));
+}
