@@ -9,6 +9,8 @@ const root = join(import.meta.dirname, "..");
 const output = join(root, "dist");
 const stamp = join(output, "built-from");
 
+const CREDENTIAL_HELPER = "shell/github/brokers/git-credential-helper-program.ts";
+
 const ORIGINAL_FS_SHIMS: Readonly<Record<string, string>> = {
   "\0original:node:fs.cjs": `module.exports = require("original-fs");`,
   "\0original:node:fs/promises.cjs": `module.exports = require("original-fs").promises;`,
@@ -67,6 +69,8 @@ const buildShell = () =>
       ...threadPrograms.map(program => buildForElectron(program, folder, `${basename(program, ".ts")}.js`)),
       // A sandboxed preload script must be a single CommonJS file.
       build(shellFile("shell/bridge/preload.ts", folder, "preload.cjs", "cjs")),
+      // Git runs the credential helper in Electron's Node mode, as a program of its own.
+      build(shellFile(CREDENTIAL_HELPER, folder, `${basename(CREDENTIAL_HELPER, ".ts")}.js`, "es")),
       copyFile(join(root, "shell/configuration.json"), join(folder, "configuration.json")),
     ]);
   });

@@ -10,6 +10,12 @@ export function stamp(status: FileIdentity): string {
   return [status.dev, status.ino, status.mode, status.size, status.mtimeMs, status.ctimeMs].join(":");
 }
 
+/** Whether two stats are of the same inode, whatever has changed about it. */
+export const isSameFile = (a: Stats, b: Stats) => a.dev === b.dev && a.ino === b.ino;
+
+/** Whether a file belongs to the current user. Always false on platforms without user ids. */
+export const isOwned = (status: Stats) => status.uid === process.getuid?.();
+
 /** Whether a value is an absolute path that is safe to pass to child processes and to show in messages. */
 export function validAbsolute(path: unknown): path is string {
   return typeof path === "string" && path.length <= 4096 && isAbsolute(path) && !/[\0-\x1f]/.test(path);

@@ -1,10 +1,9 @@
 import {chmodSync, mkdirSync, readFileSync, renameSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
+import {shellQuote} from "#shared/text/shell-quote.ts";
 import {CERTIFICATE_VARIABLE, PROGRAM_VARIABLE} from "./settings.ts";
 
 const folder = join(import.meta.dirname, "../../.cache/desktop-runtime");
-
-const quote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
 
 /**
  * Writes the launcher script that stands in for the Electron binary and returns its path. `process.execPath`
@@ -13,9 +12,9 @@ const quote = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
 export function desktopExecutable(node: string): string {
   const script = `#!/bin/sh
 [ -n "$${CERTIFICATE_VARIABLE}" ] && export NODE_EXTRA_CA_CERTS="$${CERTIFICATE_VARIABLE}"
-[ -n "$ELECTRON_RUN_AS_NODE" ] && exec ${quote(node)} "$@"
+[ -n "$ELECTRON_RUN_AS_NODE" ] && exec ${shellQuote(node)} "$@"
 [ -n "$${PROGRAM_VARIABLE}" ] && set -- "$${PROGRAM_VARIABLE}" "$@"
-exec ${quote(node)} --import ${quote(join(import.meta.dirname, "register.ts"))} "$@"
+exec ${shellQuote(node)} --import ${shellQuote(join(import.meta.dirname, "register.ts"))} "$@"
 `;
   const path = join(folder, "lumora");
   try {
