@@ -3,6 +3,7 @@ import "./styles/base.css";
 import {AppRoot} from "./app/app-root.tsx";
 import {startUpdatePolling} from "./lib/app/updates/update-polling.ts";
 import {bridge} from "./lib/bridge.ts";
+import {pendingMessageStore} from "./lib/studio/sending/pending-messages.ts";
 
 /**
  * React listens for every event type on its root containers. A listener for `animationiteration`, which we
@@ -21,6 +22,7 @@ if (!element) throw new Error("The page has no root element.");
 for (const container of [element, document.body]) ignoreAnimationIterations(container);
 createRoot(element).render(<AppRoot />);
 startUpdatePolling();
+window.addEventListener("storage", event => pendingMessageStore.invalidate(event.key));
 // The first frame confirms to the shell that a newly applied interface update works.
 requestAnimationFrame(
   () =>

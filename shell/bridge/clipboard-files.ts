@@ -1,6 +1,7 @@
 import {execFile} from "node:child_process";
 import {basename, extname} from "node:path";
 import {fileURLToPath} from "node:url";
+import {ATTACHMENT_LIMITS} from "#shared/attachment-limits.ts";
 import type {ClipboardFile} from "#shared/bridge/device.ts";
 import {openPlainFile} from "#shared/files/plain-files.ts";
 import type {Clipboard} from "../electron-types.ts";
@@ -12,9 +13,6 @@ export interface ClipboardFilesOptions {
   readonly propertyListToJson?: (list: Buffer) => Promise<string>;
 }
 
-const MAX_FILES = 8;
-const MAX_FILE_BYTES = 10 * 1024 * 1024;
-const MAX_TOTAL_BYTES = 25 * 1024 * 1024;
 const MAX_LIST_BYTES = 65_536;
 const UNREADABLE = "Could not read the copied files.";
 
@@ -42,12 +40,12 @@ export async function readClipboardFiles({
     if (list.length > 0) paths = (await listedPaths(list, propertyListToJson)) ?? paths;
   }
   const distinct = [...new Set(paths)];
-  if (distinct.length > MAX_FILES) throw new Error("Paste up to eight files at a time.");
+  if (distinct.length > ATTACHMENT_LIMITS.count) throw new Error("Paste up to eight files at a time.");
 
   const files: ClipboardFile[] = [];
-  let room = MAX_TOTAL_BYTES;
+  let room = ATTACHMENT_LIMITS.totalBytes;
   for (const path of distinct) {
-    const bytes = await readCopiedFile(path, Math.min(room, MAX_FILE_BYTES));
+    const bytes = await readCopiedFile(path, Math.min(room, ATTACHMENT_LIMITS.fileBytes));
     room -= bytes.length;
     const mimeType = MIME_TYPES[extname(path).toLowerCase()] ?? "application/octet-stream";
     files.push({name: basename(path), mimeType, bytes});

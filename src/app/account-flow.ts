@@ -17,6 +17,7 @@ import {clearSignInCallback} from "../lib/sign-in/sign-in.ts";
 import {showToast} from "../lib/state/toasts.ts";
 import {persist, removeLegacySessions, setPreferenceScope, stored} from "../lib/storage/preferences.ts";
 import {sessionArea} from "../lib/storage/web-storage.ts";
+import {resetAttachmentDrafts} from "../lib/studio/attachments/attachment-drafts.ts";
 import {
   knowledgeProjectFromUrl,
   lobbyRequested,
@@ -253,6 +254,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
         let notice = SIGNED_OUT;
         try {
           dropAccountWork();
+          resetAttachmentDrafts();
           const signal = AbortSignal.timeout(SIGN_OUT_TIMEOUT_MS);
           await api("/auth/sign-out", {method: "POST", body: {}, signal}).catch(() => {
             notice = SIGNED_OUT_HERE;
@@ -278,6 +280,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
       if (account) interrupted = {accountId: account.user.id, projectId: openProjectId()};
       cancelSwitch();
       dropAccountWork();
+      resetAttachmentDrafts();
       root.beginNavigation();
       void expireAccountSession(getAccountToken());
       releaseWindowProject();

@@ -105,7 +105,7 @@ export interface RootAreas {
     account: AccountSession | null,
     projectIds: ReadonlySet<string> | null,
   ) => ConversationCopy;
-  /** Disposes of per-account resources: the party connection and attachment drafts. */
+  /** Disposes of per-account resources: the party connection. */
   readonly dropAccountWork: () => void;
 }
 

@@ -12,6 +12,7 @@ import {useRoomConnection} from "../lib/studio/room/use-room-connection.ts";
 import {createStudioController} from "../lib/studio/state/studio-controller.ts";
 import {Avatar} from "../people/avatar.tsx";
 import {ProjectBadge} from "../people/emblems/emblem-variants.tsx";
+import {ComposerProvider} from "./composer/composer-context.tsx";
 import {ChatPane} from "./frame/chat-pane.tsx";
 import {ProjectSwitcher} from "./project-switcher.tsx";
 import {StudioContext, useShownThread, useStudio} from "./studio-context.ts";
@@ -64,12 +65,13 @@ export default function Studio(props: StudioProps) {
     () => studio.state.patch({member, conversationsCopying, conversationsCopied}),
     [studio, member, conversationsCopying, conversationsCopied],
   );
-  useLayoutEffect(() => studio.watchSessions(), [studio]);
 
   return (
     <RoomContext value={connection}>
       <StudioContext value={studio}>
-        <StudioFrame {...props} />
+        <ComposerProvider>
+          <StudioFrame {...props} />
+        </ComposerProvider>
       </StudioContext>
     </RoomContext>
   );

@@ -20,6 +20,23 @@ export function sessionArea(): Storage | undefined {
   }
 }
 
+/** Returns undefined if the value is missing or unreadable. */
+export function readSessionJson(key: string): unknown {
+  try {
+    return JSON.parse(sessionArea()?.getItem(key) ?? "");
+  } catch {
+    return undefined;
+  }
+}
+
+export function writeSessionJson(key: string, value: unknown): void {
+  try {
+    sessionArea()?.setItem(key, JSON.stringify(value));
+  } catch {
+    // Callers hold the value in memory too, so it is only lost on reload.
+  }
+}
+
 export interface FallbackStorage {
   getItem(key: string): string | null;
   /** Returns false if the value is only kept in memory. */

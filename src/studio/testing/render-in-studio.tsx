@@ -1,11 +1,11 @@
 import type {ReactNode} from "react";
-import {onTestFinished} from "vitest";
 import type {Member, Room} from "#shared/service/records.ts";
 import {RoomContext} from "#src/lib/studio/room/room-context.ts";
 import {createRoomStores} from "#src/lib/studio/room/room-stores.ts";
 import {createStudioController} from "#src/lib/studio/state/studio-controller.ts";
 import {ADA, testMember, testRoom, testSession, testThread} from "#src/testing/records.ts";
 import {renderSignedIn, signIn} from "#src/testing/render-signed-in.tsx";
+import {ComposerProvider} from "../composer/composer-context.tsx";
 import {StudioContext} from "../studio-context.ts";
 
 export interface TestStudioOptions {
@@ -36,11 +36,12 @@ export function createTestStudio({room, member, onMessageSent = () => undefined}
 /** Renders a region of the Studio in a column that fills the viewport. */
 export async function renderInStudio(region: ReactNode, options: TestStudioOptions = {}) {
   const {session, connection, studio} = createTestStudio(options);
-  onTestFinished(studio.watchSessions());
   const screen = await renderSignedIn(
     <RoomContext value={connection}>
       <StudioContext value={studio}>
-        <div style={{position: "fixed", inset: 0, display: "flex", flexDirection: "column"}}>{region}</div>
+        <ComposerProvider>
+          <div style={{position: "fixed", inset: 0, display: "flex", flexDirection: "column"}}>{region}</div>
+        </ComposerProvider>
       </StudioContext>
     </RoomContext>,
   );

@@ -69,7 +69,7 @@ export function createSessionOperations(core: StudioCore) {
     if (state.get().threadId === from) show(target);
   };
 
-  const reconcileSelection = (work: UnsentWork | undefined) => {
+  const reconcileSelection = (work: UnsentWork) => {
     const {threads, messages} = connection.room.get();
     const {threadId, followNewest, conversationsCopying, conversationsCopied} = state.get();
     // The last copied sessions can arrive after the copy has reported its end.
@@ -84,7 +84,7 @@ export function createSessionOperations(core: StudioCore) {
     if (candidate === threadId) return;
 
     const hasVanished = threadId !== "" && !threads.some(({id}) => id === threadId);
-    if (hasVanished && work?.holdsWork(threadId)) void replaceSession(threadId, work);
+    if (hasVanished && work.holdsWork(threadId)) void replaceSession(threadId, work);
     else show(candidate);
   };
 
@@ -127,7 +127,7 @@ export function createSessionOperations(core: StudioCore) {
     },
 
     /** Keeps the selection valid as the room's session list changes. Returns a dispose function. */
-    watchSessions(work?: UnsentWork): () => void {
+    watchSessions(work: UnsentWork): () => void {
       let {threads} = connection.room.get();
       return connection.room.subscribe(() => {
         if (connection.room.get().threads === threads) return;

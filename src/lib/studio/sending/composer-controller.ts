@@ -1,0 +1,77 @@
+import {api, apiPath, errorText} from "#src/lib/api.ts";
+import {readAttachmentDrafts} from "../attachments/attachment-drafts.ts";
+import type {UnsentWork} from "../state/session-operations.ts";
+import type {StudioController} from "../state/studio-controller.ts";
+import {createComposerCore} from "./composer-core.ts";
+import {pendingMessageStore} from "./pending-messages.ts";
+
+const CANCEL_TIMEOUT_MS = 30_000;
+
+/** The choices of "Send to". "queue" asks the AI without steering its live run. */
+export type Destination = "ai" | "queue" | "team";
+
+/** An open project's drafts and sends, and the operations on them. The object and its members are stable. */
+export function createComposerController(studio: StudioController) {
+  const core = createComposerCore(studio);
+  const {state, draft, view, drafts, attachmentSessions, setTyping} = core;
+
+  /** After any edit, the next send is a new request rather than a retry. */
+  const markEdited = (threadId: string): void => {
+    studio.stopFollowingNewest();
+    pendingMessageStore.discard(core.scopeOf(threadId));
+  };
+
+  const hasFiles = (threadId: string) =>
+    readAttachmentDrafts(attachmentSessions.draftKey(threadId)).length > 0;
+
+  const unsentWork: UnsentWork = {
+    holdsWork: threadId => drafts.read(threadId) !== "" || hasFiles(threadId),
+    moveWork(from, to) {
+      drafts.move(from, to);
+      if (hasFiles(from) && !hasFiles(to)) attachmentSessions.inherit(from, to);
+    },
+  };
+
+  return {
+    state,
+    /** The selected session's draft. Changes on every key press. */
+    draft,
+    view,
+    unsentWork,
+    markEdited,
+
+    changeDraft(text: string): void {
+      const {threadId, unavailable, sending} = view.get();
+      if (unavailable || sending) return;
+      markEdited(threadId);
+      drafts.write(threadId, text);
+      setTyping(text !== "");
+    },
+
+    chooseDestination(destination: Destination): void {
+      const {steerableRunId} = view.get();
+      studio.state.patch({destination: destination === "team" ? "team" : "ai"});
+      if (steerableRunId) state.patch({queueRunId: destination === "queue" ? steerableRunId : undefined});
+    },
+
+    /** Stops a live run or cancels a queued request. Never rejects: a failure goes to the error line. */
+    async cancelRun(messageId: string): Promise<boolean> {
+      try {
+        await api(apiPath`/rooms/${studio.roomId}/cancel`, {
+          method: "POST",
+          body: {messageId},
+          token: studio.token,
+          timeoutMs: CANCEL_TIMEOUT_MS,
+        });
+        return true;
+      } catch (error) {
+        studio.showError(errorText(error));
+        return false;
+      }
+    },
+
+    stopTyping: (): void => setTyping(false),
+  };
+}
+
+export type ComposerController = ReturnType<typeof createComposerController>;
