@@ -17,9 +17,12 @@ import {invitations} from "./projects/invitations.ts";
 import {roomSocket} from "./projects/room-socket.ts";
 import {rooms} from "./projects/rooms.ts";
 import {visibility} from "./projects/visibility.ts";
+import {importCapabilities} from "./uploads/capabilities.ts";
+import {uploads} from "./uploads/uploads.ts";
 import {collaboration} from "./workspace/collaboration.ts";
 import {conflicts} from "./workspace/conflicts.ts";
 import {files} from "./workspace/files.ts";
+import {repositories} from "./workspace/repositories.ts";
 
 /** Every module of the service. Register new ones here. */
 export const modules: readonly ServiceModule[] = [
@@ -33,6 +36,9 @@ export const modules: readonly ServiceModule[] = [
   collaboration,
   files,
   conflicts,
+  repositories,
+  importCapabilities,
+  uploads,
   models,
   threads,
   messages,

@@ -15,6 +15,7 @@ import {createRequestLog} from "./http/request-log.ts";
 import {createRouter} from "./http/router.ts";
 import {createPageServer} from "./http/static-pages.ts";
 import {modules} from "./modules.ts";
+import {uploads} from "./uploads/uploads.ts";
 import {collaboration} from "./workspace/collaboration.ts";
 
 const DESKTOP_ORIGINS = ["kivoapp://app", "https://app.kivoapp"];
@@ -117,7 +118,7 @@ export function createService({
     for (const socket of connections) socket.destroy();
   }
 
-  async function stop(): Promise<void> {
+  async function close(): Promise<void> {
     const stopping = server;
     if (!stopping?.listening) return;
     const closed = once(stopping, "close");
@@ -129,10 +130,14 @@ export function createService({
   return {
     core,
     start: listen,
-    stop,
+    /** Stops listening and deletes the uploaded files. */
+    async stop(): Promise<void> {
+      await close();
+      await uploads(core).deleteStorage();
+    },
     /** Closes all connections and listens again on the same port, keeping all state. */
     async restart(): Promise<void> {
-      await stop();
+      await close();
       await listen();
     },
     dropConnections,

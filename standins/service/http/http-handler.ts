@@ -37,6 +37,7 @@ export function createHttpHandler({routes, log, address, allowedOrigins, servePa
       if (fault?.disconnect === "before") return void request.socket.destroy();
       if (fault?.respond) {
         record.status = fault.respond.status;
+        response.setHeaders(new Headers(fault.respond.headers));
         return sendJson(response, fault.respond.status, fault.respond.body);
       }
       const {pathname, searchParams} = new URL(path, address());

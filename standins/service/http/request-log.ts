@@ -13,10 +13,20 @@ export interface RecordedRequest {
 
 /** A simulated network or server failure. */
 export interface Fault {
+  /** How many matching requests pass unaffected first. Default: 0. */
+  readonly skip?: number;
+  /** How many requests are affected; may be Infinity. Default: 1. */
+  readonly times?: number;
+  /** Runs, and is awaited, before the request is handled. */
+  readonly run?: () => unknown;
   /** Delays handling until the promise settles, or by this many milliseconds. */
   readonly delay?: Promise<unknown> | number;
   /** Sends this response without running the route. */
-  readonly respond?: {readonly status: number; readonly body?: unknown};
+  readonly respond?: {
+    readonly status: number;
+    readonly headers?: Readonly<Record<string, string>>;
+    readonly body?: unknown;
+  };
   /** Destroys the socket before the route runs, or after it has run but before the response. */
   readonly disconnect?: "before" | "after";
 }
@@ -27,14 +37,14 @@ export type RequestLog = ReturnType<typeof createRequestLog>;
 
 export function createRequestLog() {
   const requests: RecordedRequest[] = [];
-  const faults: {method: string; path: RegExp; fault: Fault}[] = [];
+  const faults: {method: string; path: RegExp; fault: Fault; matches: number}[] = [];
 
   return {
     requests,
 
-    /** Applies `fault` once, to the next matching request. The path includes "/api" and the query. */
+    /** Applies `fault` to the next matching request. The path includes "/api" and the query. */
     injectFault(method: string, path: RegExp, fault: Fault): void {
-      faults.push({method, path, fault});
+      faults.push({method, path, fault, matches: 0});
     },
 
     record(request: RecordedRequest): void {
@@ -43,8 +53,13 @@ export function createRequestLog() {
     },
 
     async takeFault({method, path}: RecordedRequest): Promise<Fault | undefined> {
-      const index = faults.findIndex(entry => entry.method === method && entry.path.test(path));
-      const fault = index < 0 ? undefined : faults.splice(index, 1)[0]?.fault;
+      const fault = faults.find(entry => {
+        if (entry.method !== method || !entry.path.test(path)) return false;
+        const {skip = 0, times = 1} = entry.fault;
+        entry.matches += 1;
+        return entry.matches > skip && entry.matches <= skip + times;
+      })?.fault;
+      await fault?.run?.();
       const delay = fault?.delay;
       await (typeof delay === "number" ? sleep(delay) : delay);
       return fault;
