@@ -30,3 +30,8 @@ export function nextFocusableAfter(element: HTMLElement): HTMLElement | undefine
 export function isCoarsePointer(): boolean {
   return globalThis.matchMedia?.("(pointer: coarse)").matches ?? false;
 }
+
+/** Waits a frame, so that a panel that is closing has left the DOM. */
+export function refocus(target: {readonly current: HTMLElement | null}): void {
+  requestAnimationFrame(() => target.current?.focus({preventScroll: true}));
+}

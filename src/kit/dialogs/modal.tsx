@@ -1,5 +1,5 @@
 import {X} from "lucide-react";
-import {type ReactNode, useEffect, useRef, useState} from "react";
+import {type ReactNode, type RefObject, useEffect, useRef, useState} from "react";
 import {createPortal} from "react-dom";
 import {isCoarsePointer, isElementVisible} from "#src/lib/focus.ts";
 import {IconButton} from "../controls.tsx";
@@ -17,14 +17,16 @@ export interface ModalProps {
   readonly title: string;
   readonly onClose: () => void;
   readonly wide?: boolean;
+  /** Takes the focus on closing. Default: the element that had it on opening. */
+  readonly returnFocusTo?: RefObject<HTMLElement | null>;
   readonly children: ReactNode;
 }
 
 /** A modal dialog with a focus trap. Render it while it is open. */
-export function Modal({title, onClose, wide = false, children}: ModalProps) {
+export function Modal({title, onClose, wide = false, returnFocusTo, children}: ModalProps) {
   const dialog = useRef<HTMLDivElement>(null);
   // Read during render: an `autoFocus` field takes the focus before any effect runs.
-  const [opener] = useState(() => document.activeElement);
+  const [opener] = useState(() => returnFocusTo?.current ?? document.activeElement);
 
   useEffect(() => {
     if (dialog.current) focusFirst(dialog.current);

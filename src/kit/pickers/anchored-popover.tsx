@@ -1,5 +1,6 @@
 import {X} from "lucide-react";
 import {type ReactNode, useEffect, useId, useRef, useState} from "react";
+import {refocus} from "#src/lib/focus.ts";
 import {classNames} from "../class-names.ts";
 import {IconButton} from "../controls.tsx";
 import {AnchoredPicker} from "./anchored-picker.tsx";
@@ -39,7 +40,7 @@ export function AnchoredPopover({
   const close = () => setOpen(false);
   const closeAndReturn = () => {
     close();
-    requestAnimationFrame(() => button.current?.focus({preventScroll: true}));
+    refocus(button);
   };
 
   const scope = useRef(scopeKey);

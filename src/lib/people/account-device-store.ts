@@ -2,8 +2,8 @@ import type {ReadableStore} from "../state/store.ts";
 import {rootStorage, type StorageArea} from "../storage/web-storage.ts";
 
 export interface AccountDeviceStoreOptions<Value> {
-  /** The last part of the storage key, as in "orbelle:user:<account>:customization:v1". */
-  readonly name: string;
+  /** The last part of the storage key, as in "orbelle:user:<account>:customization:v1", or builds the whole key. */
+  readonly name: string | ((accountId: string) => string);
   /** Dispatched on `window` after every write, with the account id as its detail. */
   readonly event: string;
   /** The value when nothing is stored or nobody is signed in. */
@@ -53,7 +53,8 @@ export function createAccountDeviceStore<Value>({
   const cache = new Map<string, Value>();
   const unpersisted = new Set<string>();
   const views = new Map<MaybeAccount, ReadableStore<Value>>();
-  const keyFor = (accountId: string) => `orbelle:user:${accountId}:${name}:v1`;
+  const keyFor =
+    typeof name === "string" ? (accountId: string) => `orbelle:user:${accountId}:${name}:v1` : name;
 
   const load = (accountId: string): Value | undefined => {
     try {

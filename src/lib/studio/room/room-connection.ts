@@ -5,6 +5,7 @@ import {type Member, memberSchema, type SessionBundle} from "#shared/service/rec
 import {checkAccountToken} from "#src/lib/account/session-check.ts";
 import {API_ACCEPT_HEADER, type ApiRequest, api, apiPath} from "#src/lib/api.ts";
 import {onRoomSignal, stretchPollInterval} from "#src/lib/app/windows/background-polling.ts";
+import {applyDecisionActivity} from "#src/lib/models/routing/completion-checks.ts";
 import {
   collaborationUrl as resolvedCollaborationUrl,
   serverUrl as resolvedServerUrl,
@@ -47,8 +48,6 @@ export interface RoomConnectionOptions {
   readonly fetch?: typeof globalThis.fetch;
   readonly onWake?: WakeSource;
   readonly schedule?: Schedule;
-  /** Receives the router's completion-check events. */
-  readonly onDecisionActivity?: (event: unknown) => void;
 }
 
 const membersSchema = filteredList(memberSchema);
@@ -97,7 +96,6 @@ export function createRoomConnection(
     fetch = (...request) => globalThis.fetch(...request),
     onWake = onPageWake,
     schedule = scheduleOnce,
-    onDecisionActivity = () => undefined,
   }: RoomConnectionOptions = {},
 ) {
   const roomId = openedRoom.id;
@@ -203,7 +201,7 @@ export function createRoomConnection(
         "message:update": whileOpen(updates.message),
         "message:activity": whileOpen(updates.activity),
         "message:stage": whileOpen(updates.stage),
-        "decision:activity": whileOpen(onDecisionActivity),
+        "decision:activity": whileOpen(applyDecisionActivity),
         presence: whileOpen((members: unknown) => {
           const known = membersSchema.safeParse(members).data;
           if (!known) return;

@@ -1,0 +1,48 @@
+/** Requests from a reply's decision card to the composer. */
+import {fieldOf, textOf} from "#shared/service/fields.ts";
+import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
+import {persist} from "#src/lib/storage/preferences.ts";
+import {type EffortChoice, isEffortChoice} from "../effort/effort-levels.ts";
+import {pinModelChoice} from "./model-choice.ts";
+
+const PIN_MODEL_EVENT = "lumora:pin-model";
+const COMPOSE_EVENT = "lumora:compose";
+const MAX_MODEL_ID_LENGTH = 240;
+const MAX_COMPOSE_LENGTH = 2000;
+
+export function requestPin(detail: {readonly modelId: string} | {readonly effort: string}): void {
+  window.dispatchEvent(new CustomEvent(PIN_MODEL_EVENT, {detail}));
+}
+
+/** Adds the text to the draft without sending it. */
+export function requestCompose(text: string): void {
+  window.dispatchEvent(new CustomEvent(COMPOSE_EVENT, {detail: {text}}));
+}
+
+interface DecisionActions {
+  readonly setModel: (modelId: string) => void;
+  readonly setEffort: (effort: EffortChoice) => void;
+  readonly changeDraft: (draft: string) => void;
+  readonly currentDraft: () => string;
+}
+
+const detailOf = (event: Event): unknown => (event instanceof CustomEvent ? event.detail : undefined);
+
+export function useDecisionActions({setModel, setEffort, changeDraft, currentDraft}: DecisionActions): void {
+  useEventListener(window, PIN_MODEL_EVENT, event => {
+    const modelId = textOf(detailOf(event), "modelId");
+    const effort = fieldOf(detailOf(event), "effort");
+    if (modelId && modelId.length <= MAX_MODEL_ID_LENGTH) {
+      setModel(modelId);
+      persist("model", modelId);
+      pinModelChoice();
+    } else if (isEffortChoice(effort)) setEffort(effort);
+  });
+
+  useEventListener(window, COMPOSE_EVENT, event => {
+    const text = textOf(detailOf(event), "text");
+    if (!text?.trim() || text.length > MAX_COMPOSE_LENGTH) return;
+    const draft = currentDraft().trimEnd();
+    if (!draft.endsWith(text)) changeDraft(draft ? `${draft}\n\n${text}` : text);
+  });
+}

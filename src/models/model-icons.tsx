@@ -1,0 +1,24 @@
+import {Box, Sparkles} from "lucide-react";
+import type {ModelInfo} from "#shared/service/records.ts";
+import type {HarnessId} from "#src/lib/models/harness/harness-catalog.ts";
+import {modelProvider} from "#src/lib/models/model-names.ts";
+import {HARNESS_ICONS, logoMask, PROVIDER_ICONS} from "#src/lib/models/provider-logos.ts";
+
+const ICON_SIZE = 18;
+
+export function ProviderIcon({model}: {model: Pick<ModelInfo, "id" | "provider">}) {
+  const {name, icon} = modelProvider(model);
+  return icon ? (
+    <span role="img" aria-label={name} style={logoMask(PROVIDER_ICONS[icon], ICON_SIZE)} />
+  ) : (
+    <Box role="img" aria-label={name} size={ICON_SIZE} />
+  );
+}
+
+export function HarnessIcon({harness, size = ICON_SIZE}: {harness: HarnessId; size?: number}) {
+  return <span aria-hidden="true" style={logoMask(HARNESS_ICONS[harness], size)} />;
+}
+
+export function RouterIcon() {
+  return <Sparkles size={ICON_SIZE} aria-hidden="true" />;
+}
