@@ -5,33 +5,10 @@ import {threads} from "../conversation/threads.ts";
 import {defineModule} from "../core.ts";
 import {HttpError, type RequestContext} from "../http/router.ts";
 import {rooms} from "../projects/rooms.ts";
+import {inputEvent} from "./handoff-input.ts";
+import {applyInput, openPage, pageTitle, type RemotePage, renderPage, VIEWPORT} from "./remote-page.ts";
 
-const VIEWPORT = {width: 1280, height: 800};
 const MAX_WAIT_MS = 10_000;
-
-const KEY = /^(Enter|Tab|Backspace|Delete|Escape|Arrow(Up|Down|Left|Right)|Page(Up|Down)|Home|End|Space)$/;
-
-const pixel = z.int().min(0).max(4096);
-const inputEvent = z.discriminatedUnion("type", [
-  z.strictObject({
-    type: z.literal("click"),
-    x: pixel,
-    y: pixel,
-    button: z.enum(["left", "right"]).optional(),
-  }),
-  z.strictObject({type: z.literal("type"), text: z.string().min(1).max(4096)}),
-  z.strictObject({
-    type: z.literal("key"),
-    key: z.string().regex(KEY),
-    modifiers: z
-      .array(z.enum(["Shift", "Control", "Alt", "Meta"]))
-      .max(4)
-      .optional(),
-  }),
-  z.strictObject({type: z.literal("scroll"), dy: z.int().min(-4000).max(4000)}),
-  z.strictObject({type: z.literal("navigate"), url: z.url({protocol: /^https?$/}).max(2048)}),
-]);
-export type HandoffInput = z.infer<typeof inputEvent>;
 
 /** An agent's request for the user to take over its browser. */
 export interface HandoffRequest {
@@ -45,16 +22,15 @@ interface Handoff {
   readonly id: string;
   readonly run: Run;
   readonly request: HandoffRequest;
-  readonly inputs: HandoffInput[];
   readonly ended: PromiseWithResolvers<readonly string[] | undefined>;
   status: "live" | "done" | "cancelled" | "unattended" | "expired";
-  url: string;
+  page: RemotePage;
   /** Sequence number of the latest frame. */
   frame: number;
   nextFrame: PromiseWithResolvers<void>;
 }
 
-/** Hands an agent's browser to the thread owner. Frames are synthetic images of the input received. */
+/** Hands an agent's browser to the thread owner. */
 export const browserHandoffs = defineModule(core => {
   const {routes} = core;
   const projects = rooms(core);
@@ -93,11 +69,11 @@ export const browserHandoffs = defineModule(core => {
 
   const path = "/rooms/:room/threads/:thread/browser-handoffs";
   routes.get(path, (ctx, room, thread) => ({
-    handoffs: inSession(ctx, room, thread).map(({id, status, url, request}) => ({
+    handoffs: inSession(ctx, room, thread).map(({id, status, page, request}) => ({
       id,
       status,
       mode: request.mode,
-      host: new URL(url).hostname,
+      host: new URL(page.url).hostname,
       loginSite: request.mode === "login" ? new URL(request.url).hostname : "",
       reason: request.reason,
       proposedDomains: request.proposedDomains,
@@ -111,16 +87,15 @@ export const browserHandoffs = defineModule(core => {
     if (handoff.status === "live" && handoff.frame <= after)
       await Promise.race([handoff.nextFrame.promise, sleep(waitMs, undefined, {ref: false})]);
     if (handoff.status !== "live" || handoff.frame <= after) return {};
-    const {frame: seq, url} = handoff;
-    const jpeg = (await renderFrame(handoff)).toString("base64");
-    return {seq, jpeg, ...VIEWPORT, url, title: "A page", host: new URL(url).hostname};
+    const {frame: seq, page} = handoff;
+    const jpeg = (await renderPage(page)).toString("base64");
+    return {seq, jpeg, ...VIEWPORT, url: page.url, title: pageTitle(page), host: new URL(page.url).hostname};
   });
 
   routes.post(`${path}/:handoff/inputs`, async (ctx, room, thread, id) => {
     const handoff = findLive(ctx, room, thread, id);
     const {events} = await ctx.body(z.strictObject({events: z.array(inputEvent).min(1).max(16)}));
-    handoff.inputs.push(...events);
-    for (const event of events) if (event.type === "navigate") handoff.url = event.url;
+    handoff.page = events.reduce(applyInput, handoff.page);
     advanceFrame(handoff);
     return {};
   });
@@ -153,10 +128,9 @@ export const browserHandoffs = defineModule(core => {
         id: core.id("handoff"),
         run,
         request,
-        inputs: [],
         ended: Promise.withResolvers(),
         status: "live",
-        url: request.url,
+        page: openPage(request.url),
         frame: 1,
         nextFrame: Promise.withResolvers(),
       };
@@ -168,16 +142,3 @@ export const browserHandoffs = defineModule(core => {
     },
   };
 });
-
-/** Renders the URL and the most recent input events as a JPEG. */
-async function renderFrame({url, inputs}: Handoff): Promise<Buffer> {
-  const {default: sharp} = await import("sharp");
-  const lines = [url, ...inputs.slice(-10).map(input => JSON.stringify(input))].map((line, index) => {
-    const text = line.slice(0, 90).replaceAll("&", "&amp;").replaceAll("<", "&lt;");
-    return `<text x="60" y="${100 + index * 56}">${text}</text>`;
-  });
-  const {width, height} = VIEWPORT;
-  const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" font-size="26"
-    font-family="sans-serif" fill="#400000"><rect width="100%" height="100%" fill="#fffdf6"/>${lines.join("")}</svg>`;
-  return await sharp(Buffer.from(picture)).jpeg().toBuffer();
-}

@@ -119,7 +119,11 @@ test("a file conflict stays open until a member resolves it", async () => {
   const documents = collaboration(service.core);
   await documents.writeFile(stored, "plan.md", "mine");
   const changeByAgent = async () => {
-    await post(`${path}/messages`, ada.token, draft(threadId, {askAgent: true, content: "conflict plan.md"}));
+    await post(
+      `${path}/messages`,
+      ada.token,
+      draft(threadId, {askAgent: true, content: "/conflict plan.md"}),
+    );
     await expect.poll(async () => (await current()).conflicts).toHaveLength(1);
     return (await current()).conflicts[0];
   };
@@ -138,7 +142,7 @@ test("a file conflict stays open until a member resolves it", async () => {
 
 test("a browser handoff serves frames to the thread owner and accepts their input", async () => {
   const {request, post, ada, bo, path, current, draft, threadId} = await openShared();
-  await post(`${path}/messages`, ada.token, draft(threadId, {askAgent: true, content: "Please sign in"}));
+  await post(`${path}/messages`, ada.token, draft(threadId, {askAgent: true, content: "/sign-in"}));
   const list = `${path}/threads/${threadId}/browser-handoffs`;
   const handoffs = async () => (await request("GET", list, ada.token)).body.handoffs;
   await expect.poll(handoffs).toMatchObject([{status: "live", mode: "login", loginSite: "shop.example"}]);
@@ -161,7 +165,7 @@ test("a browser handoff serves frames to the thread owner and accepts their inpu
   expect((await done([])).status).toBe(409);
   await expect
     .poll(async () => (await current()).messages.at(-1))
-    .toMatchObject({status: "complete", content: expect.stringContaining("I am in")});
+    .toMatchObject({status: "complete", content: expect.stringContaining("saved for shop.example")});
 });
 
 test("an injected fault affects only the next matching request", async () => {

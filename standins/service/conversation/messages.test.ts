@@ -78,7 +78,7 @@ test("the room socket and the run stream deliver the same reply in order", async
   await expect.poll(() => events.length).toBe(2);
 
   runs(service.core).hold();
-  await post(`${path}/messages`, token, draft("Please write notes/plan.md"));
+  await post(`${path}/messages`, token, draft("Hello"));
   const {id} = await reply("streaming");
   const {enabled, streams} = (await request("GET", `${path}/run-streams`, token)).body;
   expect(enabled).toBe(true);
@@ -103,7 +103,7 @@ test("the room socket and the run stream deliver the same reply in order", async
   const final = await reply("complete");
   expect(content).toBe(final.content);
   expect(frames.at(-1)).toMatchObject({
-    message: {status: "complete", tools: [{status: "complete"}, {status: "complete"}]},
+    message: {status: "complete", tools: [{name: "glob", status: "complete"}]},
   });
   expect(frames.at(-1)).not.toHaveProperty("activeRun");
   const sequences = frames.map(frame => frame.order.sequence);
@@ -126,7 +126,7 @@ test("the room socket and the run stream deliver the same reply in order", async
 
 test("a run accepts steering, waits for an answer, then starts the queued request", async () => {
   const {request, post, path, token, threadId, draft, current, reply} = await openProject();
-  await post(`${path}/messages`, token, draft("Ask me about colours"));
+  await post(`${path}/messages`, token, draft("/question"));
   const {id} = await reply("streaming");
   const queued = (await post(`${path}/messages`, token, draft("And then this"))).body;
   expect(queued.runBoundary.runId).toBe(id);
@@ -137,7 +137,7 @@ test("a run accepts steering, waits for an answer, then starts the queued reques
   const [question] = await asked();
   const answerPath = `${path}/threads/${threadId}/questions/${question.id}/answer`;
   const answer = (optionIds: string[]) =>
-    post(answerPath, token, {answers: [{questionId: "color", optionIds, text: null}]});
+    post(answerPath, token, {answers: [{questionId: "mood", optionIds, text: null}]});
   expect((await answer(["none"])).status).toBe(422);
 
   const steer = {clientId: randomUUID(), threadId, content: "Keep it short", steerRunId: id};
@@ -150,7 +150,7 @@ test("a run accepts steering, waits for an answer, then starts the queued reques
   const {messages} = await current();
   expect(messages.map((message: {status: string}) => message.status)).toEqual(messages.map(() => "complete"));
   const [, first] = messages;
-  expect(first.content).toContain("You chose **Warm**");
+  expect(first.content).toContain("You chose “Warm”");
   expect(first.content).toContain("Understood: “Keep it short”");
   expect((await post(`${path}/steer`, token, {...steer, clientId: randomUUID()})).body.code).toBe(
     "steering_finished",

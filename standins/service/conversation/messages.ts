@@ -15,6 +15,8 @@ export interface ToolCall {
   readonly completedAt?: string;
   readonly input?: string;
   readonly output?: string;
+  readonly stderr?: string;
+  readonly exitCode?: number;
   readonly agentId?: string;
 }
 
@@ -22,9 +24,18 @@ export interface Subagent {
   readonly id: string;
   readonly parentId: string | null;
   readonly name: string;
-  readonly status: "running" | "complete";
+  readonly status: "running" | "complete" | "error";
+  readonly nickname?: string;
   readonly task?: string;
-  readonly launchId?: string;
+  readonly model?: string;
+  readonly effort?: string;
+  readonly background?: boolean;
+  readonly startedAt?: string;
+  readonly endedAt?: string;
+  readonly summary?: string;
+  readonly error?: string;
+  readonly toolUses?: number;
+  readonly tokens?: number;
 }
 
 type Reaction =

@@ -11,6 +11,7 @@ import type {Agent, Run, RunStep, RunUpdate} from "./run-types.ts";
 export const CAPABILITY_HEADER = "x-tobble-generation-capability";
 
 const GRANT_TTL_MS = 60_000;
+const STEP_DELAY_MS = 45;
 const RUN_BOUND_PATH = /^\/api\/rooms\/([^/]+)\/(?:cancel|steer|threads\/([^/]+)\/questions\/[^/]+\/answer)$/;
 
 /** Agent runs: one at a time per thread, with progress broadcast to the room. */
@@ -78,7 +79,7 @@ export const runs = defineModule(core => {
       for await (const step of agent(run)) {
         run.abortController.signal.throwIfAborted();
         apply(run, step);
-        await pause(run, step);
+        await pause(run);
       }
       run.reply.modelCompletedAt = new Date(core.now()).toISOString();
       settle(run, "complete");
@@ -88,10 +89,10 @@ export const runs = defineModule(core => {
     }
   }
 
-  async function pause(run: Run, step: RunStep): Promise<void> {
+  async function pause(run: Run): Promise<void> {
     const {signal} = run.abortController;
     await gate?.promise;
-    const ms = settings.agentPace * ("text" in step ? 45 : 500);
+    const ms = settings.agentPace * STEP_DELAY_MS;
     if (ms > 0) await sleep(ms, undefined, {signal});
     else await setImmediate(undefined, {signal});
   }

@@ -1,0 +1,59 @@
+import type {Script} from "./script.ts";
+import {buildHabitTracker, buildLandingPage, planFirstVersion} from "./scripts/builds.ts";
+import {delegateReview} from "./scripts/delegation.ts";
+import {askOneQuestion, askSeveralQuestions, requestSignIn} from "./scripts/interactions.ts";
+import {fail, reportConflict, writeAtLength} from "./scripts/mishaps.ts";
+
+export interface Command {
+  /** Must be the first word of the message. */
+  readonly name: `/${string}`;
+  readonly description: string;
+  /** A start suggestion that triggers it too, when it is the whole message. */
+  readonly suggestion?: string;
+  readonly script: Script;
+}
+
+/** The default reply lists these in order. */
+export const COMMANDS: readonly Command[] = [
+  {
+    name: "/landing",
+    description: "Builds a landing page, with a test that fails and gets fixed",
+    suggestion: "Build a landing page for our idea",
+    script: buildLandingPage,
+  },
+  {
+    name: "/habits",
+    description: "Builds a habit tracker that works in the preview",
+    suggestion: "Help us build a tiny habit tracker",
+    script: buildHabitTracker,
+  },
+  {
+    name: "/plan",
+    description: "Plans a first version and builds its roadmap",
+    suggestion: "Plan the first version of our product",
+    script: planFirstVersion,
+  },
+  {name: "/agents", description: "Delegates to parallel and nested sub-agents", script: delegateReview},
+  {name: "/question", description: "Asks you to choose one answer", script: askOneQuestion},
+  {
+    name: "/questions",
+    description: "Asks for several choices and a written answer",
+    script: askSeveralQuestions,
+  },
+  {name: "/sign-in", description: "Hands you its browser for a sign-in", script: requestSignIn},
+  {name: "/conflict", description: "Makes a change that conflicts with yours", script: reportConflict},
+  {name: "/fail", description: "Fails in the middle of a run", script: fail},
+  {name: "/long", description: "Writes at length, so you can steer, queue or stop", script: writeAtLength},
+];
+
+/** Matches whole words only, so that ordinary sentences never trigger a command. */
+export function findCommand(
+  message: string,
+): {readonly command: Command; readonly argument: string} | undefined {
+  const text = message.trim();
+  const [firstWord = ""] = text.split(/\s/, 1);
+  const named = COMMANDS.find(({name}) => name === firstWord.toLowerCase());
+  if (named) return {command: named, argument: text.slice(firstWord.length).trim()};
+  const suggested = COMMANDS.find(({suggestion}) => suggestion?.toLowerCase() === text.toLowerCase());
+  return suggested && {command: suggested, argument: ""};
+}
