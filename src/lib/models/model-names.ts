@@ -1,4 +1,4 @@
-import type {ModelInfo} from "#shared/service/records.ts";
+import type {Message, ModelInfo, Room} from "#shared/service/records.ts";
 import {HARNESS_LABELS} from "./harness/harness-catalog.ts";
 import type {ProviderIconKey} from "./provider-logos.ts";
 
@@ -133,4 +133,18 @@ export function originModelLabel(
 ): string | undefined {
   const toolName = tool === "codex" || tool === "claude-code" ? HARNESS_TOOL_NAMES[tool] : undefined;
   return modelDisplayName(model, catalog) ?? toolName;
+}
+
+/** The model name shown for a message. */
+export function messageModelLabel(
+  {role, origin, executionMode, modelId, authorName}: Message,
+  models: readonly ModelInfo[],
+  agentMode: Room["agentMode"],
+): string {
+  const isReply = role === "assistant";
+  const imported = isReply && origin && originModelLabel(origin, models);
+  if (imported) return imported;
+  if (isReply && (executionMode ?? agentMode) === "preview") return "Preview AI";
+  const model = findModel(models, modelId);
+  return (model && modelShortName(model)) || (isReply ? authorName : modelId) || "Lumora AI";
 }

@@ -1,9 +1,11 @@
+import type {ModelInfo} from "#shared/service/records.ts";
 import {api, apiPath, errorText} from "#src/lib/api.ts";
 import {readAttachmentDrafts} from "../attachments/attachment-drafts.ts";
 import type {UnsentWork} from "../state/session-operations.ts";
 import type {StudioController} from "../state/studio-controller.ts";
 import {createComposerCore} from "./composer-core.ts";
 import {pendingMessageStore} from "./pending-messages.ts";
+import {createSendFlow} from "./send-message.ts";
 
 const CANCEL_TIMEOUT_MS = 30_000;
 
@@ -39,6 +41,7 @@ export function createComposerController(studio: StudioController) {
     view,
     unsentWork,
     markEdited,
+    ...createSendFlow(core),
 
     changeDraft(text: string): void {
       const {threadId, unavailable, sending} = view.get();
@@ -69,6 +72,8 @@ export function createComposerController(studio: StudioController) {
         return false;
       }
     },
+
+    setCatalogModels: (catalogModels: readonly ModelInfo[]): void => state.patch({catalogModels}),
 
     stopTyping: (): void => setTyping(false),
   };

@@ -1,4 +1,5 @@
 import type {ModelInfo} from "#shared/service/records.ts";
+import type {AdmissionRequest} from "#src/lib/models/routing/routing-preference.ts";
 import {deriveStore} from "#src/lib/state/derive-store.ts";
 import {shallowEqual} from "#src/lib/state/shallow-equal.ts";
 import {createStore} from "#src/lib/state/store.ts";
@@ -20,6 +21,8 @@ import {createTypingMark} from "./typing-mark.ts";
 /** A send in flight. It has no optimistic message while it answers the agent's question. */
 export interface SessionSend {
   readonly pending?: PendingSend;
+  /** Set while the router chooses a model or an effort for the message. */
+  readonly admission?: AdmissionRequest;
 }
 
 export interface ComposerState {

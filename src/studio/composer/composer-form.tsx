@@ -1,0 +1,116 @@
+import {ArrowUp, ListPlus, Users} from "lucide-react";
+import type {FormEvent} from "react";
+import {useComposerAttachments} from "#src/lib/studio/attachments/use-composer-attachments.ts";
+import {isPending} from "#src/lib/studio/questions/question-records.ts";
+import type {HostedQuestions} from "#src/lib/studio/questions/use-hosted-questions.ts";
+import type {ComposerView} from "#src/lib/studio/sending/composer-core.ts";
+import {fieldTexts, sendButtonTexts} from "#src/lib/studio/sending/composer-texts.ts";
+import {settingsProblem, startsRun} from "#src/lib/studio/sending/send-message.ts";
+import type {AiSettings} from "#src/lib/studio/sending/use-ai-settings.ts";
+import {ModelPicker} from "#src/models/model-picker.tsx";
+import {AttachButton, AttachmentDrafts} from "../attachments/composer-attachments.tsx";
+import {useStudio} from "../studio-context.ts";
+import {useComposer} from "./composer-context.tsx";
+import {ComposerOptions} from "./composer-options.tsx";
+import {ComposerSurface} from "./composer-surface.tsx";
+import {DraftField} from "./draft-field.tsx";
+import {StopControl} from "./stop-response-button.tsx";
+
+export interface ComposerFormProps {
+  readonly view: ComposerView;
+  readonly settings: AiSettings;
+  readonly questions: HostedQuestions;
+  /** Nothing can be typed or sent for now. */
+  readonly busy: boolean;
+}
+
+export function ComposerForm({view, settings, questions, busy}: ComposerFormProps) {
+  const {roomId, token, showError} = useStudio();
+  const composer = useComposer();
+  const attachments = useComposerAttachments({
+    draftKey: view.attachmentKey,
+    projectId: roomId,
+    token,
+    onChange: () => composer.markEdited(view.threadId),
+    onError: showError,
+  });
+  const isLocked = busy || view.sending;
+  const acceptsFiles = !isLocked && !view.foreign;
+  const hasSettings = !startsRun(view) || (settings.modelId !== "" && !settingsProblem(view, settings));
+
+  const send = () => void composer.sendComposerMessage(settings, questions);
+  const submit = (event: FormEvent) => {
+    // React events bubble through portals, so a form inside a picker submits here too.
+    if (event.target !== event.currentTarget) return;
+    event.preventDefault();
+    send();
+  };
+
+  return (
+    <form
+      className="composer"
+      aria-busy={busy}
+      onSubmit={submit}
+      onDragOver={event => attachments.dragOver(event, acceptsFiles)}
+      onDrop={event => attachments.drop(event, acceptsFiles)}
+    >
+      <ComposerSurface
+        tools={<AttachButton disabled={!acceptsFiles || attachments.busy} onAdd={attachments.add} />}
+        model={view.askingAi ? <ModelControl settings={settings} /> : <TeamLabel />}
+        more={<ComposerOptions view={view} settings={settings} />}
+        actions={
+          <>
+            <StopControl threadId={view.threadId} models={settings.models} />
+            <SendButton view={view} disabled={isLocked || !view.ready || !hasSettings} />
+          </>
+        }
+      >
+        {!view.sending && (
+          <AttachmentDrafts drafts={attachments.files} onRemove={attachments.remove} disabled={busy} />
+        )}
+        <DraftField
+          {...fieldTexts(view, questions.state.questions.some(isPending))}
+          threadId={view.threadId}
+          sending={view.sending}
+          disabled={isLocked}
+          onSend={send}
+          onPaste={acceptsFiles ? attachments.paste : undefined}
+        />
+      </ComposerSurface>
+    </form>
+  );
+}
+
+function ModelControl({settings}: {readonly settings: AiSettings}) {
+  const {setCatalogModels} = useComposer();
+  return (
+    <ModelPicker
+      models={settings.models}
+      value={settings.modelId}
+      harness={settings.harnessId}
+      harnessOptions={settings.catalog.harnesses}
+      router={settings.router}
+      onCatalog={setCatalogModels}
+      onChange={settings.chooseModel}
+    />
+  );
+}
+
+function TeamLabel() {
+  return (
+    <span className="composer-team">
+      <Users size={15} aria-hidden="true" />
+      Team message
+    </span>
+  );
+}
+
+function SendButton({view, disabled}: {readonly view: ComposerView; readonly disabled: boolean}) {
+  const {label, title, queues} = sendButtonTexts(view);
+  const Icon = queues ? ListPlus : ArrowUp;
+  return (
+    <button type="submit" className="composer-send" aria-label={label} title={title} disabled={disabled}>
+      <Icon size={17} strokeWidth={2.4} />
+    </button>
+  );
+}

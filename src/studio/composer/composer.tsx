@@ -1,0 +1,105 @@
+import {Plus} from "lucide-react";
+import {memo} from "react";
+import {classNames} from "#src/kit/class-names.ts";
+import {Button, Notice} from "#src/kit/controls.tsx";
+import {shallowEqual, useStore} from "#src/lib/state/use-store.ts";
+import {useHostedQuestions} from "#src/lib/studio/questions/use-hosted-questions.ts";
+import {viewOf} from "#src/lib/studio/room/presence-fields.ts";
+import {useConnectionStatus, usePresence} from "#src/lib/studio/room/room-context.ts";
+import {startsRun} from "#src/lib/studio/sending/send-message.ts";
+import {useAiSettings} from "#src/lib/studio/sending/use-ai-settings.ts";
+import {focusComposer} from "#src/lib/studio/state/studio-focus.ts";
+import {TypingIndicator} from "../conversation/typing-indicator.tsx";
+import {ReleaseCoordinationNote} from "../sessions/release-coordination-note.tsx";
+import {SessionInbox} from "../sessions/session-inbox.tsx";
+import {StartSuggestions, WorkspaceWelcome} from "../sessions/workspace-welcome.tsx";
+import {useSessionBusy, useShownThread, useStudio, useStudioState} from "../studio-context.ts";
+import {useComposer, useOfferedModels} from "./composer-context.tsx";
+import {ComposerForm} from "./composer-form.tsx";
+import {ComposerNotices} from "./composer-notices.tsx";
+import "./composer.css";
+
+export interface ComposerProps {
+  /** The transcript has loaded and has nothing to show. */
+  readonly transcriptEmpty: boolean;
+}
+
+/** The message box, with the panels above it and the notices below. Only its text field subscribes to the draft. */
+export const Composer = memo(function Composer({transcriptEmpty: empty}: ComposerProps) {
+  const studio = useStudio();
+  const composer = useComposer();
+  const view = useStore(composer.view);
+  const settings = useAiSettings({studio, composer, thread: useShownThread(), models: useOfferedModels()});
+  const sessionBusy = useSessionBusy();
+  const {roomId, token} = studio;
+  const {threadId, hasSession, foreign} = view;
+  const questions = useHostedQuestions({
+    roomId,
+    threadId,
+    token,
+    active: sessionBusy,
+    enabled: hasSession && !foreign,
+  });
+  const busy = view.unavailable || (startsRun(view) && settings.routingSaving);
+
+  const suggest = (text: string) => {
+    composer.changeDraft(text);
+    focusComposer();
+  };
+
+  return (
+    <div className={classNames("composer-area", empty && "empty")}>
+      <div className="composer-panels">
+        {empty && <WorkspaceWelcome active={hasSession} projectId={roomId} />}
+        {empty && !hasSession && <NewSessionButton />}
+        <SessionInbox />
+        <OthersTyping threadId={threadId} />
+        <StudioError />
+        <ReleaseCoordinationNote />
+      </div>
+      <ComposerForm view={view} settings={settings} questions={questions} busy={busy} />
+      {empty && hasSession && <StartSuggestions disabled={busy} onSelect={suggest} />}
+      <ComposerNotices view={view} settings={settings} />
+    </div>
+  );
+});
+
+function NewSessionButton() {
+  const {createSession} = useStudio();
+  const isCreating = useStudioState(state => state.creatingSession);
+  const connected = useConnectionStatus(status => status.connected);
+  return (
+    <Button kind="primary" disabled={isCreating || !connected} onClick={createSession}>
+      <Plus size={16} aria-hidden="true" />
+      New session
+    </Button>
+  );
+}
+
+function OthersTyping({threadId}: {readonly threadId: string}) {
+  const {memberId} = useStudio();
+  const names = usePresence(presence => {
+    // A member with two windows appears twice.
+    const typists = new Map<string, string>();
+    for (const state of presence)
+      if (state.typing && state.user && state.user.id !== memberId && viewOf(state)?.threadId === threadId)
+        typists.set(state.user.id, state.user.name);
+    return [...typists.values()];
+  }, shallowEqual);
+  return <TypingIndicator names={names} />;
+}
+
+function StudioError() {
+  const {showError} = useStudio();
+  const error = useStudioState(state => state.error);
+  if (!error) return null;
+  const dismiss = () => {
+    showError("");
+    focusComposer();
+  };
+  return (
+    <Notice kind="error" dismissLabel="Dismiss error" onDismiss={dismiss}>
+      {error}
+    </Notice>
+  );
+}

@@ -1,0 +1,56 @@
+import type {ClipboardEventHandler, KeyboardEvent} from "react";
+import {isCoarsePointer} from "#src/lib/focus.ts";
+import {isSendKey} from "#src/lib/send-key.ts";
+import {useStore} from "#src/lib/state/use-store.ts";
+import {COMPOSER_ID} from "#src/lib/studio/state/studio-focus.ts";
+import {useComposer} from "./composer-context.tsx";
+import {useAutoHeight} from "./use-auto-height.ts";
+
+export interface DraftFieldProps {
+  readonly threadId: string;
+  readonly placeholder: string;
+  readonly label: string;
+  /** Hides the draft, which the transcript shows meanwhile. It returns if the send fails. */
+  readonly sending: boolean;
+  readonly disabled: boolean;
+  readonly onSend: () => void;
+  readonly onPaste: ClipboardEventHandler | undefined;
+}
+
+/** The only component that a key press re-renders. */
+export function DraftField({
+  threadId,
+  placeholder,
+  label,
+  sending,
+  disabled,
+  onSend,
+  onPaste,
+}: DraftFieldProps) {
+  const composer = useComposer();
+  const value = useStore(composer.draft, draft => (sending ? "" : draft));
+  const field = useAutoHeight(value, threadId);
+
+  const keyDown = (event: KeyboardEvent) => {
+    if (!isSendKey(event.nativeEvent, isCoarsePointer())) return;
+    event.preventDefault();
+    onSend();
+  };
+
+  return (
+    <div className="draft-field">
+      <textarea
+        ref={field}
+        id={COMPOSER_ID}
+        rows={1}
+        value={value}
+        placeholder={placeholder}
+        aria-label={label}
+        disabled={disabled}
+        onChange={event => composer.changeDraft(event.target.value)}
+        onKeyDown={keyDown}
+        onPaste={onPaste}
+      />
+    </div>
+  );
+}
