@@ -2,7 +2,7 @@ import {expect, test} from "vitest";
 import {rooms} from "#standins/service/projects/rooms.ts";
 import {launchBrowsers, startWebService} from "./support/browser.ts";
 
-const RECONNECTING = "The shared editor is reconnecting.";
+const RECONNECTING = "Shared files reconnecting…";
 
 /** Opens a newly created project in a page with a controllable clock. */
 async function openProject() {
@@ -14,7 +14,7 @@ async function openProject() {
   await page.goto("/");
   await page.getByLabel("Project name").fill("Tide tables");
   await page.getByRole("button", {name: "Create project"}).click();
-  await page.getByRole("heading", {name: "Tide tables"}).waitFor();
+  await page.getByRole("button", {name: "Tide tables"}).waitFor();
   const [room] = rooms(service.core).all();
   if (!room) throw new Error("The service has no project.");
   return {service, user, page, room, live: page.getByText("Live", {exact: true})};
@@ -30,10 +30,10 @@ test("reconnects after a service restart and catches up on missed changes", asyn
   await service.start();
   await page.clock.fastForward(10_000);
   await live.waitFor();
-  await page.getByRole("heading", {name: "High water"}).waitFor();
+  await page.getByRole("button", {name: "High water"}).waitFor();
 
   await page.reload();
-  await page.getByRole("heading", {name: "High water"}).waitFor();
+  await page.getByRole("button", {name: "High water"}).waitFor();
 });
 
 test("a member who loses access sees a notice, and the project leaves the Lobby", async () => {
@@ -42,7 +42,7 @@ test("a member who loses access sees a notice, and the project leaves the Lobby"
   rooms(service.core).remove(room, user.id);
   await page.clock.fastForward(5_000);
   await page.getByText(/You no longer have access to this project/).waitFor();
-  await page.getByRole("button", {name: "Back to your projects"}).click();
+  await page.getByTitle("Back to your projects").click();
   await page.getByText("Your first project starts here").waitFor();
 });
 
@@ -65,7 +65,7 @@ test("returns to the Lobby while offline after a reload inside a project", async
   await page.reload({waitUntil: "networkidle"});
   await live.waitFor();
   await page.context().setOffline(true);
-  await page.getByRole("button", {name: "Back to your projects"}).click();
+  await page.getByTitle("Back to your projects").click();
   await page.getByRole("heading", {name: "Your projects", exact: true}).waitFor();
 });
 
@@ -76,7 +76,7 @@ test("recovers from a screen that failed to load once the network is back", asyn
   await page.reload();
   await live.waitFor();
   await page.context().setOffline(true);
-  await page.getByRole("button", {name: "Back to your projects"}).click();
+  await page.getByTitle("Back to your projects").click();
   await page.getByRole("heading", {name: "This screen didn’t open."}).waitFor();
   await page.unrouteAll();
   await page.context().setOffline(false);

@@ -111,7 +111,7 @@ test("an invitation link survives sign-in, with its code in the path or in the f
     await page.goto(await requestLink(service, page));
     await page.getByRole("heading", {name: "Join Pond life"}).waitFor();
     await page.getByRole("button", {name: "Join the project"}).click();
-    await page.getByRole("heading", {name: "Pond life"}).waitFor();
+    await page.getByTitle("Back to your projects").getByText("Pond life").waitFor();
     expect(new URL(page.url()).pathname).toBe("/");
   }
 });

@@ -5,20 +5,13 @@ import "./account-button.css";
 
 export interface AccountButtonProps {
   readonly person: AvatarMember;
-  /** Without the name, where there is little room. */
-  readonly compact?: boolean;
   readonly onClick: () => void;
 }
 
 /** The way to the account's dialog. */
-export function AccountButton({person, compact = false, onClick}: AccountButtonProps) {
+export function AccountButton({person, onClick}: AccountButtonProps) {
   return (
-    <button
-      type="button"
-      className={compact ? "account-button compact" : "account-button"}
-      title="Your account"
-      onClick={onClick}
-    >
+    <button type="button" className="account-button" title="Your account" onClick={onClick}>
       <Avatar member={person} small />
       <span>{person.name}</span>
       <ChevronDown size={16} aria-hidden="true" />

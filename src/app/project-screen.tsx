@@ -3,6 +3,7 @@ import type {AccountSession, SessionBundle} from "#shared/service/records.ts";
 import {openSwitcher} from "../lib/app/projects/switcher-menu.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {native} from "../lib/bridge.ts";
+import {readArchivedProjects} from "../lib/storage/archived-projects.ts";
 import type {ConversationCopy, RootAreas} from "./areas.ts";
 import {Studio} from "./lazy-screens.tsx";
 import {type RailView, railEntries, switcherProjects} from "./rail-inputs.ts";
@@ -78,7 +79,7 @@ export function ProjectScreen(props: ProjectScreenProps) {
       }}
       onRenamed={name => store.set({session: {...session, room: {...session.room, name}}})}
       switcher={{
-        projects: switcherProjects(railView, state.projects),
+        projects: switcherProjects(railView, state.projects, readArchivedProjects(account.user.id)),
         onOpen: id => void navigation.switchProject(id),
         onRefresh: () => void navigation.refreshProjects(),
         onOpenInWindow,

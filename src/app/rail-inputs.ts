@@ -48,6 +48,7 @@ export function railEntries(
 export function switcherProjects(
   {rail, windows, currentId}: RailView,
   projects: readonly RoomSummary[],
+  archivedIds: readonly string[],
 ): readonly SwitcherProject[] {
   const byId = new Map([...projects, ...rail.items].map(({id, name}) => [id, name]));
   const ids = new Set([...rail.items, ...projects].map(({id}) => id));
@@ -56,6 +57,7 @@ export function switcherProjects(
     name: byId.get(id) || UNTITLED,
     mark: rail.marks.get(id) ?? null,
     current: id === currentId,
+    archived: archivedIds.includes(id),
     elsewhere: isElsewhere(id, currentId, windows),
   }));
 }

@@ -35,6 +35,6 @@ export function firstLine(text: string): string {
 }
 
 /** "1 step", "2 steps" */
-export function countText(count: number, word: string): string {
-  return `${count} ${word}${count === 1 ? "" : "s"}`;
+export function countText(count: number, word: string, plural = `${word}s`): string {
+  return `${count} ${count === 1 ? word : plural}`;
 }

@@ -1,9 +1,11 @@
 import {memo} from "react";
 import {ConversationPane} from "../conversation.tsx";
+import {usePointerReports} from "./use-pointer-reports.ts";
 
 export const ChatPane = memo(function ChatPane() {
+  const pointerHandlers = usePointerReports("chat");
   return (
-    <div className="chat-pane">
+    <div className="chat-pane" {...pointerHandlers}>
       <ConversationPane />
     </div>
   );

@@ -2,10 +2,11 @@ import {Bot, ChevronRight, User} from "lucide-react";
 import {useState} from "react";
 import type {SessionMessage} from "#shared/service/records.ts";
 import {Button, ErrorLine, Spinner} from "#src/kit/controls.tsx";
-import {api, apiPath, errorText} from "#src/lib/api.ts";
+import {apiPath, errorText} from "#src/lib/api.ts";
 import {useAction} from "#src/lib/state/use-action.ts";
 import {shallowEqual} from "#src/lib/state/use-store.ts";
 import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
+import {countText} from "#src/lib/text/text-limits.ts";
 import {useStudio, useStudioState} from "../studio-context.ts";
 import "./session-inbox.css";
 
@@ -44,9 +45,7 @@ function Inbox({messages}: {readonly messages: readonly SessionMessage[]}) {
         <details>
           <summary>
             <ChevronRight size={14} aria-hidden="true" />
-            <span>
-              {accepted.length} shared context {accepted.length === 1 ? "message" : "messages"}
-            </span>
+            <span>{countText(accepted.length, "shared context message")}</span>
             <span className="session-message-state">
               {lastAccepted ? sessionMessageStateLabel(lastAccepted) : "View history"}
             </span>
@@ -92,16 +91,13 @@ function MessageCard({message, onError}: CardProps) {
 }
 
 function DecisionButtons({message, onError}: CardProps) {
-  const {roomId, token} = useStudio();
+  const {roomRequest} = useStudio();
   const connected = useConnectionStatus(status => status.connected);
   const decide = useAction(async (decision: Decision) => {
     onError("");
-    await api(apiPath`/rooms/${roomId}/session-messages/${message.id}`, {
-      method: "PATCH",
-      body: {decision},
-      token,
-      timeoutMs: 30_000,
-    }).catch((error: unknown) => onError(errorText(error, "This message could not be updated. Try again.")));
+    await roomRequest(apiPath`/session-messages/${message.id}`, {decision}, "PATCH").catch((error: unknown) =>
+      onError(errorText(error, "This message could not be updated. Try again.")),
+    );
   });
   const disabled = !connected || decide.pending;
   return (

@@ -1,4 +1,4 @@
-import type {ReleaseCoordination, Room} from "#shared/service/records.ts";
+import type {ReleaseCoordination, Room, Thread} from "#shared/service/records.ts";
 
 export interface ReleaseSessionStatus {
   readonly status: "Working" | "Needs attention";
@@ -41,3 +41,5 @@ export function releaseCoordinationText(
   if (status === "queued") return "Release coordinator is queued.";
   return "Release coordinator is waiting for session handoffs.";
 }
+
+export const isReleaseCoordinator = (thread: Thread): boolean => thread.automation === "release-coordinator";

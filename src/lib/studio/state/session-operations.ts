@@ -2,10 +2,8 @@ import * as z from "zod/mini";
 import {type Thread, threadSchema} from "#shared/service/records.ts";
 import {api, apiPath, errorText} from "#src/lib/api.ts";
 import {addSeenThreads, initialThreadId, pickActiveThread} from "../sessions/session-order.ts";
-import type {StudioCore} from "./studio-core.ts";
+import {REQUEST_TIMEOUT_MS, type StudioCore} from "./studio-core.ts";
 import {focusComposer} from "./studio-focus.ts";
-
-const TIMEOUT_MS = 30_000;
 
 const archiveResponseSchema = z.pick(threadSchema, {archivedAt: true});
 
@@ -43,7 +41,7 @@ export function createSessionOperations(core: StudioCore) {
       body: {},
       token,
       schema: threadSchema,
-      timeoutMs: TIMEOUT_MS,
+      timeoutMs: REQUEST_TIMEOUT_MS,
     });
     createdHere.add(thread.id);
     return thread;
@@ -118,7 +116,7 @@ export function createSessionOperations(core: StudioCore) {
         body: {archived},
         token,
         schema: archiveResponseSchema,
-        timeoutMs: TIMEOUT_MS,
+        timeoutMs: REQUEST_TIMEOUT_MS,
       });
       connection.setRoom(room => ({
         ...room,

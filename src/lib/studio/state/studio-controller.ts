@@ -1,4 +1,5 @@
 import type {SessionBundle} from "#shared/service/records.ts";
+import {api, apiPath} from "#src/lib/api.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import type {ReadingPosition} from "#src/lib/workspace/preferences/reading-positions.ts";
 import {
@@ -8,8 +9,9 @@ import {
 } from "#src/lib/workspace/preferences/workspace-preferences.ts";
 import type {RoomConnection} from "../room/room-stores.ts";
 import {createPaneOperations} from "./pane-operations.ts";
+import {createPresencePublisher} from "./presence-publisher.ts";
 import {createSessionOperations} from "./session-operations.ts";
-import type {SidebarPick, StudioCore} from "./studio-core.ts";
+import {REQUEST_TIMEOUT_MS, type SidebarPick, type StudioCore} from "./studio-core.ts";
 import {initialStudioState, type StudioDialog} from "./studio-state.ts";
 
 /** Whether the transcript follows its end. The conversation pane keeps it in step with the scroll position. */
@@ -87,11 +89,18 @@ export function createStudioController({accountId, session, connection, onMessag
     onMessageSent,
     ...createSessionOperations(core),
     ...panes,
+    ...createPresencePublisher(core),
 
     /** Pins the transcript, hides "Jump to latest" and asks the pane to scroll to the end. */
     keepAtBottom: core.keepAtBottom,
     saveReadingPosition: (id: string, place: ReadingPosition): void =>
       saveReadingPosition(accountId, roomId, id, place),
+
+    /** Sends a change to the project. The response is ignored: the room's next snapshot brings the result. */
+    async roomRequest(path: string, body: object, method = "POST"): Promise<void> {
+      const {token} = session;
+      await api(apiPath`/rooms/${roomId}` + path, {method, body, token, timeoutMs: REQUEST_TIMEOUT_MS});
+    },
 
     /** Sets the error line above the composer; "" hides it. */
     showError: (error: string): void => state.patch({error}),

@@ -1,3 +1,5 @@
+import {countText} from "#src/lib/text/text-limits.ts";
+
 /** The status indicator of a project on the rail. */
 export type RailMark = "needs-you" | "failed" | "working" | "finished";
 
@@ -17,5 +19,5 @@ export const RAIL_MARK_SHORT_LABELS: Readonly<Record<RailMark, string>> = {
 /** Appends the number of other projects that need the user to a control's label. */
 export function withAttentionCount(label: string, count: number): string {
   if (count <= 0) return label;
-  return `${label}, ${count} ${count === 1 ? "project needs" : "projects need"} you`;
+  return `${label}, ${countText(count, "project needs", "projects need")} you`;
 }

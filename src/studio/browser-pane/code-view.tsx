@@ -1,0 +1,85 @@
+import {ChevronsUpDown, File} from "lucide-react";
+import {ErrorLine, StatusLine} from "#src/kit/controls.tsx";
+import {ErrorBoundary} from "#src/kit/error-boundary.tsx";
+import {lazyComponent} from "#src/kit/lazy-component.tsx";
+import {errorText} from "#src/lib/api.ts";
+import {usePersonalCustomization} from "#src/lib/people/personal/personal-customization.ts";
+import {shallowEqual} from "#src/lib/state/use-store.ts";
+import {useConnectionStatus, useSharedFiles} from "#src/lib/studio/room/room-context.ts";
+import {sortedFilePaths} from "#src/lib/studio/state/studio-state.ts";
+import {countText} from "#src/lib/text/text-limits.ts";
+import {useCurrentFile, useStudio} from "../studio-context.ts";
+import {PaneEmptyState} from "./pane-empty-state.tsx";
+
+const CodeEditor = lazyComponent(
+  async () => ({default: (await import("#src/workspace/code-editor/code-editor.tsx")).CodeEditor}),
+  <div className="pane-empty">
+    <StatusLine kind="busy">Opening editor…</StatusLine>
+  </div>,
+);
+
+const editorFailure = (error: unknown, retry: () => void) => (
+  <div className="pane-empty">
+    <ErrorLine onRetry={retry}>{errorText(error)}</ErrorLine>
+  </div>
+);
+
+export function CodeView() {
+  const path = useCurrentFile();
+  const {lineWrap} = usePersonalCustomization(useStudio().accountId);
+  const {doc, provider, documentConnected, syncing} = useConnectionStatus();
+  const connected = documentConnected && !syncing;
+  const offlineText = syncing ? "Syncing shared files…" : "Editor reconnecting";
+  return (
+    <>
+      <div className="location-bar">
+        <FilePicker path={path} />
+        {!documentConnected && <span className="tag">Reconnecting · read only</span>}
+      </div>
+      {doc && provider && path ? (
+        <ErrorBoundary fallback={editorFailure}>
+          <CodeEditor doc={doc} provider={provider} path={path} connected={connected} lineWrap={lineWrap} />
+        </ErrorBoundary>
+      ) : (
+        <PaneEmptyState title={syncing ? "Opening the shared project…" : "No files yet"}>
+          {syncing ? "Your files will be here in a moment." : "Create a file to start building."}
+        </PaneEmptyState>
+      )}
+      <p className="status-bar">
+        <span className="status-dot" data-offline={!connected || undefined} />
+        <span>{connected ? "Shared editing connected" : offlineText}</span>
+        {path && <LineCount path={path} />}
+      </p>
+    </>
+  );
+}
+
+/** The current path, under a transparent native select. */
+function FilePicker({path}: {readonly path: string}) {
+  const {openFile} = useStudio();
+  const paths = useSharedFiles(sortedFilePaths, shallowEqual);
+  return (
+    <div className="file-picker" title={path}>
+      <File size={13} aria-hidden="true" />
+      <span>{path || "No file selected"}</span>
+      <ChevronsUpDown size={12} aria-hidden="true" />
+      <select
+        aria-label="Select project file"
+        value={path}
+        disabled={paths.length === 0}
+        onChange={event => openFile(event.target.value)}
+      >
+        {paths.map(option => (
+          <option key={option} value={option}>
+            {option}
+          </option>
+        ))}
+      </select>
+    </div>
+  );
+}
+
+function LineCount({path}: {readonly path: string}) {
+  const lines = useSharedFiles(files => (files[path] ?? "").split("\n").length);
+  return <span className="status-bar-end">{countText(lines, "line")}</span>;
+}

@@ -1,0 +1,47 @@
+import {CodeXml, Eye, RotateCw, TriangleAlert} from "lucide-react";
+import {useId, useState} from "react";
+import {IconButton} from "#src/kit/controls.tsx";
+import {SegmentedControl} from "#src/kit/segmented-control.tsx";
+import {useRoom} from "#src/lib/studio/room/room-context.ts";
+import {useStudio, useStudioState} from "../studio-context.ts";
+import {CodeView} from "./code-view.tsx";
+import {PreviewView} from "./preview-view.tsx";
+
+const VIEWS = [
+  {value: "preview", label: "Preview", icon: <Eye size={14} aria-hidden="true" />},
+  {value: "code", label: "Code", icon: <CodeXml size={14} aria-hidden="true" />},
+] as const;
+
+/** The preview and the editor of a project whose files live in the shared document. */
+export function SharedWorkspace() {
+  const {setView, reviewConflicts} = useStudio();
+  const view = useStudioState(state => state.view);
+  const conflicts = useRoom(room => room.conflicts.length);
+  const [reloads, setReloads] = useState(0);
+  const panelId = useId();
+  return (
+    <>
+      <div className="pane-toolbar workspace-toolbar">
+        <SegmentedControl
+          kind="tabs"
+          label="Workspace view"
+          options={VIEWS.map(option => ({...option, id: `${panelId}-${option.value}`, controls: panelId}))}
+          value={view}
+          onChange={setView}
+        />
+        {conflicts > 0 && (
+          <button type="button" className="review-button" onClick={reviewConflicts}>
+            <TriangleAlert size={14} aria-hidden="true" />
+            {conflicts} to review
+          </button>
+        )}
+        <IconButton label="Refresh preview" onClick={() => setReloads(reloads + 1)}>
+          <RotateCw size={15} />
+        </IconButton>
+      </div>
+      <div id={panelId} className="pane-surface" role="tabpanel" aria-labelledby={`${panelId}-${view}`}>
+        {view === "preview" ? <PreviewView key={reloads} /> : <CodeView />}
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,82 @@
+import {useEffect, useEffectEvent, useLayoutEffect} from "react";
+import {useEscape} from "#src/kit/hooks/use-escape.ts";
+import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
+import {useMediaQuery} from "#src/kit/hooks/use-media-query.ts";
+import {protectSharedEdits, SHARED_EDITS_WARNING} from "#src/lib/app/leaving/shared-edits.ts";
+import {OPEN_SWITCHER_EVENT} from "#src/lib/app/projects/switcher-menu.ts";
+import {isCoarsePointer} from "#src/lib/focus.ts";
+import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
+import {COMPOSER_ID, focusFirstVisible} from "#src/lib/studio/state/studio-focus.ts";
+import {NARROW_LAYOUT_QUERY} from "#src/lib/studio/state/studio-state.ts";
+import {useStudio, useStudioState} from "../studio-context.ts";
+
+/** Tracks the window's width. Widening past either breakpoint closes the mobile sidebar. */
+export function useBreakpoints(): void {
+  const {state, closeMobileSidebar} = useStudio();
+  const narrow = useMediaQuery(NARROW_LAYOUT_QUERY);
+  const compact = useMediaQuery("(max-width: 899px)");
+  useLayoutEffect(() => {
+    state.patch({narrow});
+    if (!narrow || !compact) closeMobileSidebar();
+  }, [state, closeMobileSidebar, narrow, compact]);
+}
+
+export function useShortcuts(onSwitcherOpened: (() => void) | undefined): void {
+  const {openDialog, followMember, closeMobileSidebar} = useStudio();
+
+  useEventListener(window, "keydown", event => {
+    // Autofill dispatches `keydown` events that have no key.
+    if (!(event.metaKey || event.ctrlKey) || event.key?.toLowerCase() !== "k") return;
+    event.preventDefault();
+    openDialog({kind: "search", scope: "all"});
+  });
+
+  useEventListener(window, OPEN_SWITCHER_EVENT, () => {
+    openDialog({kind: "search", scope: "projects"});
+    onSwitcherOpened?.();
+  });
+
+  const canEscape = useStudioState(state => state.mobileSidebarOpen || state.followedMemberId !== null);
+  useEscape(
+    "screen",
+    () => {
+      followMember(null);
+      closeMobileSidebar();
+    },
+    canEscape,
+  );
+}
+
+/** Focuses the composer when the project opens. */
+export function useInitialFocus(railFocused: boolean): void {
+  const focus = useEffectEvent(() => {
+    if (!railFocused && !isCoarsePointer()) focusFirstVisible(`#${COMPOSER_ID}`);
+  });
+  useEffect(() => focus(), []);
+}
+
+export function useSharedPresence(): void {
+  const {publishView, watchFollowedMember} = useStudio();
+  useEffect(publishView, [publishView]);
+  useEffect(watchFollowedMember, [watchFollowedMember]);
+}
+
+/** Makes leaving wait for unsynced edits of shared files, and warns on the error line if they stay unsynced. */
+export function useSharedEditsProtection(): void {
+  const {state, showError} = useStudio();
+  const provider = useConnectionStatus(status => status.provider);
+  const documentConnected = useConnectionStatus(status => status.documentConnected);
+  useEffect(() => (provider ? protectSharedEdits(provider, showError) : undefined), [provider, showError]);
+  useEffect(() => {
+    if (documentConnected && state.get().error === SHARED_EDITS_WARNING) showError("");
+  }, [documentConnected, state, showError]);
+}
+
+/** Reports a project name that differs from the one the root screen knows. */
+export function useProjectRename(knownName: string, onRenamed: (name: string) => void): void {
+  const name = useRoom(room => room.name);
+  const report = useEffectEvent((current: string) => {
+    if (current !== knownName) onRenamed(current);
+  });
+  useEffect(() => report(name), [name]);
+}

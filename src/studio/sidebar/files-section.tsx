@@ -1,0 +1,99 @@
+import {File, FolderTree, Plus} from "lucide-react";
+import {IconButton} from "#src/kit/controls.tsx";
+import {shallowEqual} from "#src/lib/state/use-store.ts";
+import {viewOf} from "#src/lib/studio/room/presence-fields.ts";
+import {
+  useConnectionStatus,
+  usePresence,
+  useRoom,
+  useSharedFiles,
+} from "#src/lib/studio/room/room-context.ts";
+import {isSameJson} from "#src/lib/studio/runs/equal-entries.ts";
+import {isWorkspaceVisible, sortedFilePaths} from "#src/lib/studio/state/studio-state.ts";
+import {useCurrentFile, useStudio, useStudioState} from "../studio-context.ts";
+
+export const FILES_SECTION_ID = "project-files";
+
+export function FilesSection() {
+  const {openDialog} = useStudio();
+  const repositoryFileCount = useRoom(room => room.projectRepository?.fileCount);
+  return (
+    <section id={FILES_SECTION_ID} className="sidebar-section" aria-label="Files">
+      <div className="sidebar-heading">
+        <h2>Files</h2>
+        {repositoryFileCount === undefined && (
+          <IconButton label="New file" onClick={() => openDialog({kind: "file"})}>
+            <Plus size={15} />
+          </IconButton>
+        )}
+      </div>
+      {repositoryFileCount === undefined ? <SharedFileList /> : <BrowseRow count={repositoryFileCount} />}
+    </section>
+  );
+}
+
+function BrowseRow({count}: {readonly count: number}) {
+  const {openBrowserPane, closeMobileSidebar} = useStudio();
+  const browse = () => {
+    openBrowserPane();
+    closeMobileSidebar("workspace");
+  };
+  return (
+    <button type="button" className="sidebar-row" onClick={browse}>
+      <FolderTree size={15} aria-hidden="true" />
+      <span>Browse {count.toLocaleString()} project files</span>
+    </button>
+  );
+}
+
+function SharedFileList() {
+  const {openFile, memberId} = useStudio();
+  const paths = useSharedFiles(sortedFilePaths, shallowEqual);
+  const syncing = useConnectionStatus(status => status.syncing);
+  const currentFile = useCurrentFile();
+  const showsCode = useStudioState(
+    state => isWorkspaceVisible(state) && state.view === "code" && !state.knowledgeOpen,
+  );
+  const editors = usePresence(
+    presence =>
+      presence.flatMap(state => {
+        const view = viewOf(state);
+        const {user} = state;
+        return user && user.id !== memberId && view?.pane === "code" ? [{user, path: view.filePath}] : [];
+      }),
+    isSameJson,
+  );
+
+  if (paths.length === 0)
+    return <p className="sidebar-note">{syncing ? "Opening shared files…" : "No files yet."}</p>;
+  return (
+    <ul>
+      {paths.map(path => {
+        const editor = editors.find(entry => entry.path === path)?.user;
+        return (
+          <li key={path}>
+            <button
+              type="button"
+              className="sidebar-row"
+              title={path}
+              aria-current={showsCode && path === currentFile ? "true" : undefined}
+              onClick={() => openFile(path)}
+            >
+              <File size={15} aria-hidden="true" />
+              <span>{path}</span>
+              {editor && (
+                <i
+                  className="presence-dot"
+                  role="img"
+                  aria-label={`${editor.name} is here`}
+                  title={`${editor.name} is here`}
+                  style={{backgroundColor: editor.color}}
+                />
+              )}
+            </button>
+          </li>
+        );
+      })}
+    </ul>
+  );
+}
