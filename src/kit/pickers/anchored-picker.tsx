@@ -47,6 +47,8 @@ export interface AnchoredPickerProps {
   readonly className?: string;
   readonly width: number;
   readonly maxHeight?: number;
+  /** The side of the anchor to use when both have room. Default: above. */
+  readonly prefer?: "above" | "below";
   /** Keeps the content mounted but hidden while closed. */
   readonly keepMounted?: boolean;
   /** Runs before the picker's own key handling; `preventDefault()` skips that. */
@@ -65,6 +67,7 @@ export function AnchoredPicker({
   className,
   width,
   maxHeight = 560,
+  prefer,
   keepMounted = false,
   onKeyDown,
   children,
@@ -95,7 +98,7 @@ export function AnchoredPicker({
     if (isOrphaned) closeWithParent();
   }, [isOrphaned]);
 
-  usePlacement({open, panel, anchor: outerAnchor, width, maxHeight});
+  usePlacement({open, panel, anchor: outerAnchor, width, maxHeight, prefer});
 
   const takeFocus = useEffectEvent((element: HTMLElement) => {
     const first = initialFocus?.() ?? focusableElements(element)[0];

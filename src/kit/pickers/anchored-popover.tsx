@@ -3,11 +3,13 @@ import {type ReactNode, useEffect, useId, useRef, useState} from "react";
 import {refocus} from "#src/lib/focus.ts";
 import {classNames} from "../class-names.ts";
 import {IconButton} from "../controls.tsx";
-import {AnchoredPicker} from "./anchored-picker.tsx";
+import {AnchoredPicker, type AnchoredPickerProps} from "./anchored-picker.tsx";
 
 export interface AnchoredPopoverProps {
   readonly title: string;
   readonly label: string;
+  /** The dialog's accessible name. Default: `title`. */
+  readonly dialogLabel?: string;
   /** The button's content. */
   readonly trigger: ReactNode;
   readonly className?: string;
@@ -17,6 +19,7 @@ export interface AnchoredPopoverProps {
   /** The popover closes when this changes. */
   readonly scopeKey?: string;
   readonly width?: number;
+  readonly prefer?: AnchoredPickerProps["prefer"];
   /** The element marked `data-popover-autofocus` takes the focus on opening. */
   readonly children: ReactNode;
 }
@@ -25,12 +28,14 @@ export interface AnchoredPopoverProps {
 export function AnchoredPopover({
   title,
   label,
+  dialogLabel = title,
   trigger,
   className,
   triggerClassName,
   triggerTitle = label,
   scopeKey,
   width = 340,
+  prefer,
   children,
 }: AnchoredPopoverProps) {
   const id = useId();
@@ -72,7 +77,8 @@ export function AnchoredPopover({
         onClose={close}
         anchor={button}
         id={id}
-        label={title}
+        label={dialogLabel}
+        prefer={prefer}
         className={classNames("anchored-popover", className)}
         width={width}
         maxHeight={Number.POSITIVE_INFINITY}
@@ -81,7 +87,7 @@ export function AnchoredPopover({
         <div ref={content}>
           <div className="popover-header">
             <h2>{title}</h2>
-            <IconButton label={`Close ${title.toLowerCase()}`} onClick={closeAndReturn}>
+            <IconButton label={`Close ${dialogLabel.toLowerCase()}`} onClick={closeAndReturn}>
               <X size={16} />
             </IconButton>
           </div>

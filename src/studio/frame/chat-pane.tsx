@@ -1,5 +1,5 @@
 import {memo} from "react";
-import {ConversationPane} from "../conversation.tsx";
+import {ConversationPane} from "../conversation/conversation-pane.tsx";
 import {usePointerReports} from "./use-pointer-reports.ts";
 
 export const ChatPane = memo(function ChatPane() {

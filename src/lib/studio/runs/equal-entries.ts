@@ -1,3 +1,8 @@
+import type {Room} from "#shared/service/records.ts";
+
+export const sameEntries = <T>(a: readonly T[], b: readonly T[]): boolean =>
+  a.length === b.length && a.every((entry, index) => entry === b[index]);
+
 const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === "object" && value !== null;
 
@@ -25,5 +30,16 @@ export function keepEqualEntries<T extends {readonly id: string}>(
     const copy = heldById.get(entry.id);
     return copy && isSameJson(copy, entry) ? copy : entry;
   });
-  return kept.length === held.length && kept.every((entry, index) => entry === held[index]) ? held : kept;
+  return sameEntries(kept, held) ? held : kept;
+}
+
+/** Applies `keepEqualEntries` to the lists of a room that the transcript renders from. */
+export function keepEqualRecords(held: Room, incoming: Room): Room {
+  if (incoming === held) return held;
+  return {
+    ...incoming,
+    threads: keepEqualEntries(held.threads, incoming.threads),
+    messages: keepEqualEntries(held.messages, incoming.messages),
+    models: keepEqualEntries(held.models, incoming.models),
+  };
 }

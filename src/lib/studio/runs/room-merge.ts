@@ -6,6 +6,7 @@ import type {
   RunStage,
   RunStageReport,
 } from "#shared/service/records.ts";
+import {sameEntries} from "./equal-entries.ts";
 import {isRunStreamOrder, isSameOrNewerOrder} from "./run-order.ts";
 
 const DELTA_MAX_CHARS = 100_000;
@@ -98,9 +99,6 @@ export function mergeRoomSnapshot(room: Room, snapshot: Room): Room {
   const held = new Map(room.messages.map(message => [message.id, message]));
   return withMessages(snapshot, message => mergeStreamingMessage(held.get(message.id), message));
 }
-
-const sameEntries = <T>(a: readonly T[], b: readonly T[]) =>
-  a.length === b.length && a.every((entry, index) => entry === b[index]);
 
 /** Overlays the latest frames of live replies, and their run state, on the room. */
 export function overlayRunStreams(

@@ -1,7 +1,7 @@
 import * as z from "zod/mini";
 import {lenientNumber} from "#shared/service/lenient.ts";
 import {messageSchema, type Room, roomSchema} from "#shared/service/records.ts";
-import {keepEqualEntries} from "./equal-entries.ts";
+import {keepEqualRecords} from "./equal-entries.ts";
 import {
   applyRoomDelta,
   isLive,
@@ -79,9 +79,7 @@ export function createRoomUpdates({read, write, labels = runLabels}: RoomUpdates
         syncLabels(overlayRunStreams(snapshot, frames, orders));
       }
       const merged = mergeSnapshotKeepingStreams(room, snapshot, frames, orders);
-      if (merged === room) return;
-      const threads = keepEqualEntries(room.threads, merged.threads);
-      write({...merged, threads, messages: keepEqualEntries(room.messages, merged.messages)}, false);
+      if (merged !== room) write(keepEqualRecords(room, merged), false);
     },
 
     /** Appends text to a streaming reply. */

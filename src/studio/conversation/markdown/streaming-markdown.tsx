@@ -5,6 +5,7 @@ import {Fragment, jsx, jsxs} from "react/jsx-runtime";
 import type {MarkdownBlock} from "#src/lib/studio/markdown/markdown-blocks.ts";
 import {safeUrl} from "#src/lib/studio/markdown/safe-url.ts";
 import {useMarkdownBlocks} from "#src/lib/studio/markdown/use-markdown-blocks.ts";
+import {sameEntries} from "#src/lib/studio/runs/equal-entries.ts";
 import {MarkdownCodeBlock, StreamingContext} from "./markdown-code-block.tsx";
 import "./markdown.css";
 
@@ -73,10 +74,7 @@ const BlockGroup = memo(
     // biome-ignore lint/suspicious/noArrayIndexKey: a growing block keeps its position, not its content
     return blocks.map((block, index) => <Block key={index} block={block} passive={passive} />);
   },
-  (a, b) =>
-    a.passive === b.passive &&
-    a.blocks.length === b.blocks.length &&
-    a.blocks.every((block, index) => block === b.blocks[index]),
+  (a, b) => a.passive === b.passive && sameEntries(a.blocks, b.blocks),
 );
 
 export interface StreamingMarkdownProps {

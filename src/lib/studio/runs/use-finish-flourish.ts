@@ -1,0 +1,28 @@
+import {useEffect, useState} from "react";
+import type {RunPhase} from "./run-phase.ts";
+
+const FLOURISH_MS = 2200;
+
+/** Kept for the life of the page, so that reopening a session replays nothing. */
+const seenRunning = new Set<string>();
+const flourished = new Set<string>();
+
+/** True for a moment when a reply that was seen running completes. */
+export function useFinishFlourish(messageId: string, phase: RunPhase["phase"] | undefined): boolean {
+  const [playing, setPlaying] = useState(false);
+
+  useEffect(() => {
+    if (phase === "queued" || phase === "working" || phase === "finishing") seenRunning.add(messageId);
+    if (phase !== "complete" || !seenRunning.has(messageId) || flourished.has(messageId)) return;
+    flourished.add(messageId);
+    setPlaying(true);
+  }, [messageId, phase]);
+
+  useEffect(() => {
+    if (!playing) return;
+    const timer = setTimeout(() => setPlaying(false), FLOURISH_MS);
+    return () => clearTimeout(timer);
+  }, [playing]);
+
+  return playing;
+}

@@ -1,0 +1,99 @@
+import type {StudioController} from "#src/lib/studio/state/studio-controller.ts";
+import {
+  captureReadingPosition,
+  READING_FOLLOW_THRESHOLD_PX,
+  READING_POSITION_SAVE_DELAY_MS,
+} from "#src/lib/workspace/preferences/reading-positions.ts";
+import {anchorScroll, firstChildBelow, followBottom, moveScroll} from "./scroll-anchor.ts";
+
+const RESTORE_HOLD_MS = 800;
+/** Following pauses this long after an upward scroll, or a fast stream would undo a gesture before it gets away. */
+const SCROLL_GESTURE_MS = 200;
+
+export interface TranscriptElements {
+  readonly scroller: HTMLElement;
+  readonly content: HTMLElement;
+  /** Its children are the slices that contain the messages. */
+  readonly list: HTMLElement;
+}
+
+export const isNearEnd = ({scrollHeight, scrollTop, clientHeight}: Element): boolean =>
+  scrollHeight - scrollTop - clientHeight < READING_FOLLOW_THRESHOLD_PX;
+
+interface TrackingOptions {
+  readonly studio: Pick<StudioController, "scroll" | "stopFollowingNewest" | "saveReadingPosition">;
+  readonly threadId: string;
+  readonly isRestorePending: () => boolean;
+}
+
+/** Pins, anchors and saves the reader's place in a visible transcript. Returns a stop function. */
+export function trackReadingPlace(
+  {scroller, content, list}: TranscriptElements,
+  {studio, threadId, isRestorePending}: TrackingOptions,
+): () => void {
+  let lastTop = scroller.scrollTop;
+  let scrolledUpAt = Number.NEGATIVE_INFINITY;
+  let saveTimer: ReturnType<typeof setTimeout> | undefined;
+
+  function save(): void {
+    clearTimeout(saveTimer);
+    saveTimer = undefined;
+    if (!threadId || scroller.clientHeight === 0 || isRestorePending()) return;
+    // Measuring the messages of every slice would force the layout of those that are off-screen.
+    const slice = firstChildBelow(list, scroller.getBoundingClientRect().top + 1);
+    if (slice?.childElementCount === 0) return;
+    studio.saveReadingPosition(threadId, captureReadingPosition(scroller, slice?.children ?? []));
+  }
+
+  function onScroll(): void {
+    const {scrollTop, scrollHeight, clientHeight} = scroller;
+    const movedUp = scrollTop < lastTop;
+    lastTop = scrollTop;
+    if (movedUp && scrollHeight - scrollTop - clientHeight > 1) scrolledUpAt = performance.now();
+    // Only an upward move unpins: the end also recedes when content grows, and during "Jump to latest".
+    if (isNearEnd(scroller)) studio.scroll.patch({pinned: true, jumpOffered: false});
+    else if (movedUp) studio.scroll.patch({pinned: false});
+    if (!studio.scroll.get().pinned) studio.stopFollowingNewest();
+    saveTimer ??= setTimeout(save, READING_POSITION_SAVE_DELAY_MS);
+  }
+
+  const stopAnchoring = anchorScroll(scroller, content, list);
+  const stopFollowing = followBottom(
+    list,
+    scroller,
+    () => studio.scroll.get().pinned && performance.now() - scrolledUpAt > SCROLL_GESTURE_MS,
+    () => {
+      lastTop = scroller.scrollTop;
+      studio.scroll.patch({jumpOffered: false});
+    },
+  );
+  scroller.addEventListener("scroll", onScroll, {passive: true});
+
+  return () => {
+    if (saveTimer !== undefined) save();
+    scroller.removeEventListener("scroll", onScroll);
+    stopFollowing();
+    stopAnchoring();
+  };
+}
+
+/**
+ * Scrolls `element` to `offset` below the top of the viewport, and holds it there while late images and highlighting
+ * settle. The first user input ends the hold, and so does the returned function.
+ */
+export function holdReadingPlace(scroller: HTMLElement, element: Element, offset: number): () => void {
+  const stop = new AbortController();
+  const deadline = performance.now() + RESTORE_HOLD_MS;
+  for (const type of ["wheel", "touchstart", "keydown", "pointerdown"])
+    scroller.addEventListener(type, () => stop.abort(), {passive: true, signal: stop.signal});
+
+  function hold(): void {
+    if (performance.now() > deadline || !element.isConnected) stop.abort();
+    if (stop.signal.aborted) return;
+    const distance = element.getBoundingClientRect().top - scroller.getBoundingClientRect().top - offset;
+    if (Math.abs(distance) >= 1) moveScroll(scroller, Math.max(0, scroller.scrollTop + distance));
+    requestAnimationFrame(hold);
+  }
+  hold();
+  return () => stop.abort();
+}

@@ -1,0 +1,40 @@
+import {useEffect, useRef, useState} from "react";
+import * as z from "zod/mini";
+import type {Message} from "#shared/service/records.ts";
+import {api, apiPath} from "#src/lib/api.ts";
+import {copy} from "#src/lib/clipboard.ts";
+import {isContentTruncated} from "#src/lib/studio/transcript/message-checks.ts";
+import {useStudio} from "#src/studio/studio-context.ts";
+import {CopyControl, type CopyState} from "../markdown/copy-control.tsx";
+
+/** `chars` is the full length, so a mismatch means that the text was truncated again. */
+const fullTextSchema = z
+  .object({text: z.string(), chars: z.number()})
+  .check(z.refine(({text, chars}) => text.length === chars));
+
+/** Copies a user message, fetching its full text first if the room has only the beginning. */
+export function CopyPromptButton({message}: {readonly message: Message}) {
+  const {roomId, token} = useStudio();
+  const [state, setState] = useState<CopyState>("idle");
+  const request = useRef<AbortController>(undefined);
+  useEffect(() => () => request.current?.abort(), []);
+
+  const copyPrompt = async () => {
+    request.current = new AbortController();
+    const {signal} = request.current;
+    const path = apiPath`/rooms/${roomId}/threads/${message.threadId}/messages/${message.id}/parts?field=content`;
+    setState("copying");
+    try {
+      const text = isContentTruncated(message)
+        ? (await api(path, {token, signal, schema: fullTextSchema})).text
+        : message.content;
+      signal.throwIfAborted();
+      await copy(text);
+      setState("copied");
+    } catch {
+      setState("error");
+    }
+  };
+
+  return <CopyControl state={state} label="Copy prompt" compact onCopy={copyPrompt} />;
+}

@@ -1,0 +1,34 @@
+import {memo} from "react";
+import type {Message} from "#shared/service/records.ts";
+import {messageTime} from "#src/lib/studio/transcript/response-sections.ts";
+import {formatActivityTime, formatDateTime} from "#src/lib/text/time.ts";
+import {SavedAttachments} from "#src/studio/attachments/saved-attachments.tsx";
+import {useStudio} from "#src/studio/studio-context.ts";
+
+interface MessageProps {
+  readonly message: Message;
+}
+
+export const MessageTime = memo(function MessageTime({message}: MessageProps) {
+  const time = messageTime(message);
+  if (!time) return null;
+  return (
+    <time dateTime={time} title={formatDateTime(time)}>
+      {formatActivityTime(time)}
+    </time>
+  );
+});
+
+export function MessageAttachments({message: {attachments}}: MessageProps) {
+  const {roomId, token} = useStudio();
+  return attachments?.length ? (
+    <SavedAttachments attachments={attachments} projectId={roomId} token={token} />
+  ) : null;
+}
+
+/** Explains a finished message that has nothing to show. */
+export function NoContentNote({message, active}: MessageProps & {readonly active: boolean}) {
+  const {status, content, tools, attachments} = message;
+  if (status !== "complete" || active || content || tools?.length || attachments?.length) return null;
+  return <p className="message-note">No response content.</p>;
+}

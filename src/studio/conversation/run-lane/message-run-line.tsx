@@ -1,0 +1,152 @@
+import {Check, CircleAlert, Clock, Square} from "lucide-react";
+import {memo, useEffect} from "react";
+import type {Message} from "#shared/service/records.ts";
+import {classNames} from "#src/kit/class-names.ts";
+import {TextButton} from "#src/kit/controls.tsx";
+import {useNow} from "#src/kit/hooks/use-now.ts";
+import {api, apiPath} from "#src/lib/api.ts";
+import {reportAskLatency} from "#src/lib/app/telemetry/ask-latency.ts";
+import {type MessageAgents, subagentsWorkingText} from "#src/lib/studio/agents/subagent-tree.ts";
+import {toolActivityLabel} from "#src/lib/studio/agents/tool-activity-label.ts";
+import {isLive} from "#src/lib/studio/runs/room-merge.ts";
+import {useActivityLabel, useLastRunStage, useRunStage} from "#src/lib/studio/runs/run-labels.ts";
+import {
+  messageElapsedMs,
+  type RunPhase,
+  runPhase,
+  stageLabel,
+  summaryPhrase,
+  THINKING,
+} from "#src/lib/studio/runs/run-phase.ts";
+import {useFinishFlourish} from "#src/lib/studio/runs/use-finish-flourish.ts";
+import {growOrFadeIn} from "#src/lib/studio/transcript/entering-marks.ts";
+import {hasText} from "#src/lib/studio/transcript/message-checks.ts";
+import {stripAcpStatusLines} from "#src/lib/studio/transcript/response-sections.ts";
+import {formatElapsed} from "#src/lib/text/time.ts";
+import {useComposer} from "#src/studio/composer/composer-context.tsx";
+import {useStudio} from "#src/studio/studio-context.ts";
+import {RunSwimmer} from "./run-swimmer.tsx";
+import {RunTimingButton} from "./run-timing-button.tsx";
+import "./run-lane.css";
+
+const REPORT_TIMEOUT_MS = 15_000;
+
+interface MessageRunLineProps {
+  readonly message: Message;
+  readonly work: MessageAgents;
+  readonly modelName: string;
+  /** This member may cancel the request while it is queued. */
+  readonly canCancel: boolean;
+  /** The part of the reply above the lane has text. */
+  readonly hasVisibleText: boolean;
+}
+
+/** Combines the service's reports with the reply's own steps into what the lane says. */
+function useRunStatus({message, work, hasVisibleText}: MessageRunLineProps) {
+  const phrase = useActivityLabel(message.id);
+  const currentStage = useRunStage(message.id);
+  const lastStage = useLastRunStage(message.id);
+
+  const runningTool = work.ownTools.findLast(tool => tool.status === "running");
+  const currentTool = runningTool ?? work.ownTools.at(-1);
+  const stage = currentStage ?? (currentTool || hasVisibleText ? undefined : lastStage);
+  const subagents = subagentsWorkingText(work.agents);
+  const activity = subagents ?? (runningTool && "Using tools…");
+  const phase = runPhase(message, activity, stage && (stageLabel(stage.stage) ?? THINKING));
+  const summary =
+    phase?.phase === "working"
+      ? summaryPhrase({
+          phrase,
+          subagents,
+          step: currentTool && toolActivityLabel(currentTool),
+          stage: stageLabel(stage?.stage),
+          text: hasVisibleText || hasText(stripAcpStatusLines(message.content, true)),
+        })
+      : undefined;
+  return {phase, summary, detail: runningTool?.title};
+}
+
+/** Reports how long the user waited for a reply to a message sent from this window. */
+function useLatencyReport(message: Message): void {
+  const {roomId, token} = useStudio();
+  useEffect(() => {
+    reportAskLatency(roomId, message, body => {
+      const path = apiPath`/rooms/${roomId}/messages/${message.id}/timing`;
+      // Telemetry must never surface an error.
+      api(path, {method: "POST", body, token, timeoutMs: REPORT_TIMEOUT_MS}).catch(() => undefined);
+    });
+  }, [roomId, token, message]);
+}
+
+const PhaseIcon = memo(function PhaseIcon({phase, live, starting}: Omit<RunPhase, "label">) {
+  if (phase === "queued" && !starting) return <Clock size={14} aria-hidden="true" />;
+  if (live) return <span className="run-orbit" aria-hidden="true" />;
+  if (phase === "error") return <CircleAlert size={14} aria-hidden="true" />;
+  return phase === "cancelled" ? (
+    <Square size={12} aria-hidden="true" />
+  ) : (
+    <Check size={14} aria-hidden="true" />
+  );
+});
+
+function RunElapsed({message}: {readonly message: Message}) {
+  const live = isLive(message);
+  const ms = messageElapsedMs(message, useNow(live));
+  if (ms === undefined) return null;
+  const time = formatElapsed(ms);
+  return (
+    <span role="timer" className="run-elapsed" aria-label={`${live ? "Elapsed" : "Duration"} ${time}`}>
+      {time}
+    </span>
+  );
+}
+
+/** The status lane under a reply: its phase, what the agent is doing, and for how long. */
+export function MessageRunLine(props: MessageRunLineProps) {
+  const {message, modelName, canCancel} = props;
+  const {cancelRun} = useComposer();
+  const {phase, summary, detail} = useRunStatus(props);
+  const isFlourishing = useFinishFlourish(message.id, phase?.phase);
+  useLatencyReport(message);
+  if (!phase) return null;
+
+  return (
+    <div ref={growOrFadeIn} className="message-run-line run-status-lane" data-phase={phase.phase}>
+      <span role="status" className={classNames("message-run-status", summary && "has-summary")}>
+        <PhaseIcon phase={phase.phase} live={phase.live} starting={phase.starting} />
+        <span className={summary && "visually-hidden"} title={detail || phase.label}>
+          {phase.label}
+        </span>
+        {canCancel && (
+          <TextButton
+            aria-label={`Cancel queued request for ${modelName}`}
+            onClick={() => void cancelRun(message.id)}
+          >
+            Cancel
+          </TextButton>
+        )}
+      </span>
+      {summary && (
+        <span
+          key={summary}
+          className={classNames("run-status-summary", summary === THINKING && "run-status-summary-steady")}
+          title={detail || summary}
+        >
+          {summary}
+        </span>
+      )}
+      <RunElapsed message={message} />
+      <span className="run-details">
+        <RunTimingButton runId={message.id} live={phase.live} />
+      </span>
+      {phase.live && <RunSwimmer seed={message.id} />}
+      {isFlourishing && (
+        <span className="run-flourish" aria-hidden="true">
+          <i />
+          <i />
+          <i />
+        </span>
+      )}
+    </div>
+  );
+}
