@@ -8,6 +8,7 @@ import {reconcilePendingSend} from "#src/lib/studio/sending/pending-send.ts";
 import {isConversationVisible} from "#src/lib/studio/state/studio-state.ts";
 import {afterNextPaint} from "#src/lib/studio/transcript/scrolling/scheduling.ts";
 import {useEarlierMessages} from "#src/lib/studio/transcript/use-earlier-messages.ts";
+import {Composer} from "../composer/composer.tsx";
 import {useSessionSend} from "../composer/composer-context.tsx";
 import {useIsFreshWhileCopying, useShownThread, useStudio, useStudioState} from "../studio-context.ts";
 import {Transcript} from "./transcript.tsx";
@@ -69,6 +70,7 @@ export function ConversationPane() {
           </button>
         )}
       </div>
+      <Composer transcriptEmpty={isEmpty} />
     </section>
   );
 }
