@@ -27,8 +27,9 @@ export function ProjectActionsMenu() {
     action();
   };
 
+  const pendingLabel = `${pending} messages awaiting your approval`;
   const badge = pending > 0 && (
-    <span className="approval-badge" role="img" aria-label={`${pending} messages awaiting your approval`}>
+    <span className="approval-badge" role="img" aria-label={pendingLabel}>
       <CountBadge count={pending} />
     </span>
   );
@@ -41,6 +42,7 @@ export function ProjectActionsMenu() {
         className="header-button"
         aria-label={LABEL}
         title={LABEL}
+        aria-description={pending > 0 ? pendingLabel : undefined}
         aria-haspopup="dialog"
         aria-expanded={open}
         onClick={() => setOpen(!open)}
