@@ -1,33 +1,13 @@
-import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
 import {accounts} from "#standins/service/accounts/accounts.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
-import type {StandInService} from "#standins/service/service.ts";
-import {type Desktop, type DesktopOptions, launchDesktop} from "./support/desktop.ts";
-import {serviceEnvironment, startService} from "./support/service.ts";
-
-const start = (service: StandInService, options: DesktopOptions = {}) =>
-  launchDesktop({
-    storePhrase: "a key store of this test",
-    serviceCertificate: service.certificate(),
-    env: serviceEnvironment(service),
-    ...options,
-  });
-
-/** Requests a magic link in the first window and opens it as a deep link. */
-async function signIn(service: StandInService, desktop: Desktop, email: string): Promise<Page> {
-  const page = await desktop.window();
-  await page.getByLabel("Email address").fill(email);
-  await page.getByRole("button", {name: "Continue with email"}).click();
-  await page.getByRole("heading", {name: "Check your inbox."}).waitFor();
-  await desktop.launchAgain(service.outbox.at(-1)?.link ?? "");
-  return page;
-}
+import {launchDesktopFor, signInDesktop} from "./support/desktop.ts";
+import {startService} from "./support/service.ts";
 
 test("a new user signs in, creates a project and finds it open after a restart", async () => {
   const service = await startService();
-  const desktop = await start(service);
-  const page = await signIn(service, desktop, "grace@lumora.test");
+  const desktop = await launchDesktopFor(service);
+  const page = await signInDesktop(service, desktop, "grace@lumora.test");
   await page.getByLabel("Your name").fill("Grace");
   await page.getByRole("button", {name: "Continue to projects"}).click();
   await page.getByLabel("Project name").fill("Tide tables");
@@ -42,7 +22,7 @@ test("a new user signs in, creates a project and finds it open after a restart",
   await desktop.quit();
   expect(await desktop.waitForExit()).toBe(0);
 
-  const again = await start(service, {home: desktop.home});
+  const again = await launchDesktopFor(service, {home: desktop.home});
   await (await again.window()).getByText("Live", {exact: true}).waitFor();
   await expect.poll(again.windows).toMatchObject([{title: "High water"}]);
 });
@@ -52,8 +32,8 @@ test("the switcher opens another project, or focuses the window that has it open
   const ada = accounts(service.core).userFor("ada@lumora.test", "Ada");
   rooms(service.core).create(ada, "Tide tables");
   const notes = rooms(service.core).create(ada, "Notes");
-  const desktop = await start(service);
-  const page = await signIn(service, desktop, ada.email);
+  const desktop = await launchDesktopFor(service);
+  const page = await signInDesktop(service, desktop, ada.email);
   await page.getByRole("button", {name: /Notes/}).click();
   await page.getByText("Live", {exact: true}).waitFor();
 

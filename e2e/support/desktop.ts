@@ -4,6 +4,7 @@ import {mkdtemp, rm} from "node:fs/promises";
 import {createServer} from "node:net";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
+import type {Page} from "playwright-core";
 import {onTestFinished} from "vitest";
 import {desktopExecutable} from "#standins/runtime/executable.ts";
 import {connectToProcess, type DesktopProcess, waitFor} from "#standins/runtime/remote.ts";
@@ -13,6 +14,8 @@ import {
   type RuntimeSettings,
   SETTINGS_VARIABLE,
 } from "#standins/runtime/settings.ts";
+import type {StandInService} from "#standins/service/service.ts";
+import {serviceEnvironment} from "./service.ts";
 
 const BUILT_PROGRAM = join(import.meta.dirname, "../..");
 
@@ -128,4 +131,23 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
       await exited;
     },
   });
+}
+
+/** Launches the desktop app against a service, with a key store that can hold its token. */
+export const launchDesktopFor = (service: StandInService, options: DesktopOptions = {}): Promise<Desktop> =>
+  launchDesktop({
+    storePhrase: "a key store of this test",
+    serviceCertificate: service.certificate(),
+    env: serviceEnvironment(service),
+    ...options,
+  });
+
+/** Requests a magic link in the first window and opens it as a deep link. */
+export async function signInDesktop(service: StandInService, desktop: Desktop, email: string): Promise<Page> {
+  const page = await desktop.window();
+  await page.getByLabel("Email address").fill(email);
+  await page.getByRole("button", {name: "Continue with email"}).click();
+  await page.getByRole("heading", {name: "Check your inbox."}).waitFor();
+  await desktop.launchAgain(service.outbox.at(-1)?.link ?? "");
+  return page;
 }

@@ -1,14 +1,29 @@
 import {readFileSync} from "node:fs";
 import {fileURLToPath} from "node:url";
 import type {AxeResults} from "axe-core";
-import type {Page} from "playwright-core";
+import type {BrowserContext, Page, ViewportSize} from "playwright-core";
+import {accounts} from "#standins/service/accounts/accounts.ts";
 import {createExampleProject} from "#standins/service/projects/example-project.ts";
-import {rooms} from "#standins/service/projects/rooms.ts";
-import type {ServiceOptions} from "#standins/service/service.ts";
+import {type Room, rooms} from "#standins/service/projects/rooms.ts";
+import type {ServiceOptions, StandInService} from "#standins/service/service.ts";
 import {launchBrowsers, startWebService} from "./browser.ts";
+import {launchDesktopFor, signInDesktop} from "./desktop.ts";
+import {startService} from "./service.ts";
 
 /** Waits until the open project's room and shared files are connected. */
 export const waitUntilLive = (page: Page): Promise<void> => page.getByText("Live", {exact: true}).waitFor();
+
+async function openPage(
+  browser: BrowserContext,
+  room: Room,
+  viewport = {width: 1265, height: 800},
+): Promise<Page> {
+  const page = await browser.newPage();
+  await page.setViewportSize(viewport);
+  await page.goto(`/?project=${room.id}`);
+  await waitUntilLive(page);
+  return page;
+}
 
 /** Starts a service with the example project, which Ada owns and Mira has joined. */
 export async function startExampleProject(options: ServiceOptions = {}) {
@@ -21,15 +36,70 @@ export async function startExampleProject(options: ServiceOptions = {}) {
   const newBrowser = await launchBrowsers(service);
 
   /** Opens the project in a browser of the member's own. */
-  const open = async ({token}: {readonly token: string}, viewport = {width: 1265, height: 800}) => {
-    const page = await (await newBrowser(token)).newPage();
-    await page.setViewportSize(viewport);
-    await page.goto(`/?project=${room.id}`);
-    await waitUntilLive(page);
-    return page;
-  };
+  const open = async ({token}: {readonly token: string}, viewport?: ViewportSize) =>
+    openPage(await newBrowser(token), room, viewport);
   return {service, room, ada, mira, open};
 }
+
+const OWNER = {email: "ada@lumora.test", name: "Ada"};
+
+export interface ProjectOptions extends ServiceOptions {
+  /** Runs before the project is opened. */
+  readonly seed?: (service: StandInService, room: Room) => void;
+}
+
+function createProject(service: StandInService, seed: ProjectOptions["seed"]) {
+  const user = accounts(service.core).userFor(OWNER.email, OWNER.name);
+  const room = rooms(service.core).create(user, "Tide tables");
+  seed?.(service, room);
+  return {service, user, room};
+}
+
+export const composerField = (page: Page) => page.locator("#composer");
+
+/** Starts a service and opens Ada's new project "Tide tables" in a browser. */
+export async function openProjectInBrowser({seed, ...options}: ProjectOptions = {}) {
+  const project = createProject(await startWebService(options), seed);
+  const {service, room} = project;
+  const newBrowser = await launchBrowsers(service);
+
+  const open = async (token: string) => openPage(await newBrowser(token), room);
+
+  return {
+    ...project,
+    page: await open(service.signIn(OWNER.email, OWNER.name).token),
+    /** Adds a member and opens the project in a browser of their own. */
+    join(name: string): Promise<Page> {
+      const {token, user} = service.signIn(`${name.toLowerCase()}@lumora.test`, name);
+      rooms(service.core).join(room, user, "editor");
+      return open(token);
+    },
+  };
+}
+
+/** Starts a service and opens Ada's new project "Tide tables" in a desktop window. */
+export async function openProjectOnDesktop({seed, ...options}: ProjectOptions = {}) {
+  const project = createProject(await startService(options), seed);
+  const desktop = await launchDesktopFor(project.service);
+  const page = await signInDesktop(project.service, desktop, OWNER.email);
+  await page.getByRole("button", {name: project.room.name}).first().click();
+  await waitUntilLive(page);
+  return {...project, desktop, page};
+}
+
+/** Types a message and presses Enter. Returns once the send has ended, successfully or not. */
+export async function sendMessage(page: Page, text: string): Promise<void> {
+  await composerField(page).fill(text);
+  await page.locator(".composer-send:enabled").waitFor();
+  await composerField(page).press("Enter");
+  await page.locator("#composer:enabled").waitFor();
+}
+
+/** The transcript's messages that contain the text. */
+export const messagesWith = (page: Page, role: "user" | "assistant", text: string | RegExp) =>
+  page
+    .locator(role === "user" ? ".own-message, .teammate-message" : ".assistant-message")
+    .filter({hasText: text});
 
 /** The page's accessibility violations, as "rule: selector" lines. */
 export async function accessibilityViolations(page: Page): Promise<string[]> {

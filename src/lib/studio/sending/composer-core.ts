@@ -129,7 +129,7 @@ export function createComposerCore(studio: StudioController) {
     drafts,
     attachmentSessions,
     scopeOf,
-    setTyping: createTypingMark(connection),
+    setTyping: createTypingMark(() => connection.status.get().provider?.awareness),
   };
 }
 
