@@ -1,0 +1,182 @@
+import axe from "axe-core";
+import {Profiler} from "react";
+import {expect, onTestFinished, test, vi} from "vitest";
+import {page, userEvent} from "vitest/browser";
+import type {Room} from "#shared/service/records.ts";
+import {persist, stored} from "#src/lib/storage/preferences.ts";
+import {type FakeRoutes, fakeService} from "#src/testing/fake-service.ts";
+import {testMessage, testModel, testThread, testUserMessage} from "#src/testing/records.ts";
+import {signIn} from "#src/testing/render-signed-in.tsx";
+import {renderInStudio, type TestStudioOptions} from "../testing/render-in-studio.tsx";
+import {Composer} from "./composer.tsx";
+
+const SEND = "POST /rooms/r/messages";
+const CANCEL = "POST /rooms/r/cancel";
+const CLAUDE = testModel({id: "anthropic/claude", name: "Claude"});
+const MODELS = [testModel(), CLAUDE];
+const LIVE_RUN: Partial<Room> = {
+  messages: [testUserMessage(), testMessage({modelId: "acme/one"})],
+  activeRuns: [{messageId: "m", threadId: "t", steeringSupported: true}],
+};
+
+const field = page.getByRole("textbox");
+const button = (name: string | RegExp) => page.getByRole("button", {name});
+
+async function renderComposer(routes: FakeRoutes = {}, {room, member}: TestStudioOptions = {}) {
+  const requests = fakeService(routes);
+  const onRender = vi.fn();
+  const rendered = await renderInStudio(
+    <Profiler id="composer" onRender={onRender}>
+      <Composer transcriptEmpty={false} />
+    </Profiler>,
+    {room: {models: MODELS, ...room}, member},
+  );
+  return {...rendered, requests, onRender};
+}
+
+test("Enter sends; the field is empty and locked meanwhile, and gets its draft and focus back on failure", async () => {
+  const response = Promise.withResolvers();
+  const send = vi.fn(() => response.promise);
+  const {screen} = await renderComposer({[SEND]: send});
+  await expect.element(button("Send to AI")).toBeDisabled();
+  await userEvent.type(field, "One{Shift>}{Enter}{/Shift}two");
+  field
+    .element()
+    .dispatchEvent(new KeyboardEvent("keydown", {key: "Enter", isComposing: true, bubbles: true}));
+  await userEvent.keyboard("!{Enter}");
+  await expect.element(field).toBeDisabled();
+  await expect.element(field).toHaveValue("");
+
+  response.resolve(503);
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Request failed (503). Try again.");
+  expect(send).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({content: "One\ntwo!"}));
+  await expect.element(field).toHaveValue("One\ntwo!");
+  await expect.element(field).toHaveFocus();
+  expect((await axe.run(screen.container)).violations).toEqual([]);
+
+  await button("More message options").click();
+  await expect.element(page.getByRole("radio", {name: "Team"})).toBeDisabled();
+});
+
+test("on a touch device only Ctrl+Enter sends", async () => {
+  const send = vi.fn(() => testUserMessage());
+  await renderComposer({[SEND]: send});
+  const always = matchMedia("all");
+  const coarse = vi.spyOn(window, "matchMedia").mockReturnValue(always);
+  onTestFinished(() => coarse.mockRestore());
+  await userEvent.type(field, "One{Enter}two{Control>}{Enter}{/Control}");
+  await expect.poll(() => send.mock.calls).toMatchObject([[{content: "One\ntwo"}]]);
+});
+
+test("each session keeps its draft, and the field fits it up to 160 px", async () => {
+  const {studio} = await renderComposer({}, {room: {threads: [testThread(), testThread({id: "t2"})]}});
+  const height = () => field.element().clientHeight;
+  studio.selectSession("t");
+  await field.fill("line\n".repeat(2));
+  expect(height()).toBe(82);
+  await field.fill("line\n".repeat(20));
+  expect(height()).toBe(160);
+  studio.selectSession("t2");
+  await expect.element(field).toHaveValue("");
+  expect(height()).toBe(38);
+  studio.selectSession("t");
+  await expect.element(field).toHaveValue("line\n".repeat(20));
+});
+
+test("streamed text and remote pointers do not re-render the composer", async () => {
+  const {connection, onRender} = await renderComposer({}, {room: LIVE_RUN});
+  // Requests settle asynchronously, so retry until one round has had no other cause to render.
+  await expect
+    .poll(async () => {
+      onRender.mockClear();
+      const grow = testMessage({modelId: "acme/one", content: crypto.randomUUID()});
+      connection.setRoom(room => ({...room, messages: room.messages.with(1, grow)}));
+      connection.presence.set([{clientId: 2, pointer: {x: Math.random()}}]);
+      await new Promise(requestAnimationFrame);
+      return onRender.mock.calls.length;
+    })
+    .toBe(0);
+});
+
+test("the stop button cancels once, is usable again after a failure, and hands its focus to the field", async () => {
+  const routes: FakeRoutes = {[CANCEL]: 500};
+  const {connection, requests} = await renderComposer(routes, {room: LIVE_RUN});
+  const stop = button("Stop response from One");
+  await stop.click();
+  await expect.element(page.getByRole("alert")).toBeVisible();
+  routes[CANCEL] = {};
+  await stop.click();
+  await expect.poll(() => requests.filter(request => request === CANCEL)).toHaveLength(2);
+  await userEvent.keyboard("{Enter}");
+  await expect.element(stop).toHaveAttribute("aria-disabled", "true");
+
+  connection.setRoom(room => ({...room, activeRuns: []}));
+  await expect.element(field).toHaveFocus();
+  // Every cancel starts with this lookup, so a third one would show here at once.
+  expect(requests.filter(request => request.endsWith("/run-route"))).toHaveLength(2);
+});
+
+test.each([
+  {role: "owner", requester: "grace", buttons: 1},
+  {role: "editor", requester: "ada", buttons: 1},
+  {role: "editor", requester: "grace", buttons: 0},
+])("as $role, a reply to $requester has $buttons stop button(s)", async ({role, requester, buttons}) => {
+  const messages = [testUserMessage({authorId: requester}), testMessage()];
+  await renderComposer({}, {room: {...LIVE_RUN, messages}, member: {role}});
+  expect(button(/^Stop response/).elements()).toHaveLength(buttons);
+});
+
+test("the options work by keyboard, and Queue lasts only as long as its run", async () => {
+  const {connection} = await renderComposer({}, {room: LIVE_RUN});
+  button("More message options").element().focus();
+  await userEvent.keyboard("{ArrowDown}{Enter}");
+  await expect.element(page.getByText("Applies to your next request.")).toBeVisible();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(button("AI settings · Default effort")).toHaveFocus();
+  await userEvent.keyboard("{Tab}{ArrowRight}");
+  await expect.element(button("Queue for AI")).toBeVisible();
+
+  connection.setRoom(room => ({
+    ...room,
+    activeRuns: [{messageId: "next", threadId: "t", steeringSupported: true}],
+  }));
+  await expect.element(button("Send to AI")).toBeVisible();
+  await page.getByRole("radio", {name: "Team"}).click();
+  await expect.element(field).toHaveAttribute("placeholder", "Message your team…");
+});
+
+test("an unusable effort blocks sending until the user takes the default", async () => {
+  signIn();
+  localStorage.setItem('lumora:effort:v1:["ada","opencode","acme/one"]', '"high"');
+  await renderComposer();
+  await field.fill("Hello");
+  await expect.element(button("Send to AI")).toBeDisabled();
+  await button("Use Effort default").click();
+  await expect.element(button("Send to AI")).toBeEnabled();
+});
+
+test("an imported session borrows the model that its tool needs, without saving it", async () => {
+  const harnesses = [
+    {id: "opencode", name: "OpenCode", version: "1", available: true},
+    {id: "claude-code", name: "Claude Code", version: "1", available: true, supportedModels: [CLAUDE]},
+  ];
+  const threads = [testThread(), testThread({id: "t2", source: {tool: "claude-code"}})];
+  signIn();
+  persist("model", "acme/one");
+  const {studio} = await renderComposer(
+    {"GET /harnesses": {switchingEnabled: true, harnesses}},
+    {room: {threads}},
+  );
+  studio.selectSession("t2");
+  await expect.element(button(/Claude/)).toBeVisible();
+  expect(stored("model")).toBe("acme/one");
+  studio.selectSession("t");
+  await expect.element(button(/One/)).toBeVisible();
+});
+
+test("under Auto, a retired model is replaced by the first usable one", async () => {
+  signIn();
+  persist("model", "retired");
+  await renderComposer({"GET /models": {models: [testModel({disabledReason: "Down."}), CLAUDE]}});
+  await expect.element(button(/Claude/)).toBeVisible();
+});
