@@ -41,18 +41,17 @@ export async function fsyncDirectory(path: string): Promise<void> {
 export interface PrivateFileOptions extends NewFileOptions {
   /** Overrides the temporary file's path, for callers whose cleanup looks for a specific name. */
   readonly temporaryPath?: string;
+  /** Whether to create a missing parent folder, with mode 0700. Default: true. */
+  readonly createFolder?: boolean;
 }
 
-/**
- * Replaces a file atomically (write, then rename). Creates a missing parent folder with mode 0700, and
- * removes the temporary file on failure.
- */
+/** Replaces a file atomically (write, then rename). Removes the temporary file on failure. */
 export async function replacePrivateFile(
   path: string,
   data: string | Uint8Array,
-  {temporaryPath = temporaryPathFor(path), ...options}: PrivateFileOptions = {},
+  {temporaryPath = temporaryPathFor(path), createFolder = true, ...options}: PrivateFileOptions = {},
 ): Promise<void> {
-  await mkdir(dirname(path), {recursive: true, mode: 0o700});
+  if (createFolder) await mkdir(dirname(path), {recursive: true, mode: 0o700});
   try {
     await writeNewFile(temporaryPath, data, options);
     await rename(temporaryPath, path);
@@ -66,9 +65,12 @@ export async function replacePrivateFile(
 export function replacePrivateFileSync(
   path: string,
   data: string | Uint8Array,
-  {temporaryPath = temporaryPathFor(path)}: Pick<PrivateFileOptions, "temporaryPath"> = {},
+  {
+    temporaryPath = temporaryPathFor(path),
+    createFolder = true,
+  }: Pick<PrivateFileOptions, "temporaryPath" | "createFolder"> = {},
 ): void {
-  mkdirSync(dirname(path), {recursive: true, mode: 0o700});
+  if (createFolder) mkdirSync(dirname(path), {recursive: true, mode: 0o700});
   try {
     writeFileSync(temporaryPath, data, {flag: "wx", mode: 0o600});
     renameSync(temporaryPath, path);

@@ -6,7 +6,6 @@ import type {RequestChannel} from "#shared/bridge/contract.ts";
 import {createFakeBridge} from "../bridge/testing/fake-bridge.ts";
 import {readTranscriptHints} from "../transcripts/transcript-hints.ts";
 import {FakePage} from "../windows/testing/fake-windows.ts";
-import type {ProjectCopyOptions} from "./project-discovery-channels.ts";
 import {type ProjectDiscoveryOptions, registerProjectDiscovery} from "./project-discovery-channels.ts";
 
 let home: string;
@@ -110,41 +109,19 @@ test("reports copying as unsupported when there is no import service", async () 
   );
 });
 
-test("passes the catalogue, the options and each request's arguments to the import service", async () => {
-  const failure = {ok: false, error: {code: "BUSY", message: "", retryable: false}} as const;
-  const copies = {
-    exportFull: vi.fn(async () => failure),
-    resume: vi.fn(async () => failure),
-    cancel: vi.fn(async () => failure),
-    list: vi.fn(async () => []),
-    acknowledge: vi.fn(async () => {}),
-    transcriptHints: vi.fn(async () => ({ledger: "read", mirrors: [], codexTitles: {}}) as const),
-    busy: () => true,
-    shutdown: () => {},
-  };
-  const fullImport: ProjectCopyOptions = {
-    serviceUrl: "https://service.example",
-    getOwner: () => "token",
-    directory: join(home, "uploads"),
-    appVersion: "1.0.0",
-    broadcast: () => {},
-    keepAwake: {start: () => 1, stop: () => {}},
-  };
-  const createProjectImportService = vi.fn(() => copies);
-  const {invoke, discovery} = setUp({fullImport, createProjectImportService});
-  expect(discovery.fullImport).toBe(copies);
-  expect(createProjectImportService).toHaveBeenCalledWith(
-    expect.objectContaining({...fullImport, homeDirectory: home, codexHome: join(home, ".codex")}),
-  );
-  for (const [name, operation] of [
-    ["export-full", copies.exportFull],
-    ["upload-resume", copies.resume],
-    ["upload-cancel", copies.cancel],
-    ["upload-ack", copies.acknowledge],
-  ] as const) {
-    await invoke(`kivo:projects:${name}`, "id", 7);
-    expect(operation).toHaveBeenCalledWith(["id", 7]);
-  }
-  expect(await invoke("kivo:projects:uploads-busy")).toBe(true);
-  expect(await invoke("kivo:projects:transcript-hints")).toMatchObject({ledger: "read"});
+test("passes each request's arguments to the import service, which looks checkouts up in the catalogue", async () => {
+  const {invoke} = setUp({
+    fullImport: {
+      serviceUrl: "https://service.example",
+      getOwner: () => "token",
+      directory: join(home, "uploads"),
+      broadcast: () => {},
+    },
+  });
+  expect(await invoke("kivo:projects:export-full", "id")).toMatchObject({
+    error: {code: "CHECKOUT_UNAVAILABLE", message: "Choose a project from the local project list."},
+  });
+  for (const name of ["export-full", "upload-resume", "upload-cancel"] as const)
+    expect(await invoke(`kivo:projects:${name}`, "id", 7)).toMatchObject({error: {code: "INVALID_REQUEST"}});
+  expect(await invoke("kivo:projects:transcript-hints")).toMatchObject({ledger: "absent"});
 });

@@ -1,61 +1,28 @@
-import type {
-  FullImportResult,
-  FullImportSummary,
-  UploadCancelOutcome,
-} from "#shared/bridge/project-copies.ts";
 import type {TranscriptHints} from "#shared/bridge/transcripts.ts";
-import type {GetOwner} from "../account/account-transition.ts";
-import type {Broadcast, ChannelOptions} from "../bridge/channels.ts";
+import type {ChannelOptions} from "../bridge/channels.ts";
 import {onlyTrusted} from "../bridge/sender-check.ts";
 import type {BrowserWindow, Dialog, Shell, WebContents} from "../electron-types.ts";
 import {importError} from "../project-upload/import-errors.ts";
+import {
+  createProjectImportService,
+  type ProjectImportService,
+  type ProjectImportServiceOptions,
+} from "../project-upload/import-service.ts";
 import type {readTranscriptHints} from "../transcripts/transcript-hints.ts";
 import {createProjectDiscovery, type DiscoveryOptions, type DiscoveryService} from "./project-discovery.ts";
 
-/** Uploads complete projects to the service. Operations take the raw IPC arguments and never reject. */
-export interface ProjectImportService {
-  exportFull(args: readonly unknown[]): Promise<FullImportResult>;
-  resume(args: readonly unknown[]): Promise<FullImportResult>;
-  cancel(args: readonly unknown[]): Promise<UploadCancelOutcome>;
-  list(): Promise<readonly FullImportSummary[]>;
-  acknowledge(args: readonly unknown[]): Promise<void>;
-  transcriptHints(): Promise<TranscriptHints>;
-  /** Whether an upload is running in this process. */
-  busy(): boolean;
-  /** Pauses running uploads and accepts no new ones. */
-  shutdown(): void;
-}
-
-export interface ProjectCopyOptions {
-  readonly serviceUrl: string;
-  readonly getOwner: GetOwner;
-  /** Where unfinished uploads are stored. */
-  readonly directory: string;
-  readonly appVersion: string;
-  /** Runs before the upload is created on the service. */
-  readonly beforeCreate?: (upload: {
-    readonly checkoutPath: string;
-    readonly importId: string;
-    readonly signal: AbortSignal;
-  }) => Promise<unknown>;
-  readonly broadcast: Broadcast;
-  readonly keepAwake: {start(): number; stop(id: number): void};
-}
-
-export interface ProjectImportServiceOptions extends ProjectCopyOptions {
-  readonly discovery: Pick<DiscoveryService, "getCheckout">;
-  readonly codexHome?: string;
-  readonly homeDirectory?: string;
-}
+export type ProjectCopyOptions = Omit<
+  ProjectImportServiceOptions,
+  "discovery" | "readTranscriptHints" | "homeDirectory"
+>;
 
 export interface ProjectDiscoveryOptions extends DiscoveryOptions, ChannelOptions {
   readonly dialog: Pick<Dialog, "showOpenDialog">;
   readonly shell: Pick<Shell, "showItemInFolder">;
   /** Returns the renderer's window, falling back to the lead window. */
   readonly getWindow: (page: WebContents) => BrowserWindow | null;
-  /** Complete copies need both of these. */
+  /** Without these, complete copies are reported as unsupported. */
   readonly fullImport?: ProjectCopyOptions;
-  readonly createProjectImportService?: (options: ProjectImportServiceOptions) => ProjectImportService;
   readonly readTranscriptHints: typeof readTranscriptHints;
 }
 
@@ -67,17 +34,21 @@ export function registerProjectDiscovery({
   shell,
   getWindow,
   fullImport: copyOptions,
-  createProjectImportService,
   readTranscriptHints: readHints,
   ...options
 }: ProjectDiscoveryOptions): DiscoveryService & {readonly fullImport: ProjectImportService | null} {
   const {codexHome, homeDirectory} = options;
   const discovery = createProjectDiscovery(options);
-  const fullImport =
-    copyOptions && createProjectImportService
-      ? createProjectImportService({discovery, codexHome, homeDirectory, ...copyOptions})
-      : null;
-  const copies = fullImport ?? unsupportedImportService(() => readHints({codexHome, homeDirectory}));
+  const transcriptHints = () => readHints({codexHome, homeDirectory});
+  const fullImport = copyOptions
+    ? createProjectImportService({
+        ...copyOptions,
+        discovery,
+        homeDirectory,
+        readTranscriptHints: transcriptHints,
+      })
+    : null;
+  const copies = fullImport ?? unsupportedImportService(transcriptHints);
   const {handle} = onlyTrusted(handlers, trusted);
 
   handle("kivo:projects:discover", () => discovery.discover());
@@ -112,7 +83,7 @@ export function registerProjectDiscovery({
 /** The fallback responses when there is no import service. */
 function unsupportedImportService(
   transcriptHints: () => Promise<TranscriptHints>,
-): Omit<ProjectImportService, "shutdown"> {
+): Omit<ProjectImportService, "origin" | "shutdown"> {
   const refuse = async () => ({ok: false, error: importError("SERVER_UNSUPPORTED")}) as const;
   return {
     exportFull: refuse,

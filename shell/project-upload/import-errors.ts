@@ -95,6 +95,10 @@ export function importError(
   };
 }
 
+const QUIT_PAUSED = "Lumora quit before this project finished copying. Try again to finish it.";
+
+export const quitPaused = () => importError("NETWORK", {message: QUIT_PAUSED});
+
 /** Reduces text from the service or another program to one bounded line. */
 export function oneLine(value: unknown, max = 300): string {
   if (typeof value !== "string") return "";

@@ -1,20 +1,22 @@
-import {registerProjectDiscovery} from "#shell/local-projects/project-discovery-channels.ts";
+import {
+  type ProjectCopyOptions,
+  registerProjectDiscovery,
+} from "#shell/local-projects/project-discovery-channels.ts";
 import {createGitProjectExport} from "#shell/local-projects/snapshot/git-project-export.ts";
 import type {TranscriptThread} from "#shell/transcripts/transcript-thread.ts";
 import {type FeatureContext, inUserData} from "./context.ts";
-import type {ProjectUploadOptions} from "./project-upload.ts";
 
 export function startLocalProjects(
   context: FeatureContext,
   {
     transcriptThread,
     upload,
-  }: {readonly transcriptThread: TranscriptThread; readonly upload: ProjectUploadOptions},
+  }: {readonly transcriptThread: TranscriptThread; readonly upload: ProjectCopyOptions},
 ) {
   const {channels, runtime, getWindow} = context;
   return registerProjectDiscovery({
     ...channels,
-    ...upload,
+    fullImport: upload,
     dialog: runtime.dialog,
     shell: runtime.shell,
     getWindow,

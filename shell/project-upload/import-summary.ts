@@ -1,0 +1,51 @@
+import type {FullImportSummary} from "#shared/bridge/project-copies.ts";
+import {importError} from "./import-errors.ts";
+import {
+  accountKeyOf,
+  canResumeImport,
+  type PersistedImportState,
+  partBytes,
+  receiptOf,
+} from "./jobs/import-state.ts";
+
+export interface SummaryContext {
+  readonly token: string | null;
+  readonly serviceOrigin: string;
+  readonly now: () => number;
+  /** The bytes that this process last reported for the job. */
+  readonly rememberedBytes: number;
+}
+
+/**
+ * Summarises a job that is not running. One that a crash or a quit interrupted is reported to its own account
+ * as still running, which makes the renderer rejoin and so resume it.
+ */
+export function summaryOf(state: PersistedImportState, context: SummaryContext): FullImportSummary | null {
+  const {importId, checkoutPath, name, serviceOrigin, updatedAt, stage, roomId, accountKey} = state;
+  const identity = {importId, checkoutPath, name, serviceOrigin, updatedAt};
+  const totalBytes = partBytes(state);
+  if (stage === "exporting") return null;
+  if (stage === "failed")
+    return {...identity, stage, completedBytes: 0, totalBytes, error: state.error ?? importError("INTERNAL")};
+  if (stage === "complete") {
+    const {uploadedBytes} = receiptOf(state);
+    return {
+      ...identity,
+      stage,
+      completedBytes: uploadedBytes,
+      totalBytes: uploadedBytes,
+      ...(roomId && {roomId}),
+    };
+  }
+
+  const {token, rememberedBytes} = context;
+  const unfinished = {...identity, completedBytes: Math.min(totalBytes, rememberedBytes), totalBytes};
+  const interrupted = stage !== "paused" || state.resumeOnLaunch;
+  const owned = !accountKey || (token !== null && accountKeyOf(token) === accountKey);
+  // Resuming under another account would discard the job.
+  if (interrupted && !owned)
+    return {...unfinished, stage: "paused", error: importError(token ? "ACCOUNT_CHANGED" : "SIGNED_OUT")};
+  if (interrupted && canResumeImport(state, context))
+    return {...unfinished, stage: stage === "verifying" ? stage : "uploading"};
+  return {...unfinished, stage: "paused", error: state.error ?? importError("NETWORK")};
+}
