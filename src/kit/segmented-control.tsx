@@ -2,6 +2,8 @@ import type {ReactNode} from "react";
 import {useRovingFocus} from "./hooks/use-roving-focus.ts";
 import "./segmented-control.css";
 
+const GROUP_ROLES = {radio: "radiogroup", tabs: "tablist", toggles: "group"} as const;
+
 export interface SegmentedOption<Value extends string> {
   readonly value: Value;
   readonly label: string;
@@ -18,10 +20,10 @@ export interface SegmentedControlProps<Value extends string> {
   readonly value: Value;
   readonly onChange: (value: Value) => void;
   readonly label: string;
-  readonly kind?: "radio" | "tabs";
+  readonly kind?: keyof typeof GROUP_ROLES;
 }
 
-/** A row of mutually exclusive buttons, as a radio group or a tab list. Selection follows the focus. */
+/** A row of mutually exclusive buttons, as radios, tabs or toggle buttons. Selection follows the focus. */
 export function SegmentedControl<Value extends string>({
   options,
   value,
@@ -37,19 +39,20 @@ export function SegmentedControl<Value extends string>({
   });
 
   return (
-    // biome-ignore lint/a11y: the role is computed, and both values support a label and key handlers
+    // biome-ignore lint/a11y: the role is computed, and all values support a label and key handlers
     <div
       className="segmented-control"
-      role={kind === "tabs" ? "tablist" : "radiogroup"}
+      role={GROUP_ROLES[kind]}
       aria-label={label}
       onKeyDown={roving.onKeyDown}
     >
       {options.map(option => {
         const isCurrent = option.value === value;
-        const role =
-          kind === "tabs"
-            ? {role: "tab", "aria-selected": isCurrent, "aria-controls": option.controls}
-            : {role: "radio", "aria-checked": isCurrent};
+        const role = {
+          radio: {role: "radio", "aria-checked": isCurrent},
+          tabs: {role: "tab", "aria-selected": isCurrent, "aria-controls": option.controls},
+          toggles: {"aria-pressed": isCurrent},
+        }[kind];
         return (
           <button
             key={option.value}

@@ -52,6 +52,19 @@ export function syncWindowUrl(
   });
 }
 
+/** The knowledge page that the URL links to, if it belongs to this project. */
+export function knowledgePageFromUrl(projectId: string, page: WindowAddress = window): string | null {
+  const query = queryOf(page);
+  return query.get("knowledgeProject") === projectId ? query.get("knowledgePage") : null;
+}
+
+export function setKnowledgeLocation(projectId: string, pageId: string, page: WindowAddress = window): void {
+  editQuery(page, query => {
+    query.set("knowledgeProject", projectId);
+    query.set("knowledgePage", pageId);
+  });
+}
+
 /** Removes a knowledge-page link from the URL once another project is open. */
 export function removeKnowledgeLink(page: WindowAddress = window): void {
   editQuery(page, query => {

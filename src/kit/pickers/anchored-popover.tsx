@@ -20,6 +20,9 @@ export interface AnchoredPopoverProps {
   readonly scopeKey?: string;
   readonly width?: number;
   readonly prefer?: AnchoredPickerProps["prefer"];
+  /** Default: "Close" and the dialog's label in lower case. */
+  readonly closeLabel?: string;
+  readonly onOpen?: () => void;
   /** The element marked `data-popover-autofocus` takes the focus on opening. */
   readonly children: ReactNode;
 }
@@ -36,6 +39,8 @@ export function AnchoredPopover({
   scopeKey,
   width = 340,
   prefer,
+  closeLabel = `Close ${dialogLabel.toLowerCase()}`,
+  onOpen,
   children,
 }: AnchoredPopoverProps) {
   const id = useId();
@@ -68,7 +73,10 @@ export function AnchoredPopover({
         aria-haspopup="dialog"
         aria-expanded={isOpen}
         aria-controls={isOpen ? id : undefined}
-        onClick={() => setOpen(!isOpen)}
+        onClick={() => {
+          setOpen(!isOpen);
+          if (!isOpen) onOpen?.();
+        }}
       >
         {trigger}
       </button>
@@ -87,7 +95,7 @@ export function AnchoredPopover({
         <div ref={content}>
           <div className="popover-header">
             <h2>{title}</h2>
-            <IconButton label={`Close ${dialogLabel.toLowerCase()}`} onClick={closeAndReturn}>
+            <IconButton label={closeLabel} onClick={closeAndReturn}>
               <X size={16} />
             </IconButton>
           </div>

@@ -38,6 +38,11 @@ export interface DownloadedFile {
   readonly filename: string;
 }
 
+interface DownloadOptions extends Pick<ApiOptions, "token" | "signal" | "timeoutMs"> {
+  /** The error message for a failed response that has none of its own. */
+  readonly describeStatus?: (status: number) => string;
+}
+
 interface ServiceClientOptions {
   readonly serverUrl?: string;
   readonly fetch?: typeof globalThis.fetch;
@@ -211,10 +216,8 @@ export function createServiceClient({
     authApi: (path: string, body?: unknown): Promise<unknown> =>
       api(`/auth${path}`, body === undefined ? {} : {method: "POST", body}),
 
-    async downloadApiFile(
-      path: string,
-      options: Pick<ApiOptions, "token" | "signal" | "timeoutMs"> = {},
-    ): Promise<DownloadedFile> {
+    async downloadApiFile(path: string, options: DownloadOptions = {}): Promise<DownloadedFile> {
+      const {describeStatus = status => `Download failed (${status}). Try again.`} = options;
       const token = options.token || currentToken();
       const url = urlOf(path);
       const signal = signalOf(options);
@@ -232,7 +235,7 @@ export function createServiceClient({
         const json = parsedOrEmpty(await response.text());
         endSessionOn401(response.status, token);
         throw new ApiError(
-          textOf(json, "error") ?? `Download failed (${response.status}). Try again.`,
+          textOf(json, "error") ?? describeStatus(response.status),
           response.status,
           textOf(json, "code"),
         );

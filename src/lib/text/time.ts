@@ -33,6 +33,11 @@ export function formatDateTime(time: Time): string {
   return formatTime(time, {dateStyle: "medium", timeStyle: "medium"});
 }
 
+/** "Mar 5, 2026, 3:07 PM", for when something was saved. */
+export function formatRevisionTime(time: Time): string {
+  return formatTime(time, {dateStyle: "medium", timeStyle: "short"});
+}
+
 /** "Mar 5", with the year unless it is the current one. */
 export function formatShortDate(time: Time, now: Time = Date.now()): string {
   const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();

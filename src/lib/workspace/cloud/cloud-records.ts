@@ -1,0 +1,90 @@
+import * as z from "zod/mini";
+import {lenient, lenientString, nonEmptyString, withFallback} from "#shared/service/lenient.ts";
+import {formatDateTime} from "#src/lib/text/time.ts";
+
+const retentionSchema = z.object({
+  heldCheckpoints: withFallback(z.number(), 0),
+  checkpointLimit: z.number(),
+  /** Older saves whose removal the provider has not confirmed yet. */
+  pendingCleanup: withFallback(z.number(), 0),
+  suspendedExpiryDays: withFallback(z.nullable(z.number()), null),
+  retainCheckpoints: z.number(),
+});
+type CloudWorkspaceRetention = Readonly<z.infer<typeof retentionSchema>>;
+
+const timeSchema = lenient(z.union([z.string(), z.number()]));
+
+export const cloudWorkspaceSchema = z.object({
+  id: nonEmptyString,
+  revision: z.number(),
+  state: z.enum(["starting", "ready", "saving", "suspended", "deleting", "recovery-required", "deleted"]),
+  projectRevision: z.number(),
+  lastSavedAt: timeSchema,
+  /** When a ready workspace is suspended, or a suspended one removed. */
+  expiresAt: timeSchema,
+  error: lenientString,
+  canRetry: withFallback(z.boolean(), false),
+  retention: lenient(retentionSchema),
+});
+export type CloudWorkspace = Readonly<z.infer<typeof cloudWorkspaceSchema>>;
+
+export const cloudStatusSchema = z.object({
+  enabled: z.boolean(),
+  workspace: z.nullish(cloudWorkspaceSchema),
+  /** Applies when the workspace has no policy of its own. */
+  retention: lenient(retentionSchema),
+  idleMinutes: z.number(),
+  export: lenient(z.object({enabled: z.boolean(), reason: lenientString})),
+});
+export type CloudWorkspaceStatus = Readonly<z.infer<typeof cloudStatusSchema>>;
+
+const CLOUD_WORKSPACE_STATE_LABELS: Readonly<Record<CloudWorkspace["state"], string>> = {
+  starting: "Starting your computer",
+  ready: "Computer ready",
+  saving: "Saving your workspace",
+  suspended: "Saved and suspended",
+  deleting: "Deleting your workspace",
+  "recovery-required": "Recovery needs attention",
+  deleted: "Workspace deleted",
+};
+
+export const cloudStateLabel = ({state, lastSavedAt}: CloudWorkspace): string =>
+  state === "suspended" && !lastSavedAt
+    ? "Computer stopped before saving"
+    : CLOUD_WORKSPACE_STATE_LABELS[state];
+
+export function describeRetention(retention: CloudWorkspaceRetention): string {
+  const {suspendedExpiryDays, checkpointLimit, retainCheckpoints} = retention;
+  return suspendedExpiryDays === null
+    ? `This preview keeps up to ${checkpointLimit} saves per workspace. At that limit, restoring pauses until you delete the workspace after preserving the files you need.`
+    : `Your newest ${retainCheckpoints} saves are kept; older saves are removed automatically once the provider confirms their deletion. A suspended workspace is kept ${suspendedExpiryDays} days without a restore, then its computer and saves are removed.`;
+}
+
+export function describeSaves({projectRevision, lastSavedAt, retention}: CloudWorkspace): string {
+  let text = `Started from project revision ${projectRevision}`;
+  if (lastSavedAt) text += ` · Saved ${formatDateTime(lastSavedAt)}`;
+  if (retention) text += ` · ${retention.heldCheckpoints} of ${retention.checkpointLimit} saves held`;
+  if (retention?.pendingCleanup) text += ` (${retention.pendingCleanup} awaiting confirmed removal)`;
+  return text;
+}
+
+export function describeExpiry({state, expiresAt}: CloudWorkspace): string | null {
+  if (!expiresAt) return null;
+  const time = formatDateTime(expiresAt);
+  if (state === "ready") return `Saves and suspends at ${time}.`;
+  return state === "suspended"
+    ? `Kept until ${time} unless restored; then this computer and its saves are removed.`
+    : null;
+}
+
+/** Null unless the workspace holds too many saves to be restored. */
+export function describeRestorePause({state, retention}: CloudWorkspace): string | null {
+  if (state !== "suspended" || !retention || retention.heldCheckpoints < retention.checkpointLimit)
+    return null;
+  const {checkpointLimit, pendingCleanup} = retention;
+  const advice =
+    pendingCleanup === 0
+      ? "Delete this workspace after preserving the files you need, then create a new one."
+      : `${pendingCleanup} older ${pendingCleanup === 1 ? "save is" : "saves are"} awaiting the provider’s confirmed removal; your saved data is retained. Try again shortly.`;
+  return `Restoring is paused: this workspace holds its limit of ${checkpointLimit} saves. ${advice}`;
+}

@@ -1,0 +1,110 @@
+import * as z from "zod/mini";
+import {
+  filteredList,
+  lenientString,
+  nonEmptyString,
+  stringOrEmpty,
+  withFallback,
+} from "#shared/service/lenient.ts";
+import {api, apiPath, errorText} from "#src/lib/api.ts";
+
+const LIST_PAGE_SIZE = 100;
+const MAX_LISTED_PAGES = 2000;
+const HISTORY_PAGE_SIZE = 50;
+const READ_TIMEOUT_MS = 30_000;
+const SAVE_TIMEOUT_MS = 20_000;
+
+const nullableString = withFallback(z.nullable(z.string()), null);
+
+const pageSchema = z.object({
+  id: nonEmptyString,
+  title: z.string(),
+  body: z.string(),
+  parentId: nullableString,
+  archived: withFallback(z.boolean(), false),
+  revision: z.number(),
+  updatedAt: stringOrEmpty,
+  author: z.object({name: stringOrEmpty, kind: stringOrEmpty, harnessId: lenientString, tool: lenientString}),
+  summary: stringOrEmpty,
+  /** Only in search results. */
+  snippet: lenientString,
+});
+/** One saved revision of a page. */
+export type KnowledgePage = Readonly<z.infer<typeof pageSchema>>;
+
+const pageListSchema = z.object({pages: filteredList(pageSchema), nextCursor: nullableString});
+type KnowledgePageList = Readonly<z.infer<typeof pageListSchema>>;
+
+export interface KnowledgeWrite {
+  /** The same across retries, so that the service applies the write once. */
+  readonly operationId: string;
+  readonly pageId: string;
+  /** 0 for a new page. */
+  readonly baseRevision: number;
+  readonly parentId: string | null;
+  readonly title: string;
+  readonly body: string;
+  readonly archived: boolean;
+  readonly summary: string;
+}
+
+type Query = Readonly<Record<string, string | number | boolean | undefined>>;
+
+const knowledgePath = (projectId: string) => apiPath`/rooms/${projectId}/memory`;
+
+function get<Result>(path: string, query: Query, schema: z.ZodMiniType<Result>, signal: AbortSignal) {
+  const search = new URLSearchParams();
+  for (const [key, value] of Object.entries(query)) if (value !== undefined) search.set(key, String(value));
+  return api(search.size > 0 ? `${path}?${search}` : path, {schema, signal, timeoutMs: READ_TIMEOUT_MS});
+}
+
+const pagePath = (projectId: string, pageId: string) => knowledgePath(projectId) + apiPath`/pages/${pageId}`;
+
+export const knowledgeApi = {
+  list: (projectId: string, query: Query, signal: AbortSignal): Promise<KnowledgePageList> =>
+    get(`${knowledgePath(projectId)}/pages`, query, pageListSchema, signal),
+
+  /** The latest revision, unless `revision` is given. */
+  read: (projectId: string, pageId: string, signal: AbortSignal, revision?: number): Promise<KnowledgePage> =>
+    get(pagePath(projectId, pageId), {revision}, pageSchema, signal),
+
+  history: (projectId: string, pageId: string, before: string | undefined, signal: AbortSignal) =>
+    get(`${pagePath(projectId, pageId)}/history`, {limit: HISTORY_PAGE_SIZE, before}, pageListSchema, signal),
+
+  /** Fails with 409 if the page has a revision after `baseRevision`. */
+  write: (projectId: string, write: KnowledgeWrite): Promise<KnowledgePage> =>
+    api(`${knowledgePath(projectId)}/writes`, {
+      method: "POST",
+      body: write,
+      schema: pageSchema,
+      timeoutMs: SAVE_TIMEOUT_MS,
+    }),
+};
+
+/** Every page, archived ones included, or every match of `query`. */
+export async function listAllPages(
+  projectId: string,
+  query: string | undefined,
+  signal: AbortSignal,
+): Promise<readonly KnowledgePage[]> {
+  const pages: KnowledgePage[] = [];
+  const followed = new Set<string>();
+  let after: string | undefined;
+  while (!signal.aborted) {
+    const part = await knowledgeApi.list(
+      projectId,
+      {archived: true, limit: LIST_PAGE_SIZE, query, after},
+      signal,
+    );
+    pages.push(...part.pages);
+    if (!part.nextCursor) break;
+    if (followed.has(part.nextCursor) || pages.length >= MAX_LISTED_PAGES)
+      throw new Error("The page list changed while loading. Refresh to try again.");
+    after = part.nextCursor;
+    followed.add(after);
+  }
+  return pages;
+}
+
+export const knowledgeErrorText = (error: unknown): string =>
+  errorText(error, "Knowledge could not be loaded. Try again.");

@@ -1,0 +1,38 @@
+import {downloadBlob} from "#src/lib/download-file.ts";
+import {shallowEqual} from "#src/lib/state/shallow-equal.ts";
+import {takeCodeUnits} from "#src/lib/text/text-limits.ts";
+import {utf8Length} from "#src/lib/text/utf8.ts";
+import type {KnowledgePage} from "./knowledge-client.ts";
+
+export const PAGE_BODY_MAX_BYTES = 65_536;
+export const PAGE_TITLE_MAX_LENGTH = 200;
+const FILE_NAME_MAX_LENGTH = 80;
+
+/** The editable part of a page. */
+export type PageDraft = Pick<KnowledgePage, "id" | "title" | "body" | "parentId" | "archived">;
+
+export const pageDraftOf = ({id, title, body, parentId, archived}: PageDraft): PageDraft => ({
+  id,
+  title,
+  body,
+  parentId,
+  archived,
+});
+
+export const samePageDraft = (a: PageDraft, b: PageDraft): boolean =>
+  shallowEqual(pageDraftOf(a), pageDraftOf(b));
+
+export const isSavable = ({title, body}: Pick<PageDraft, "title" | "body">): boolean =>
+  title.trim() !== "" && utf8Length(body) <= PAGE_BODY_MAX_BYTES;
+
+export function revisionAuthorLabel({author}: Pick<KnowledgePage, "author">): string {
+  if (author.kind === "agent") return `${author.name} · ${author.harnessId || "Agent"}`;
+  if (author.kind !== "external") return author.name;
+  return `${author.name} · ${author.tool ? `External ${author.tool}` : "External"} session`;
+}
+
+export function downloadKnowledgeDraft({title, body}: Pick<PageDraft, "title" | "body">): void {
+  const name = takeCodeUnits(title.replace(/[^\p{L}\p{N} ._-]/gu, ""), FILE_NAME_MAX_LENGTH);
+  const blob = new Blob([`# ${title}\n\n${body}`], {type: "text/markdown;charset=utf-8"});
+  downloadBlob(blob, `${name || "knowledge-draft"}.md`);
+}

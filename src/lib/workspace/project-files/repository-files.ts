@@ -1,0 +1,285 @@
+import type {RepositoryConflict, RepositoryReference} from "#shared/service/records.ts";
+import {errorStatus, errorText} from "#src/lib/api.ts";
+import {downloadFileBlob} from "#src/lib/download-file.ts";
+import {createStore} from "#src/lib/state/store.ts";
+import {utf8Length} from "#src/lib/text/utf8.ts";
+import {createLatestRequest} from "../latest-request.ts";
+import {createLeavePrompt} from "../leave-prompt.ts";
+import {buildFileIndex, type FileIndex} from "./file-index.ts";
+import {
+  type ConflictResolution,
+  type createRepositoryClient,
+  isSameVersion,
+  type RepositoryListing,
+} from "./repository-client.ts";
+import {
+  decodeFile,
+  FILE_MODES,
+  isFileDraftChanged,
+  type RepositoryDraft,
+  TEXT_FILE_MAX_BYTES,
+} from "./text-draft.ts";
+
+const SAVE_CONFLICTED =
+  "The project changed before this save. Your draft is still here. Download your draft, then reload the latest file before trying again.";
+const SAVED_WITHOUT_LISTING =
+  "Your change was saved, but the latest project could not be loaded. Reload this file before editing again.";
+const CHOICE_CONFLICTED =
+  "The project changed before this choice was applied. Review the updated files and try again.";
+
+/** What the editor should show next. */
+export type FileSelection =
+  {readonly kind: "new" | "reload"} | {readonly kind: "file"; readonly path: string};
+
+export interface RepositoryFilesState {
+  readonly listing: RepositoryListing | null;
+  readonly index: FileIndex;
+  readonly loading: boolean;
+  readonly preparing: boolean;
+  readonly error: string;
+  readonly notice: string;
+  /** A save, delete or conflict choice is in flight. */
+  readonly editing: boolean;
+  readonly downloading: boolean;
+  readonly draft: RepositoryDraft | null;
+  /** Waits for the user to discard the changed draft. */
+  readonly pendingSelection: FileSelection | null;
+  readonly confirmingDelete: boolean;
+}
+
+interface RepositoryFilesOptions {
+  /** Called per request, so that a renewed token does not cost the draft. */
+  readonly client: () => ReturnType<typeof createRepositoryClient>;
+  /** Receives "" when no existing file is open. */
+  readonly onSelectFile: (path: string) => void;
+}
+
+/** The reason why a draft cannot be sent, or "". */
+function editProblem(
+  draft: RepositoryDraft,
+  path: string,
+  listing: RepositoryListing,
+  isDelete: boolean,
+): string {
+  if (!path) return "Enter a file path before saving.";
+  if (!draft.file && listing.files.some(file => file.path === path))
+    return "A file already exists at this path. Open it to edit its contents.";
+  if (!isDelete && utf8Length(draft.content) > TEXT_FILE_MAX_BYTES)
+    return "Text editing supports files up to 512 KB. Download your draft to keep a copy.";
+  return "";
+}
+
+/** The state and operations of the repository files panel. A changed draft is only ever dropped on request. */
+export function createRepositoryFiles({client, onSelectFile}: RepositoryFilesOptions) {
+  const state = createStore<RepositoryFilesState>({
+    listing: null,
+    index: [],
+    loading: true,
+    preparing: false,
+    error: "",
+    notice: "",
+    editing: false,
+    downloading: false,
+    draft: null,
+    pendingSelection: null,
+    confirmingDelete: false,
+  });
+  const leavePrompt = createLeavePrompt();
+  const listingRequest = createLatestRequest();
+  const fileRequest = createLatestRequest();
+  let latestLoad: Promise<RepositoryListing | null> | null = null;
+  let isStarted = false;
+
+  function editDraft(fields: Partial<RepositoryDraft>): void {
+    const {draft} = state.get();
+    if (draft) state.patch({draft: {...draft, ...fields}});
+  }
+
+  async function openRepositoryFile(path: string | undefined, listing: RepositoryListing): Promise<void> {
+    const signal = fileRequest.next();
+    const file = listing.files.find(entry => entry.path === path);
+    if (!file) {
+      state.patch({draft: null, confirmingDelete: false});
+      return onSelectFile("");
+    }
+    const status = file.size > TEXT_FILE_MAX_BYTES ? "large" : "loading";
+    const base = listing.reference;
+    state.patch({draft: {path: file.path, base, file, status, original: "", content: "", mode: file.mode}});
+    onSelectFile(file.path);
+    if (status === "large") return;
+    try {
+      const decoded = await decodeFile(await client().fetchRepositoryFile(file.path, base, signal));
+      if (!signal.aborted) editDraft(decoded);
+    } catch (error) {
+      if (!signal.aborted) editDraft({status: "error", error: errorText(error)});
+    }
+  }
+
+  function followLatestVersion(listing: RepositoryListing): void {
+    const {draft} = state.get();
+    if (isFileDraftChanged(draft) || (draft && isSameVersion(draft.base, listing.reference))) return;
+    void openRepositoryFile(draft ? draft.path : listing.files[0]?.path, listing);
+  }
+
+  async function runListingLoad(signal: AbortSignal): Promise<RepositoryListing | null> {
+    state.patch({loading: true});
+    try {
+      const listing = await client().fetchListing(signal, () => state.patch({preparing: true}));
+      const index = await buildFileIndex(listing.files, signal);
+      signal.throwIfAborted();
+      const previous = state.get().listing;
+      state.patch({listing, index, loading: false, preparing: false});
+      if (!previous || !isSameVersion(previous.reference, listing.reference)) followLatestVersion(listing);
+      return listing;
+    } catch (error) {
+      // A save's own broadcast usually supersedes the load that follows the save; that is not a failure.
+      if (signal.aborted) return latestLoad;
+      state.patch({error: errorText(error), loading: false, preparing: false});
+      return null;
+    }
+  }
+
+  /** Resolves to null on failure. A load that is superseded resolves to the result of its successor. */
+  async function loadRepositoryListing(): Promise<RepositoryListing | null> {
+    if (!isStarted) return null;
+    latestLoad = runListingLoad(listingRequest.next());
+    return latestLoad;
+  }
+
+  function applySelection(selection: FileSelection): void {
+    const {listing, draft} = state.get();
+    if (!listing) return;
+    state.patch({pendingSelection: null, error: "", notice: ""});
+    if (selection.kind !== "new")
+      return void openRepositoryFile(selection.kind === "file" ? selection.path : draft?.path, listing);
+    fileRequest.abort();
+    const blank = {path: "", file: null, original: "", content: "", mode: FILE_MODES.regular};
+    state.patch({draft: {...blank, base: listing.reference, status: "text"}});
+    onSelectFile("");
+  }
+
+  async function runEdit(edit: () => Promise<void>): Promise<void> {
+    state.patch({editing: true, error: "", notice: ""});
+    try {
+      await edit();
+    } finally {
+      state.patch({editing: false});
+    }
+  }
+
+  async function describeSaveFailure(error: unknown, base: RepositoryReference): Promise<string> {
+    if (errorStatus(error) !== 409) return errorText(error);
+    const latest = await loadRepositoryListing();
+    return latest && isSameVersion(latest.reference, base) ? errorText(error) : SAVE_CONFLICTED;
+  }
+
+  async function saveRepositoryFile(isDelete: boolean): Promise<void> {
+    const {draft, listing, editing} = state.get();
+    if (draft?.status !== "text" || !listing || editing) return;
+    const {base, mode} = draft;
+    const path = draft.file ? draft.path : draft.path.trim();
+    const problem = editProblem(draft, path, listing, isDelete);
+    if (problem) return state.patch({error: problem});
+
+    await runEdit(async () => {
+      try {
+        await client().edit({base, path, content: isDelete ? null : draft.content, mode});
+      } catch (error) {
+        return state.patch({error: await describeSaveFailure(error, base)});
+      }
+      state.patch({confirmingDelete: false});
+      const latest = await loadRepositoryListing();
+      if (latest) void openRepositoryFile(isDelete ? latest.files[0]?.path : path, latest);
+      else editDraft({path, status: "error", error: SAVED_WITHOUT_LISTING});
+      state.patch({notice: `${path} ${isDelete ? "deleted" : "saved"}.`});
+    });
+  }
+
+  async function resolveRepositoryConflict(
+    conflict: RepositoryConflict,
+    resolution: ConflictResolution,
+  ): Promise<void> {
+    const {listing, editing} = state.get();
+    if (!listing || editing) return;
+    await runEdit(async () => {
+      try {
+        await client().resolveConflict(conflict.id, listing.reference, resolution);
+        await loadRepositoryListing();
+        state.patch({notice: `Resolved changes to ${conflict.path}.`});
+      } catch (error) {
+        const isOutdated = errorStatus(error) === 409;
+        state.patch({error: isOutdated ? CHOICE_CONFLICTED : errorText(error)});
+        if (isOutdated) await loadRepositoryListing();
+      }
+    });
+  }
+
+  return {
+    state,
+    leavePrompt,
+    loadRepositoryListing,
+    applySelection,
+    editDraft,
+    saveRepositoryFile,
+    resolveRepositoryConflict,
+
+    /** Returns a stop function. */
+    start(): () => void {
+      isStarted = true;
+      return () => {
+        isStarted = false;
+        latestLoad = null;
+        listingRequest.abort();
+        fileRequest.abort();
+        leavePrompt.answer(false);
+      };
+    },
+
+    refresh(): void {
+      state.patch({error: ""});
+      void loadRepositoryListing();
+    },
+
+    async reloadFile(): Promise<void> {
+      const path = state.get().draft?.path;
+      const listing = await loadRepositoryListing();
+      const {draft} = state.get();
+      // The user may have opened or edited something else meanwhile.
+      if (listing && draft?.path === path && draft?.status === "error")
+        await openRepositoryFile(path, listing);
+    },
+
+    /** Asks first if the selection would drop a changed draft. */
+    requestSelection(selection: FileSelection): void {
+      const {editing, draft} = state.get();
+      if (editing) return;
+      if (isFileDraftChanged(draft)) state.patch({pendingSelection: selection});
+      else applySelection(selection);
+    },
+
+    async downloadRepositoryFile(path: string, reference: RepositoryReference): Promise<void> {
+      if (state.get().downloading) return;
+      state.patch({downloading: true, error: ""});
+      try {
+        downloadFileBlob(await client().fetchRepositoryFile(path, reference), path);
+      } catch (error) {
+        state.patch({error: errorText(error)});
+      } finally {
+        state.patch({downloading: false});
+      }
+    },
+
+    async confirmLeave(): Promise<boolean> {
+      const {editing, draft} = state.get();
+      if (editing) {
+        state.patch({notice: "Wait for your current change to finish before leaving this project."});
+        return false;
+      }
+      if (!isFileDraftChanged(draft)) return true;
+      state.patch({pendingSelection: null});
+      return leavePrompt.ask();
+    },
+  };
+}
+
+export type RepositoryFiles = ReturnType<typeof createRepositoryFiles>;
