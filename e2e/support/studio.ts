@@ -3,7 +3,7 @@ import {fileURLToPath} from "node:url";
 import type {AxeResults} from "axe-core";
 import type {BrowserContext, Page, ViewportSize} from "playwright-core";
 import {accounts} from "#standins/service/accounts/accounts.ts";
-import {createExampleProject} from "#standins/service/projects/example-project.ts";
+import {createExampleProject} from "#standins/service/examples/example-project.ts";
 import {type Room, rooms} from "#standins/service/projects/rooms.ts";
 import type {ServiceOptions, StandInService} from "#standins/service/service.ts";
 import {launchBrowsers, startWebService} from "./browser.ts";

@@ -1,13 +1,13 @@
 import {RotateCw} from "lucide-react";
 import {useId} from "react";
-import {IconButton} from "#src/kit/controls.tsx";
-import {EFFORT_LABELS, type EffortChoice} from "#src/lib/models/effort/effort-levels.ts";
+import {IconButton} from "../kit/controls.tsx";
+import {EFFORT_LABELS, type EffortChoice} from "../lib/models/effort/effort-levels.ts";
 import {
   effortUnavailableReason,
   type HarnessOptions,
   replaceEffortDefault,
-} from "#src/lib/models/effort/effort-options.ts";
-import {harnessWording} from "#src/lib/models/harness/harness-catalog.ts";
+} from "../lib/models/effort/effort-options.ts";
+import {harnessWording} from "../lib/models/harness/harness-catalog.ts";
 import "./pickers.css";
 
 export interface EffortPickerProps {

@@ -1,7 +1,7 @@
 import type {RefObject} from "react";
-import {Button, Notice} from "#src/kit/controls.tsx";
-import {Modal} from "#src/kit/dialogs/modal.tsx";
-import type {HarnessCheck} from "#src/lib/models/harness/harness-rules.ts";
+import {Button, Notice} from "../kit/controls.tsx";
+import {Modal} from "../kit/dialogs/modal.tsx";
+import type {HarnessCheck} from "../lib/models/harness/harness-rules.ts";
 
 interface HarnessDialogProps {
   readonly harnessName: string;

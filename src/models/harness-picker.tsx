@@ -1,24 +1,24 @@
 import {type KeyboardEvent, useId, useRef, useState} from "react";
 import type {ModelInfo} from "#shared/service/records.ts";
-import {Notice, Spinner, TextButton} from "#src/kit/controls.tsx";
-import {itemForKey} from "#src/kit/hooks/use-roving-focus.ts";
-import {AnchoredPicker} from "#src/kit/pickers/anchored-picker.tsx";
-import {refocus} from "#src/lib/focus.ts";
+import {Notice, Spinner, TextButton} from "../kit/controls.tsx";
+import {itemForKey} from "../kit/hooks/use-roving-focus.ts";
+import {AnchoredPicker} from "../kit/pickers/anchored-picker.tsx";
+import {refocus} from "../lib/focus.ts";
 import {
   findHarness,
   HARNESS_IDS,
   HARNESS_LABELS,
   type HarnessId,
   type HarnessInfo,
-} from "#src/lib/models/harness/harness-catalog.ts";
-import {checkHarness} from "#src/lib/models/harness/harness-rules.ts";
+} from "../lib/models/harness/harness-catalog.ts";
+import {checkHarness} from "../lib/models/harness/harness-rules.ts";
 import {
   type HarnessSwitchConfirmation,
   harnessDetail,
   harnessOptionList,
   recheckHarnessSwitch,
-} from "#src/lib/models/harness/harness-switch.ts";
-import {modelShortName} from "#src/lib/models/model-names.ts";
+} from "../lib/models/harness/harness-switch.ts";
+import {modelShortName} from "../lib/models/model-names.ts";
 import {HarnessAvailabilityDialog, HarnessSwitchDialog} from "./harness-dialogs.tsx";
 import {HarnessIcon} from "./model-icons.tsx";
 import {PickerHeading, PickerOption, PickerTrigger} from "./picker-parts.tsx";

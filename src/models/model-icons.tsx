@@ -1,8 +1,8 @@
 import {Box, Sparkles} from "lucide-react";
 import type {ModelInfo} from "#shared/service/records.ts";
-import type {HarnessId} from "#src/lib/models/harness/harness-catalog.ts";
-import {modelProvider} from "#src/lib/models/model-names.ts";
-import {HARNESS_ICONS, logoMask, PROVIDER_ICONS} from "#src/lib/models/provider-logos.ts";
+import type {HarnessId} from "../lib/models/harness/harness-catalog.ts";
+import {modelProvider} from "../lib/models/model-names.ts";
+import {HARNESS_ICONS, logoMask, PROVIDER_ICONS} from "../lib/models/provider-logos.ts";
 
 const ICON_SIZE = 18;
 

@@ -10,9 +10,9 @@ import {
   useState,
 } from "react";
 import type {ModelInfo} from "#shared/service/records.ts";
-import {Button, EmptyState, Notice, Spinner} from "#src/kit/controls.tsx";
-import {itemForKey} from "#src/kit/hooks/use-roving-focus.ts";
-import type {HarnessId, HarnessInfo} from "#src/lib/models/harness/harness-catalog.ts";
+import {Button, EmptyState, Notice, Spinner} from "../kit/controls.tsx";
+import {itemForKey} from "../kit/hooks/use-roving-focus.ts";
+import type {HarnessId, HarnessInfo} from "../lib/models/harness/harness-catalog.ts";
 import {
   isModelSelectable,
   MARO_AUTO_LABEL,
@@ -21,10 +21,10 @@ import {
   type RouterEntryState,
   routerDescription,
   searchModels,
-} from "#src/lib/models/model-menu.ts";
-import {modelShortName} from "#src/lib/models/model-names.ts";
-import {formatCompactCount, formatCount} from "#src/lib/models/usage/usage-format.ts";
-import {useLatest} from "#src/lib/state/use-latest.ts";
+} from "../lib/models/model-menu.ts";
+import {modelShortName} from "../lib/models/model-names.ts";
+import {formatCompactCount, formatCount} from "../lib/models/usage/usage-format.ts";
+import {useLatest} from "../lib/state/use-latest.ts";
 import {ProviderIcon, RouterIcon} from "./model-icons.tsx";
 import {PickerOption} from "./picker-parts.tsx";
 

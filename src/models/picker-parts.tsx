@@ -1,8 +1,8 @@
 /** The parts that the model menu and the harness menu share. */
 import {Check, ChevronDown, X} from "lucide-react";
 import {type ComponentProps, type ReactNode, useLayoutEffect, useRef} from "react";
-import {classNames} from "#src/kit/class-names.ts";
-import {IconButton} from "#src/kit/controls.tsx";
+import {classNames} from "../kit/class-names.ts";
+import {IconButton} from "../kit/controls.tsx";
 import "./pickers.css";
 
 type PickerTriggerProps = ComponentProps<"button"> & {icon: ReactNode; open: boolean};

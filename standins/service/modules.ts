@@ -19,10 +19,15 @@ import {rooms} from "./projects/rooms.ts";
 import {visibility} from "./projects/visibility.ts";
 import {importCapabilities} from "./uploads/capabilities.ts";
 import {uploads} from "./uploads/uploads.ts";
+import {cloudWorkspaces} from "./workspace/cloud-workspaces.ts";
 import {collaboration} from "./workspace/collaboration.ts";
 import {conflicts} from "./workspace/conflicts.ts";
 import {files} from "./workspace/files.ts";
+import {knowledgeActivity} from "./workspace/knowledge-activity.ts";
+import {knowledgePages} from "./workspace/knowledge-pages.ts";
 import {repositories} from "./workspace/repositories.ts";
+import {secrets} from "./workspace/secrets.ts";
+import {syncStatus} from "./workspace/sync-status.ts";
 
 /** Every module of the service. Register new ones here. */
 export const modules: readonly ServiceModule[] = [
@@ -37,6 +42,11 @@ export const modules: readonly ServiceModule[] = [
   files,
   conflicts,
   repositories,
+  syncStatus,
+  cloudWorkspaces,
+  knowledgePages,
+  knowledgeActivity,
+  secrets,
   importCapabilities,
   uploads,
   models,

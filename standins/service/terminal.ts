@@ -1,6 +1,6 @@
 import {accounts} from "./accounts/accounts.ts";
 import {signIn} from "./accounts/sign-in.ts";
-import {createExampleProject} from "./projects/example-project.ts";
+import {createExampleProject} from "./examples/example-project.ts";
 import {createService, type ServiceOptions, type StandInService} from "./service.ts";
 
 /**

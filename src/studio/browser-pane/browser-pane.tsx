@@ -1,7 +1,13 @@
 import {memo, useState} from "react";
+import type {RepositoryReference} from "#shared/service/records.ts";
+import {usePersonalCustomization} from "#src/lib/people/personal/personal-customization.ts";
+import {useRoom} from "#src/lib/studio/room/room-context.ts";
 import {BROWSER_PANE_ID} from "#src/lib/studio/state/studio-focus.ts";
+import {KnowledgeSection} from "#src/workspace/knowledge/knowledge-panel.tsx";
+import {RepositoryFilesPanel} from "#src/workspace/project-files/repository-files-panel.tsx";
 import {usePointerReports} from "../frame/use-pointer-reports.ts";
-import {useStudioState} from "../studio-context.ts";
+import {useStudio, useStudioState} from "../studio-context.ts";
+import {CloudTool} from "./cloud-tool.tsx";
 import {SharedWorkspace} from "./shared-workspace.tsx";
 import "./browser-pane.css";
 
@@ -9,7 +15,9 @@ import "./browser-pane.css";
 export const BrowserPane = memo(function BrowserPane() {
   const open = useStudioState(state => state.projectOpen);
   const knowledgeOpen = useStudioState(state => state.knowledgeOpen);
-  const view = useStudioState(state => state.view);
+  const knowledgeMounted = useStudioState(state => state.knowledgeMounted);
+  const repository = useRoom(room => room.projectRepository);
+  const view = useStudioState(state => (repository ? "code" : state.view));
   const pointerHandlers = usePointerReports(knowledgeOpen ? null : view);
   const [wasOpened, setWasOpened] = useState(open);
   if (open && !wasOpened) setWasOpened(true);
@@ -25,9 +33,43 @@ export const BrowserPane = memo(function BrowserPane() {
     >
       {wasOpened && (
         <div className="pane-surface" hidden={knowledgeOpen}>
-          <SharedWorkspace />
+          {repository ? <RepositoryFiles reference={repository} /> : <SharedWorkspace />}
+        </div>
+      )}
+      {knowledgeMounted && (
+        <div className="pane-surface" hidden={!knowledgeOpen}>
+          <Knowledge active={open && knowledgeOpen} />
         </div>
       )}
     </section>
   );
 });
+
+function RepositoryFiles({reference}: {readonly reference: RepositoryReference}) {
+  const {accountId, roomId, token, setFilePath} = useStudio();
+  return (
+    <RepositoryFilesPanel
+      roomId={roomId}
+      token={token}
+      reference={reference}
+      conflicts={useRoom(room => room.repositoryConflicts)}
+      createRequest={useStudioState(state => state.createFileRequest)}
+      lineWrap={usePersonalCustomization(accountId).lineWrap}
+      onSelectFile={setFilePath}
+      tools={<CloudTool />}
+    />
+  );
+}
+
+function Knowledge({active}: {readonly active: boolean}) {
+  const {accountId, roomId, closeKnowledge} = useStudio();
+  return (
+    <KnowledgeSection
+      accountId={accountId}
+      projectId={roomId}
+      projectName={useRoom(room => room.name)}
+      active={active}
+      onClose={closeKnowledge}
+    />
+  );
+}

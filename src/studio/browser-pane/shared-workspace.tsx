@@ -4,6 +4,7 @@ import {IconButton} from "#src/kit/controls.tsx";
 import {SegmentedControl} from "#src/kit/segmented-control.tsx";
 import {useRoom} from "#src/lib/studio/room/room-context.ts";
 import {useStudio, useStudioState} from "../studio-context.ts";
+import {CloudTool} from "./cloud-tool.tsx";
 import {CodeView} from "./code-view.tsx";
 import {PreviewView} from "./preview-view.tsx";
 
@@ -35,6 +36,7 @@ export function SharedWorkspace() {
             {conflicts} to review
           </button>
         )}
+        <CloudTool />
         <IconButton label="Refresh preview" onClick={() => setReloads(reloads + 1)}>
           <RotateCw size={15} />
         </IconButton>

@@ -3,6 +3,7 @@ import {AttentionMark} from "#src/kit/attention-mark.tsx";
 import {IconButton} from "#src/kit/controls.tsx";
 import {BROWSER_PANE_ID, focusNextFrame} from "#src/lib/studio/state/studio-focus.ts";
 import {withAttentionCount} from "#src/lib/workspace/rail/rail-marks.ts";
+import {ProjectSyncSection} from "#src/workspace/sync/project-sync-chip.tsx";
 import {useShownThread, useStudio, useStudioState} from "../studio-context.ts";
 import {ProjectActionsMenu} from "./project-actions-menu.tsx";
 import "./room-header.css";
@@ -13,7 +14,7 @@ interface AttentionProps {
 }
 
 export function RoomHeader({attention}: AttentionProps) {
-  const {openDialog} = useStudio();
+  const {accountId, roomId, openDialog} = useStudio();
   const thread = useShownThread();
   const title = thread?.title || "New session";
   return (
@@ -30,6 +31,7 @@ export function RoomHeader({attention}: AttentionProps) {
           </IconButton>
         )}
       </div>
+      <ProjectSyncSection accountId={accountId} projectId={roomId} />
       <ProjectActionsMenu />
       <BrowserToggle />
     </section>

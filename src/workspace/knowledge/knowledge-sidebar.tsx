@@ -152,7 +152,7 @@ interface PageRowProps extends RowProps {
 const PageRow = memo(function PageRow(props: PageRowProps) {
   const {knowledge, id, title, archived, level, hasChildren, isOpen, isExpanded} = props;
   return (
-    <li className="knowledge-row" aria-level={level + 1} style={{"--level": level}}>
+    <li className="knowledge-row" style={{"--level": level}}>
       {hasChildren ? (
         <IconButton
           label={`${isExpanded ? "Collapse" : "Expand"} ${title}`}

@@ -94,7 +94,7 @@ export function RepositoryFilesPanel(props: RepositoryFilesPanelProps) {
         <FileList files={files} />
         <FileEditor files={files} lineWrap={lineWrap} />
       </div>
-      <div className="pane-footer repository-summary">
+      <div className="status-bar">
         <span className="pane-label">
           {fileCount.toLocaleString()} files · {formatFileSize(totalBytes)}
         </span>

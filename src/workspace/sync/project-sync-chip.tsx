@@ -96,7 +96,8 @@ function ProjectSyncChip({projectId}: {projectId: string}) {
       label={`Project agents: ${summary}`}
       closeLabel="Close agents panel"
       trigger={trigger}
-      triggerClassName="sync-chip"
+      triggerClassName="header-button sync-chip"
+      prefer="below"
       triggerTitle="Project agents and Git synchronization"
       width={380}
       onOpen={refresh}

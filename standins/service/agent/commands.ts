@@ -2,6 +2,7 @@ import type {Script} from "./script.ts";
 import {buildHabitTracker, buildLandingPage, planFirstVersion} from "./scripts/builds.ts";
 import {delegateReview} from "./scripts/delegation.ts";
 import {askOneQuestion, askSeveralQuestions, requestSignIn} from "./scripts/interactions.ts";
+import {remember} from "./scripts/knowledge.ts";
 import {fail, reportConflict, writeAtLength} from "./scripts/mishaps.ts";
 
 export interface Command {
@@ -41,6 +42,7 @@ export const COMMANDS: readonly Command[] = [
     script: askSeveralQuestions,
   },
   {name: "/sign-in", description: "Hands you its browser for a sign-in", script: requestSignIn},
+  {name: "/remember", description: "Saves a note in the project’s knowledge", script: remember},
   {name: "/conflict", description: "Makes a change that conflicts with yours", script: reportConflict},
   {name: "/fail", description: "Fails in the middle of a run", script: fail},
   {name: "/long", description: "Writes at length, so you can steer, queue or stop", script: writeAtLength},

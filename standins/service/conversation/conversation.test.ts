@@ -1,6 +1,6 @@
 import {randomUUID} from "node:crypto";
 import {expect, test} from "vitest";
-import {createExampleProject} from "../projects/example-project.ts";
+import {createExampleProject} from "../examples/example-project.ts";
 import {rooms} from "../projects/rooms.ts";
 import {startTestService} from "../testing/client.ts";
 import {collaboration} from "../workspace/collaboration.ts";
@@ -188,8 +188,8 @@ test("the example project has messages in every thread, and shared files", async
   const {service, request} = await startTestService();
   const {token, user} = service.signIn("ada@lumora.test", "Ada");
   await createExampleProject(service.core, user);
-  const [{id, name}] = (await request("GET", "/rooms", token)).body.rooms;
-  expect(name).toBe("Welcome to Lumora");
+  const listed: {id: string; name: string}[] = (await request("GET", "/rooms", token)).body.rooms;
+  const id = String(listed.find(({name}) => name === "Welcome to Lumora")?.id);
   const {threads, messages} = (await request("GET", `/rooms/${id}`, token)).body;
   expect(new Set(messages.map((message: {threadId: string}) => message.threadId))).toEqual(
     new Set(threads.map((thread: {id: string}) => thread.id)),

@@ -48,7 +48,7 @@ export type ConflictResolution = "current" | "incoming";
 export const repositoryVersionKey = (reference: RepositoryReference): string =>
   isGitHistoryRepository(reference)
     ? `${reference.repositoryId}.${reference.revision}.${reference.workingCommit}`
-    : reference.bundleSha256;
+    : String(reference.bundleSha256);
 
 export const isSameVersion = (a: RepositoryReference, b: RepositoryReference): boolean =>
   repositoryVersionKey(a) === repositoryVersionKey(b);

@@ -25,6 +25,7 @@ import {stripAcpStatusLines} from "#src/lib/studio/transcript/response-sections.
 import {formatElapsed} from "#src/lib/text/time.ts";
 import {useComposer} from "#src/studio/composer/composer-context.tsx";
 import {useStudio} from "#src/studio/studio-context.ts";
+import {KnowledgeActivityButton} from "#src/workspace/knowledge/knowledge-activity-button.tsx";
 import {RunSwimmer} from "./run-swimmer.tsx";
 import {RunTimingButton} from "./run-timing-button.tsx";
 import "./run-lane.css";
@@ -104,6 +105,7 @@ function RunElapsed({message}: {readonly message: Message}) {
 /** The status lane under a reply: its phase, what the agent is doing, and for how long. */
 export function MessageRunLine(props: MessageRunLineProps) {
   const {message, modelName, canCancel} = props;
+  const {roomId, token} = useStudio();
   const {cancelRun} = useComposer();
   const {phase, summary, detail} = useRunStatus(props);
   const isFlourishing = useFinishFlourish(message.id, phase?.phase);
@@ -137,6 +139,9 @@ export function MessageRunLine(props: MessageRunLineProps) {
       )}
       <RunElapsed message={message} />
       <span className="run-details">
+        {!message.origin && (
+          <KnowledgeActivityButton roomId={roomId} runId={message.id} token={token} live={phase.live} />
+        )}
         <RunTimingButton runId={message.id} live={phase.live} />
       </span>
       {phase.live && <RunSwimmer seed={message.id} />}

@@ -3,8 +3,13 @@ import {messages, type StoredMessage} from "../conversation/messages.ts";
 import {threads} from "../conversation/threads.ts";
 import type {Core} from "../core.ts";
 import {MODELS} from "../models/models.ts";
+import {rooms} from "../projects/rooms.ts";
 import {collaboration} from "../workspace/collaboration.ts";
-import {rooms} from "./rooms.ts";
+import {knowledgeActivity} from "../workspace/knowledge-activity.ts";
+import {knowledgePages} from "../workspace/knowledge-pages.ts";
+import {readExampleFiles} from "./example-files.ts";
+import {POND_PAGES, seedKnowledge} from "./example-knowledge.ts";
+import {createExampleRepository} from "./example-repository.ts";
 
 const MINUTE_MS = 60_000;
 
@@ -27,11 +32,11 @@ const SESSIONS: readonly {readonly title: string; readonly lines: readonly Line[
         [
           "Have a look around first:",
           "",
-          "- **Sessions** stand at the side, each a conversation with an agent of its own.",
-          "- **The people** in the project are listed with them.",
-          "- **Other projects** are one click away, beside this one's name.",
+          "- **Sessions** are in the sidebar. Each is a conversation with its own agent.",
+          "- **Browser** shows the project running, and lets you edit its code together.",
+          "- **Knowledge** holds the notes and secrets that people and agents share.",
           "",
-          "Open the project in a second window, and both stay in step.",
+          "Open the project in a second window, and both stay in sync.",
         ].join("\n"),
       ],
     ],
@@ -78,38 +83,14 @@ const SESSIONS: readonly {readonly title: string; readonly lines: readonly Line[
   },
 ];
 
-const FILES: Readonly<Record<string, string>> = {
-  "index.html": `<!doctype html>
-<html lang="en">
-  <head>
-    <meta charset="utf-8">
-    <title>The pond</title>
-    <link rel="stylesheet" href="style.css">
-  </head>
-  <body>
-    <h1>The pond</h1>
-    <p>Three ducks and one very loud frog.</p>
-  </body>
-</html>
-`,
-  "style.css": `body {
-  margin: 4rem auto;
-  max-width: 32rem;
-  color: #400000;
-  background: #fffdf6;
-  font-family: system-ui, sans-serif;
-}
-`,
-  "notes/ideas.md": "# Ideas\n\n- A map of the pond\n- Names for the ducks\n",
-};
-
-/** Seeds a new account with a project that has a second member, two threads and a few files. */
+/** Seeds a new account with two projects that have a second member: one with shared files, one with a repository. */
 export async function createExampleProject(core: Core, owner: User): Promise<void> {
   const projects = rooms(core);
   const sessions = threads(core);
   const friend = accounts(core).userFor("mira@lumora.test", "Mira");
   // Creating the friend's account triggers this function too.
   if (owner === friend) return;
+  createExampleRepository(core, owner, friend);
   const room = projects.create(owner, "Welcome to Lumora");
   projects.join(room, friend, "editor");
   const [first] = sessions.list(room);
@@ -151,6 +132,14 @@ export async function createExampleProject(core: Core, owner: User): Promise<voi
       });
     }
   }
-  for (const [path, content] of Object.entries(FILES))
+  seedKnowledge(core, room, POND_PAGES);
+  const pages = knowledgePages(core).list(room);
+  for (const {id, tools} of messages(core).list(room)) {
+    if (!tools) continue;
+    knowledgeActivity(core).record(id, "list", pages, 1400);
+    knowledgeActivity(core).record(id, "read", pages.slice(0, 1), 2900);
+  }
+  for (const [path, content] of readExampleFiles("pond"))
     await collaboration(core).writeFile(room, path, content);
+  projects.notifyChanged(room);
 }

@@ -1,0 +1,1 @@
+export const SPECIES = ["mallard", "marsh-frog", "emperor-dragonfly", "grey-heron"];
