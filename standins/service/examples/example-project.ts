@@ -90,9 +90,9 @@ export async function createExampleProject(core: Core, owner: User): Promise<voi
   const friend = accounts(core).userFor("mira@lumora.test", "Mira");
   // Creating the friend's account triggers this function too.
   if (owner === friend) return;
-  createExampleRepository(core, owner, friend);
   const room = projects.create(owner, "Welcome to Lumora");
   projects.join(room, friend, "editor");
+  createExampleRepository(core, owner, friend);
   const [first] = sessions.list(room);
   const [model] = MODELS;
 
