@@ -12,7 +12,9 @@ import {telemetry} from "./conversation/telemetry.ts";
 import {threads} from "./conversation/threads.ts";
 import type {ServiceModule} from "./core.ts";
 import {requestEncryption} from "./http/request-encryption.ts";
+import {decisions} from "./models/decisions.ts";
 import {models} from "./models/models.ts";
+import {usage} from "./models/usage.ts";
 import {invitations} from "./projects/invitations.ts";
 import {roomSocket} from "./projects/room-socket.ts";
 import {rooms} from "./projects/rooms.ts";
@@ -56,6 +58,8 @@ export const modules: readonly ServiceModule[] = [
   runs,
   questions,
   browserHandoffs,
+  usage,
+  decisions,
   sending,
   attachments,
   sessionMessages,

@@ -1,7 +1,7 @@
 import {X} from "lucide-react";
 import {type RefObject, useId, useRef} from "react";
 import type {Message, ModelInfo} from "#shared/service/records.ts";
-import {IconButton, TextButton} from "#src/kit/controls.tsx";
+import {Button, IconButton, TextButton} from "#src/kit/controls.tsx";
 import {useEscape} from "#src/kit/hooks/use-escape.ts";
 import {useOutsideInteraction} from "#src/kit/hooks/use-outside-interaction.ts";
 import {decisionLines} from "#src/lib/models/routing/decision-card-texts.ts";
@@ -10,7 +10,6 @@ import type {DecisionScope} from "#src/lib/models/routing/decision-scope.ts";
 import type {ReplyDecision} from "#src/lib/models/routing/reply-decision.ts";
 import {useCardActions, useReceipts} from "#src/lib/models/routing/use-decision-card.ts";
 import {FactList} from "../fact-list.tsx";
-import {Button} from "#src/kit/controls.tsx";
 import {FocusSteps, ReceiptDetails} from "./receipt-details.tsx";
 import {useCardPlacement} from "./use-card-placement.ts";
 import "./decision-card.css";

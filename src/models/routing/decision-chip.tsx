@@ -49,7 +49,9 @@ function DecisionChip({message, requester, models}: DecisionChipProps) {
     route?.point === "route" ? [message.modelId, route.requestedModelId] : [],
   );
 
-  const chip = isUnavailable ? undefined : decisionChipFor(decision, checking, !requester, message, modelName);
+  const chip = isUnavailable
+    ? undefined
+    : decisionChipFor(decision, checking, !requester, message, modelName);
   const effort = (message.acceptedEffort || route) && !chip?.namesEffort && (
     <small className="accepted-effort" title="Accepted reasoning effort">
       {effortLabel(message.acceptedEffort)}

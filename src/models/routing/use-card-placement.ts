@@ -4,7 +4,11 @@ import {placeCard} from "#src/lib/models/routing/card-placement.ts";
 /** The vertical range of the window that the element's scrolling ancestors leave visible. */
 function visibleBand(element: Element): {top: number; bottom: number} {
   const band = {top: 0, bottom: innerHeight};
-  for (let parent = element.parentElement; parent && parent !== document.body; parent = parent.parentElement) {
+  for (
+    let parent = element.parentElement;
+    parent && parent !== document.body;
+    parent = parent.parentElement
+  ) {
     if (getComputedStyle(parent).overflowY === "visible") continue;
     const {top, bottom} = parent.getBoundingClientRect();
     band.top = Math.max(band.top, top);

@@ -115,7 +115,9 @@ function TaskContextDetails({decision: value, owner}: {decision: unknown; owner:
             ]}
           />
           <p className="usage-note">Decided: {formatDateTime(decision.decidedAt)}</p>
-          <p className="usage-note">This shows the requested context; the engine may use a different context.</p>
+          <p className="usage-note">
+            This shows the requested context; the engine may use a different context.
+          </p>
         </>
       ) : (
         <p className="usage-note">

@@ -5,8 +5,10 @@ import type {RestoreTarget} from "#src/lib/studio/state/studio-controller.ts";
 import {isNearEnd} from "#src/lib/studio/transcript/scrolling/reading-place.ts";
 import {moveScroll, scrollReserve} from "#src/lib/studio/transcript/scrolling/scroll-anchor.ts";
 import type {EarlierMessages} from "#src/lib/studio/transcript/use-earlier-messages.ts";
+import {useSessionSend} from "../composer/composer-context.tsx";
 import {useStudio} from "../studio-context.ts";
 import {EarlierMessagesLoader} from "./earlier-messages-loader.tsx";
+import {AdmissionMessage} from "./message/admission-message.tsx";
 import {TranscriptEntries} from "./transcript-entries.tsx";
 import {useTranscriptScroll} from "./use-transcript-scroll.ts";
 
@@ -63,6 +65,7 @@ export function Transcript(props: TranscriptProps) {
   const {threadId, history, pending, visible, isCopying, scroller, restoreTarget} = props;
   const {messages, hasEarlier, awaitingFirstPage, loading, error} = history;
   const studio = useStudio();
+  const admission = useSessionSend()?.admission;
   const {content, list} = useTranscriptScroll({...props, messages});
   const earlierLoad = useRef<{readonly refocus: boolean}>(undefined);
 
@@ -116,6 +119,7 @@ export function Transcript(props: TranscriptProps) {
         <PrependAnchor firstId={messages[0]?.id} scroller={scroller} onPrepended={recoverFocus}>
           <div ref={list} className="message-list">
             <TranscriptEntries {...{threadId, messages, pending}} ready={!awaitingFirstPage} />
+            {pending && admission && <AdmissionMessage request={admission} />}
           </div>
         </PrependAnchor>
       </div>

@@ -21,6 +21,7 @@ export const runs = defineModule(core => {
   const encryption = requestEncryption(core);
   const all = new Map<string, Run>();
   const queued = new Map<Run, Agent>();
+  const settleListeners: ((run: Run) => void)[] = [];
   let gate: PromiseWithResolvers<void> | undefined;
 
   const liveIn = (threadId: string) =>
@@ -145,6 +146,7 @@ export const runs = defineModule(core => {
     emit(run, "message:update", {...run.reply, runProgress: order, roomRevision: run.room.revision});
     notifyListeners(run, {order, text: "", toolsChanged: true});
     notifyListeners(run, undefined);
+    for (const listener of settleListeners) listener(run);
     projects.notifyChanged(run.room);
     const [next] = [...queued].filter(([other]) => other.reply.threadId === run.reply.threadId);
     if (!next) return;
@@ -211,6 +213,9 @@ export const runs = defineModule(core => {
     find: (id: string) => all.get(id),
     live,
     liveIn,
+
+    /** Listeners run before the snapshot that shows the finished run is broadcast. */
+    onSettled: (listener: (run: Run) => void) => void settleListeners.push(listener),
 
     /** Pauses all runs until `release`. */
     hold(): void {

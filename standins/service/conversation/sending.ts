@@ -3,7 +3,7 @@ import {createAgent} from "../agent/agent.ts";
 import {defineModule} from "../core.ts";
 import {requestEncryption} from "../http/request-encryption.ts";
 import {HttpError} from "../http/router.ts";
-import {MODELS, models} from "../models/models.ts";
+import {decisions} from "../models/decisions.ts";
 import {type RoomAccess, rooms} from "../projects/rooms.ts";
 import {attachments} from "./attachments.ts";
 import {messages, type StoredMessage} from "./messages.ts";
@@ -40,7 +40,7 @@ export const sending = defineModule(core => {
   const projects = rooms(core);
   const sessions = threads(core);
   const transcript = messages(core);
-  const catalog = models(core);
+  const router = decisions(core);
   const encryption = requestEncryption(core);
   const agentRuns = runs(core);
   const files = attachments(core);
@@ -82,15 +82,10 @@ export const sending = defineModule(core => {
     const repeated = repeatedMessage(access, body);
     if (repeated) return repeated;
     const thread = sessions.find(room, body.threadId);
-    const {content, attachments, modelId, options, harnessId = "opencode"} = body;
+    const {content, attachments, modelId, harnessId = "opencode"} = body;
     if (content.trim() === "" && !attachments) throw new HttpError(400, "Write a message first.");
-    if (body.askAgent) {
-      sessions.findOwn(room, thread.id, member.id);
-      if (!catalog.isSupported(harnessId, modelId))
-        throw new HttpError(422, "This model is not available here. Choose another one.");
-      if (options && options.capabilityRevision !== catalog.revisionOf(harnessId, modelId))
-        throw new HttpError(409, "The effort options have changed. Choose the effort again.");
-    }
+    if (body.askAgent) sessions.findOwn(room, thread.id, member.id);
+    const admitted = body.askAgent && router.admit(access, core.id("message"), {...body, harnessId});
     const message = post(access, body, {
       modelId,
       attachments: attachments?.map(file => files.find(room, file)),
@@ -98,19 +93,15 @@ export const sending = defineModule(core => {
     if (thread.titlePending) Object.assign(thread, {title: titleFor(content), titlePending: false});
     if (!sessions.isOwn(thread, member.id)) context.offer(access, thread, thread, content);
     projects.notifyChanged(room);
-    if (body.askAgent) {
+    if (admitted) {
       const reply = transcript.add(room, {
-        id: core.id("message"),
         threadId: thread.id,
         role: "assistant",
         authorId: "assistant",
-        authorName: MODELS.find(model => model.id === modelId)?.name,
         content: "",
         createdAt: message.createdAt,
         status: "queued",
-        modelId,
-        acceptedEffort: options?.effort,
-        ...catalog.engine(harnessId),
+        ...admitted,
       });
       agentRuns.enqueue(room, message, reply, agent);
     }

@@ -2,7 +2,8 @@ import {accounts, type User} from "../accounts/accounts.ts";
 import {messages, type StoredMessage} from "../conversation/messages.ts";
 import {threads} from "../conversation/threads.ts";
 import type {Core} from "../core.ts";
-import {MODELS} from "../models/models.ts";
+import {MODELS} from "../models/catalog.ts";
+import {usage} from "../models/usage.ts";
 import {rooms} from "../projects/rooms.ts";
 import {collaboration} from "../workspace/collaboration.ts";
 import {knowledgeActivity} from "../workspace/knowledge-activity.ts";
@@ -106,7 +107,7 @@ export async function createExampleProject(core: Core, owner: User): Promise<voi
       const before = new Date(time).toISOString();
       time += minutes * MINUTE_MS;
       const now = new Date(time).toISOString();
-      messages(core).add(room, {
+      const message = messages(core).add(room, {
         id: core.id("message"),
         threadId: thread.id,
         content,
@@ -130,6 +131,7 @@ export async function createExampleProject(core: Core, owner: User): Promise<voi
             }),
         ...more,
       });
+      if (message.role === "assistant") usage(core).record(room, {content: ""}, message);
     }
   }
   seedKnowledge(core, room, POND_PAGES);

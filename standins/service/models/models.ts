@@ -3,89 +3,28 @@ import {accounts} from "../accounts/accounts.ts";
 import {defineModule} from "../core.ts";
 import {HttpError} from "../http/router.ts";
 import {rooms} from "../projects/rooms.ts";
+import {canRun, findHarness, findModel, HARNESSES, MODELS, type Model} from "./catalog.ts";
 
-export interface Model {
-  readonly id: string;
-  readonly slug: string;
-  readonly aliases: readonly string[];
-  readonly name: string;
-  readonly provider: string;
-  readonly capability: "agent" | "chat" | "unsupported";
-  readonly supportsTools: boolean;
-  readonly contextLength: number;
-  readonly disabledReason?: string;
+/** The settings that a message asks to be answered with. */
+export interface RunSettings {
+  readonly modelId: string;
+  readonly harnessId: string;
+  readonly options?: {readonly effort: string; readonly capabilityRevision: string} | undefined;
 }
 
-const model = (
-  id: string,
-  name: string,
-  provider: string,
-  contextLength: number,
-  more?: Partial<Model>,
-): Model => ({
-  id,
-  slug: id,
-  aliases: [],
-  name: `${provider}: ${name}`,
-  provider,
-  capability: "agent",
-  supportsTools: true,
-  contextLength,
-  ...more,
-});
-
-export const MODELS: readonly Model[] = [
-  model("anthropic/claude-sonnet-4.5", "Claude Sonnet 4.5", "Anthropic", 1_000_000),
-  model("anthropic/claude-opus-4.5", "Claude Opus 4.5", "Anthropic", 200_000),
-  model("openai/gpt-5.1-codex", "GPT-5.1 Codex", "OpenAI", 400_000),
-  model("google/gemini-3-pro", "Gemini 3 Pro", "Google", 1_048_576),
-  model("qwen/qwen3-coder", "Qwen3 Coder", "Qwen", 262_144),
-  model("mistralai/mistral-large", "Mistral Large", "Mistral AI", 131_072, {
-    capability: "chat",
-    supportsTools: false,
-  }),
-  model("perplexity/sonar", "Sonar", "Perplexity", 127_072, {
-    capability: "unsupported",
-    supportsTools: false,
-  }),
-];
-
-const supported = (provider: string) =>
-  MODELS.filter(({id}) => id.startsWith(`${provider}/`)).map(({id, name}) => ({id, name, subagents: true}));
-
-const HARNESSES = [
-  {id: "opencode", name: "OpenCode", version: "1.4.0", available: true, protocol: "chat-completions"},
-  {id: "pi", name: "Pi", version: "0.50.2", available: true, protocol: "chat-completions"},
-  {
-    id: "claude-code",
-    name: "Claude Code",
-    version: "2.1.0",
-    available: true,
-    protocol: "anthropic-messages",
-    supportedModels: supported("anthropic"),
-  },
-  {
-    id: "codex",
-    name: "Codex",
-    version: "0.90.0",
-    available: true,
-    protocol: "responses",
-    supportedModels: supported("openai"),
-  },
-];
-
-const EFFORTS = ["low", "medium", "high"];
-
-/** The catalog of models, harnesses and effort levels. */
+/** Serves the catalog of models, harnesses and effort levels, and validates messages against it. */
 export const models = defineModule(core => {
   const {routes, settings} = core;
   const people = accounts(core);
+  let levels: readonly string[] = ["low", "medium", "high", "xhigh"];
   rooms(core).extendSnapshot(() => ({models: MODELS, agentMode: settings.agentMode}));
 
+  const effortsOf = (model: Model) => (model.capability === "agent" ? levels : []);
+
   /** Fingerprints the effort choices of a harness and model, so that stale ones are rejected. */
-  const revisionOf = (harnessId: string, modelId: string) =>
+  const revisionOf = (harnessId: string, model: Model) =>
     `sha256:${createHash("sha256")
-      .update(JSON.stringify([harnessId, modelId, EFFORTS]))
+      .update(JSON.stringify([harnessId, model.id, effortsOf(model)]))
       .digest("hex")}`;
 
   routes.get("/health", () => ({agentMode: settings.agentMode}));
@@ -95,43 +34,60 @@ export const models = defineModule(core => {
   });
   routes.get("/harnesses", ctx => {
     people.authenticate(ctx);
-    return {switchingEnabled: true, harnesses: HARNESSES.map(({protocol: _, ...harness}) => harness)};
+    const harnesses = HARNESSES.map(({protocol: _, ...harness}) => ({...harness, available: true}));
+    return {switchingEnabled: true, harnesses};
   });
   routes.get("/harnesses/:harness/options", (ctx, id) => {
     people.authenticate(ctx);
-    const harness = HARNESSES.find(candidate => candidate.id === id);
-    const modelId = ctx.query.get("modelId") ?? "";
-    if (!harness || !MODELS.some(candidate => candidate.id === modelId))
-      throw new HttpError(404, "There are no options for this harness and model.");
+    const harness = findHarness(id);
+    const requestedModelId = ctx.query.get("modelId") ?? "";
+    const model = findModel(requestedModelId);
+    if (!harness || !model) throw new HttpError(404, "There are no options for this harness and model.");
+    const available = canRun(id, model);
     return {
       harnessId: id,
       harnessVersion: harness.version,
-      requestedModelId: modelId,
-      modelId,
+      requestedModelId,
+      modelId: model.id,
       routeId: "openrouter",
       protocol: harness.protocol,
-      capabilityRevision: revisionOf(id, modelId),
-      available: true,
-      effort: {choices: EFFORTS, mandatory: false, defaultLabel: "Engine default"},
+      capabilityRevision: revisionOf(id, model),
+      available,
+      effort: {
+        choices: available ? effortsOf(model) : [],
+        mandatory: false,
+        defaultLabel: "Engine default",
+        disabledReason: available ? undefined : "This engine cannot run the chosen model.",
+      },
     };
   });
 
   return {
-    revisionOf,
-    isSupported(harnessId: string, modelId: string): boolean {
-      const supports = HARNESSES.find(({id}) => id === harnessId)?.supportedModels;
-      return MODELS.some(
-        ({id, capability}) =>
-          id === modelId &&
-          capability !== "unsupported" &&
-          (!supports || supports.some(supported => supported.id === id)),
-      );
+    effortsOf,
+
+    /** Returns the requested model, or throws if the settings cannot run. */
+    validate({modelId, harnessId, options}: RunSettings): Model {
+      const model = findModel(modelId);
+      if (!model || !canRun(harnessId, model))
+        throw new HttpError(422, "This model is not available here. Choose another one.");
+      if (options && options.capabilityRevision !== revisionOf(harnessId, model))
+        throw new HttpError(409, "The effort options have changed. Choose the effort again.");
+      if (options && !effortsOf(model).includes(options.effort))
+        throw new HttpError(422, "This effort is not available for this model.");
+      return model;
     },
+
     /** The fields of a reply that identify its engine. */
-    engine(harnessId: string) {
-      const harness = HARNESSES.find(({id}) => id === harnessId);
+    engine(harnessId: string, model: Model) {
+      const harness = findHarness(harnessId);
       if (settings.agentMode === "preview" || !harness) return {executionMode: "preview"};
+      if (model.capability === "chat") return {executionMode: "chat"};
       return {executionMode: "coding", harness: {id: harness.id, version: harness.version}};
+    },
+
+    /** Changes the offered effort levels, which makes every capability revision stale. */
+    setEffortLevels(next: readonly string[]): void {
+      levels = next;
     },
   };
 });

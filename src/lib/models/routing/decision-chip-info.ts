@@ -70,7 +70,8 @@ const effortPhrase = (effort: string | undefined) =>
   isExplicit(effort) ? effortLabel(effort) : "the default effort";
 
 // 0.285 * 100 is 28.499999999999996, which would round down.
-export const percent = (probability: number): string => `${Math.round(Number((probability * 100).toFixed(6)))}%`;
+export const percent = (probability: number): string =>
+  `${Math.round(Number((probability * 100).toFixed(6)))}%`;
 
 /** " (72%)", or nothing. */
 export const confidenceSuffix = (probability: number | undefined): string =>

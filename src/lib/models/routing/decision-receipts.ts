@@ -77,8 +77,10 @@ const receiptSchema = z.object({
   focusPath: lenient(z.array(z.unknown())),
 });
 
-const parseEach = <Entry>(values: readonly unknown[], parse: (value: unknown) => Entry | undefined): Entry[] =>
-  values.slice(0, MAX_ENTRIES).flatMap(value => parse(value) ?? []);
+const parseEach = <Entry>(
+  values: readonly unknown[],
+  parse: (value: unknown) => Entry | undefined,
+): Entry[] => values.slice(0, MAX_ENTRIES).flatMap(value => parse(value) ?? []);
 
 function parseDecisionReceipt(value: unknown) {
   const {data} = z.safeParse(receiptSchema, value);

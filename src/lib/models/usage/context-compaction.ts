@@ -44,12 +44,21 @@ function outcomeMessage(maintenance: ContextMaintenance): string {
  * Loads one session's context and compacts it. A request whose outcome is unknown is only ever sent again with the
  * same id, so a lost response cannot start a second compaction.
  */
-export function createContextCompaction({roomId, threadId, token}: CompactionScope, request: ApiRequest = api) {
+export function createContextCompaction(
+  {roomId, threadId, token}: CompactionScope,
+  request: ApiRequest = api,
+) {
   const path = apiPath`/rooms/${roomId}/threads/${threadId}/context`;
   const store = createStore<CompactionState>({snapshot: undefined, loading: false, message: ""});
+  /** A failure of that load must not replace the message about the compaction. */
+  let isReloadAfterCompaction = false;
   const compaction = createIdempotentRequest<CompactionRequest>();
 
-  const keepForChecking = ({requestId, expectedNativeSessionId, expectedSessionRevision}: ContextMaintenance) =>
+  const keepForChecking = ({
+    requestId,
+    expectedNativeSessionId,
+    expectedSessionRevision,
+  }: ContextMaintenance) =>
     compaction.pending.set({requestId, expectedNativeSessionId, expectedSessionRevision});
 
   const acceptSnapshot = (snapshot: ThreadContextSnapshot) => {
@@ -68,7 +77,9 @@ export function createContextCompaction({roomId, threadId, token}: CompactionSco
   const loader = createPoller({
     load: async signal => parseResponse(threadContextSchema, await request(path, {token, signal})),
     onValue: acceptSnapshot,
-    onError: () => store.patch({snapshot: undefined, message: LOAD_FAILED}),
+    onError() {
+      if (!isReloadAfterCompaction) store.patch({snapshot: undefined, message: LOAD_FAILED});
+    },
   });
 
   const post = async (body: CompactionRequest) => {
@@ -107,7 +118,9 @@ export function createContextCompaction({roomId, threadId, token}: CompactionSco
       } catch (error) {
         store.patch({loading: false, message: error instanceof ApiError ? error.message : RESPONSE_LOST});
       }
+      isReloadAfterCompaction = true;
       await loader.reload();
+      isReloadAfterCompaction = false;
     },
   };
 }

@@ -1,5 +1,11 @@
 import * as z from "zod/mini";
-import {lenient, lenientString, nonEmptyString, stringOrEmpty, withFallback} from "#shared/service/lenient.ts";
+import {
+  lenient,
+  lenientString,
+  nonEmptyString,
+  stringOrEmpty,
+  withFallback,
+} from "#shared/service/lenient.ts";
 
 /** The service's own values, which are echoed back unchanged. */
 const opaque = z.optional(z.unknown());

@@ -28,7 +28,10 @@ const DISABLED: ContextCompaction = {
 
 export function useContextCompaction(inputs: CompactionInputs): ContextCompaction {
   const {roomId, threadId, token, enabled, busy, maintenance} = inputs;
-  const controller = useMemo(() => createContextCompaction({roomId, threadId, token}), [roomId, threadId, token]);
+  const controller = useMemo(
+    () => createContextCompaction({roomId, threadId, token}),
+    [roomId, threadId, token],
+  );
   const isActive = enabled && !busy;
   // biome-ignore lint/correctness/useExhaustiveDependencies: reloads when a compaction starts or ends, in any window
   useEffect(

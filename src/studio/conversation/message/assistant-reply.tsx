@@ -9,6 +9,7 @@ import {fadeIn, growIn} from "#src/lib/studio/transcript/entering-marks.ts";
 import {hasText, isContentTruncated} from "#src/lib/studio/transcript/message-checks.ts";
 import {sectionsForEntry, stripAcpStatusLines} from "#src/lib/studio/transcript/response-sections.ts";
 import type {TranscriptRow} from "#src/lib/studio/transcript/transcript-rows.ts";
+import {GuardedDecisionChip} from "#src/models/routing/decision-chip.tsx";
 import {Avatar} from "#src/people/avatar.tsx";
 import {CopyAnswerButton} from "../markdown/copy-answer-button.tsx";
 import {MessageRunLine} from "../run-lane/message-run-line.tsx";
@@ -24,6 +25,7 @@ interface AssistantReplyProps extends TranscriptRow {
 function MetaLine({
   transcript: {message},
   requester,
+  models,
   modelName,
 }: AssistantReplyProps & {readonly modelName: string}) {
   const {threadId, origin} = message;
@@ -46,6 +48,7 @@ function MetaLine({
           Imported · {tool}
         </span>
       )}
+      <GuardedDecisionChip message={message} requester={requester} models={models} />
       {requester && <span>for {requester}</span>}
       <MessageTime message={message} />
     </div>
