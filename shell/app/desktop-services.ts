@@ -1,12 +1,11 @@
 import type {LocalFileScope, LocalFileSharingState} from "#shared/bridge/device.ts";
-import type {FolderRegistration, GithubResolution, TobbleSyncState} from "#shared/bridge/tobble.ts";
+import type {FolderRegistration, TobbleSyncState} from "#shared/bridge/tobble.ts";
 import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
 import type {GetOwner} from "../account/account-transition.ts";
 import type {BridgeHandlers, ChannelOptions, TrustedSender} from "../bridge/channels.ts";
 import type {ConfigurationFile} from "../configuration.ts";
 import type {App, Net} from "../electron-types.ts";
 import type {DiscoveryService} from "../local-projects/project-discovery.ts";
-import type {ProjectCopyOptions} from "../local-projects/project-discovery-channels.ts";
 import type {InterfaceUpdater, NativeUpdater} from "../updates/updaters.ts";
 import type {WindowPage} from "../windows/platform-window.ts";
 import type {StoppableWork} from "../windows/stoppable-work.ts";
@@ -17,8 +16,6 @@ import type {StoppableWork} from "../windows/stoppable-work.ts";
  */
 export interface DesktopServices {
   readonly tobble?: TobbleServices;
-
-  readonly github?: GithubServices;
 
   readonly projectMemory?: ProjectMemoryServices;
 
@@ -96,39 +93,6 @@ export interface TobbleServices {
       readonly onRegister: (folder: ConnectedFolder) => Promise<FolderRegistration>;
     },
   ): StoppableWork;
-}
-
-export interface GithubServices {
-  createTobbleGithubClient(options: {
-    readonly serviceUrl: string;
-    readonly getOwnerToken: GetOwner;
-    readonly openExternal: (url: string) => Promise<void>;
-  }): GithubClient;
-  createTobbleGithubDesktop(options: {
-    readonly serviceUrl: string;
-    readonly client: GithubClient;
-    readonly controlRoot: string;
-    readonly brokerRoot: string;
-  }): GithubDesktop;
-  registerTobbleGithub(
-    options: ChannelOptions & {readonly discovery: DiscoveryService} & Pick<
-        GithubDesktop,
-        "client" | "repository" | "onPrepared"
-      >,
-  ): StoppableWork;
-}
-
-/** The service's GitHub API client; opaque outside the GitHub feature. */
-export type GithubClient = object;
-
-export interface GithubDesktop extends Pick<StoppableWork, "invalidate" | "shutdown"> {
-  readonly client: GithubClient;
-  readonly repository: object;
-  onPrepared(folder: string, resolved: GithubResolution, signal?: AbortSignal): Promise<unknown>;
-  beforeCreate: NonNullable<ProjectCopyOptions["beforeCreate"]>;
-  beforeConnect(task: FolderTask): Promise<unknown>;
-  /** Serves Git's credentials again when the account is connected to GitHub. */
-  resumeCredentials(signal?: AbortSignal): Promise<unknown>;
 }
 
 export interface ProjectMemoryBroker {

@@ -43,11 +43,15 @@ export function leadOnly<Value>(
 }
 
 /** Wraps `handlers` so that every handler rejects untrusted senders. */
-export function onlyTrusted(handlers: BridgeHandlers, trusted: TrustedSender): BridgeHandlers {
+export function onlyTrusted(
+  handlers: BridgeHandlers,
+  trusted: TrustedSender,
+  refusal = "Untrusted window",
+): BridgeHandlers {
   return {
     handle: (channel, handler) =>
       handlers.handle(channel, (event, ...args) => {
-        if (!trusted(event)) throw new Error("Untrusted window");
+        if (!trusted(event)) throw new Error(refusal);
         return handler(event, ...args);
       }),
   };

@@ -1,19 +1,16 @@
+import {createTobbleGithubClient} from "#shell/github/client/github-client.ts";
+import {registerTobbleGithub} from "#shell/github/github-channels.ts";
+import {createTobbleGithubDesktop} from "#shell/github/github-desktop.ts";
 import type {DiscoveryService} from "#shell/local-projects/project-discovery.ts";
 import {canRunBrokers, type FeatureContext, inLumoraHome, inUserData} from "./context.ts";
 
 /** Prepares GitHub repositories for Connect and provides Git with credentials. */
 export function startGithub(context: FeatureContext, discovery: DiscoveryService) {
-  const {
-    services: {github},
-    runtime,
-    channels,
+  const {runtime, channels, serviceUrl, getOwner} = context;
+  if (!canRunBrokers(context)) return undefined;
+  const desktop = createTobbleGithubDesktop({
     serviceUrl,
-    getOwner,
-  } = context;
-  if (!github || !canRunBrokers(context)) return undefined;
-  const desktop = github.createTobbleGithubDesktop({
-    serviceUrl,
-    client: github.createTobbleGithubClient({
+    client: createTobbleGithubClient({
       serviceUrl,
       getOwnerToken: getOwner,
       openExternal: url => runtime.shell.openExternal(url),
@@ -22,6 +19,6 @@ export function startGithub(context: FeatureContext, discovery: DiscoveryService
     brokerRoot: inLumoraHome("git-brokers"),
   });
   const {client, repository, onPrepared} = desktop;
-  const handlers = github.registerTobbleGithub({...channels, discovery, client, repository, onPrepared});
+  const handlers = registerTobbleGithub({...channels, discovery, client, repository, onPrepared});
   return {desktop, handlers};
 }

@@ -14,19 +14,5 @@ export const fakeServices: DesktopServices = {
     registerTobbleConnect: stoppable,
   },
 
-  github: {
-    createTobbleGithubClient: vi.fn(),
-    createTobbleGithubDesktop: () => ({
-      ...stoppable(),
-      client: {},
-      repository: {},
-      onPrepared: vi.fn(),
-      beforeCreate: vi.fn(),
-      beforeConnect: vi.fn(),
-      resumeCredentials: vi.fn(),
-    }),
-    registerTobbleGithub: stoppable,
-  },
-
   projectMemory: {createProjectMemoryBroker: vi.fn()},
 };

@@ -1,0 +1,85 @@
+import type {WindowPage} from "../windows/platform-window.ts";
+import {CANCELLED, PublicError} from "./error-copy.ts";
+
+interface Job {
+  readonly controller: AbortController;
+  readonly sender: WindowPage | undefined;
+  readonly finished: Promise<void>;
+}
+
+export interface JobOptions {
+  /** Cancels the job. */
+  readonly signal?: AbortSignal;
+  /** The renderer that asked for the job. */
+  readonly sender?: WindowPage;
+}
+
+export const cancellation = () => new PublicError(CANCELLED.message);
+
+/** Tracks cancellable work that must have ended before its window, its account or the application goes away. */
+export function createJobs({
+  onInvalidated,
+}: {
+  /** Runs when an invalidation has stopped all jobs, before new ones are accepted. */
+  readonly onInvalidated?: () => Promise<void>;
+} = {}) {
+  const running = new Set<Job>();
+  let invalidations = 0;
+  let closed = false;
+
+  const isAccepting = () => !closed && invalidations === 0;
+
+  async function stop(jobs: readonly Job[]): Promise<void> {
+    for (const {controller} of jobs) controller.abort(cancellation());
+    await Promise.all(jobs.map(job => job.finished));
+  }
+
+  async function invalidate(): Promise<void> {
+    invalidations++;
+    try {
+      await stop([...running]);
+      await onInvalidated?.();
+    } finally {
+      invalidations--;
+    }
+  }
+
+  return {
+    /** False during an invalidation and after shutdown. */
+    isAccepting,
+    hasActiveWork: () => running.size > 0,
+    /** Starts `work` synchronously. Throws the cancellation error if no jobs are accepted. */
+    async run<Result>(
+      work: (signal: AbortSignal) => Promise<Result>,
+      {signal, sender}: JobOptions,
+    ): Promise<Result> {
+      if (!isAccepting() || signal?.aborted) throw cancellation();
+      const controller = new AbortController();
+      const {promise: finished, resolve: finish} = Promise.withResolvers<void>();
+      const job = {controller, sender, finished};
+      running.add(job);
+      try {
+        return await work(signal ? AbortSignal.any([signal, controller.signal]) : controller.signal);
+      } finally {
+        running.delete(job);
+        finish();
+      }
+    },
+    invalidate,
+    invalidateSender: (sender: WindowPage) => stop([...running].filter(job => job.sender === sender)),
+    shutdown(): Promise<void> {
+      closed = true;
+      return invalidate();
+    },
+  };
+}
+
+/** Stops waiting for work that cannot be cancelled itself. */
+export function untilAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const onAbort = () => reject(signal.reason);
+    if (signal.aborted) onAbort();
+    signal.addEventListener("abort", onAbort, {once: true});
+    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", onAbort));
+  });
+}

@@ -1,0 +1,81 @@
+import {PublicError} from "../error-copy.ts";
+
+const REFUSALS = {
+  movedFolder: ["CHECKOUT", "Refresh the project list and choose the original folder."],
+  foreignFolder: ["CHECKOUT", "Choose an owned project folder."],
+  controlInsideProject: ["CONTROL", "Repository control files must live outside the project."],
+  invalidName: ["NAME", "Choose a valid private repository name."],
+  noBroker: ["TRANSPORT", "Native repository publishing is unavailable. No repository was created."],
+  invalidTransport: ["TRANSPORT", "Repository transport is unavailable."],
+  busy: ["BUSY", "This project is already connecting."],
+  accountChanged: ["ACCOUNT_CHANGED", "The account changed. Reconnect the same project to recover safely."],
+  accountChangedInDisconnect: ["ACCOUNT_CHANGED", "The account changed."],
+  hasOrigin: ["ORIGIN", "An existing origin is preserved."],
+  originAppeared: ["ORIGIN", "An origin appeared during preparation and was preserved."],
+  incompleteExport: [
+    "PREFLIGHT",
+    "This project contains omitted or unsupported data. Resolve the full-project preflight before creating a repository.",
+  ],
+  credentialHistory: [
+    "CREDENTIAL_HISTORY",
+    "Credential-looking data exists in the project history. Remove it before private publishing.",
+  ],
+  otherIntent: [
+    "RECOVERY",
+    "The owned creation receipt belongs to a different account, project, name or snapshot.",
+  ],
+  incompatibleCapture: ["RECOVERY", "The preserved project capture is incompatible."],
+  captureChanged: ["RECOVERY", "The preserved project capture changed."],
+  otherSetup: ["RECOVERY", "The owned setup belongs to a different account or project."],
+  invalidReceipt: ["IDENTITY", "Private creation returned an incompatible repository identity."],
+  sourceChanged: [
+    "SOURCE_CHANGED",
+    "Project files or history changed. The owned creation receipt is preserved.",
+  ],
+  stateChangedBeforeInstall: ["SOURCE_CHANGED", "Project state changed before credential installation."],
+  contentChangedBeforeInstall: ["SOURCE_CHANGED", "Project content changed before credential installation."],
+  configChangedInInstall: ["SOURCE_CHANGED", "Git configuration changed during preparation."],
+  savedBranchExists: ["REF_CONFLICT", "The saved-work branch already exists."],
+  remoteChanged: ["REF_CONFLICT", "Remote history changed. No ref was overwritten."],
+  nothingToPublish: ["EMPTY", "The captured project has no publishable work."],
+  earlierPushUnknown: [
+    "PUSH_UNKNOWN",
+    "A previous push is unresolved. Keep the local project and reconcile its exact refs before retrying.",
+  ],
+  pushUnknown: [
+    "PUSH_UNKNOWN",
+    "The push result is unresolved. Your local project and creation receipt are preserved.",
+  ],
+  bootstrapPending: [
+    "BOOTSTRAP_PENDING",
+    "Initial Git setup is incomplete; the private creation receipt is preserved.",
+  ],
+  foreignCredentials: ["CONFIG", "Existing credential or alias configuration is preserved."],
+  foreignOrigin: [
+    "CONFIG",
+    "Existing origin or credential configuration is preserved. Complete repository setup manually.",
+  ],
+  configRecordChanged: ["CONFIG", "Owned configuration recovery changed."],
+  relayKeysChanged: ["CONFIG", "Credential configuration changed. Foreign configuration is preserved."],
+  configChangedInDisconnect: ["CONFIG", "Git configuration changed."],
+  sharedConfigFile: ["CUSTODY", "Git configuration must be an owned ordinary file."],
+  custodyChanged: ["CUSTODY", "Git configuration custody changed."],
+  ambiguousAddress: ["REMOTE", "The origin address is ambiguous."],
+  credentialInAddress: ["REMOTE", "Credential-bearing remote addresses cannot be prepared."],
+  originAlias: ["REMOTE", "An origin alias needs explicit repository setup."],
+  pushTargetsDiffer: ["REMOTE", "Origin push targets refer to different repositories."],
+  gitFailed: ["GIT", "Repository preparation could not complete. Your local files are preserved."],
+} as const;
+
+export type Refusal = keyof typeof REFUSALS;
+
+/** The renderer sees only the message; the code stays in the main process. */
+export class PreparationError extends PublicError {
+  readonly code: (typeof REFUSALS)[Refusal][0];
+
+  constructor(refusal: Refusal, options?: ErrorOptions) {
+    const [code, message] = REFUSALS[refusal];
+    super(message, options);
+    this.code = code;
+  }
+}

@@ -1,0 +1,138 @@
+import type {RepositoryLayout} from "#shell/git/repository-layout.ts";
+import type {GitTransport} from "../brokers/git-credential-broker.ts";
+import {type BrokerIdentity, same} from "../brokers/identity.ts";
+import {isSameJSON, privateDirectory, readPrivateJSON} from "../brokers/private-records.ts";
+import type {RepositoryName} from "../repository-names.ts";
+import {lockConfig, snapshotConfig} from "./config-lock.ts";
+import {
+  type ConfigurationRecord,
+  configurationSchema,
+  creationFolderOf,
+  intentSchema,
+} from "./creation-records.ts";
+import {PreparationError} from "./errors.ts";
+import {createGitRunner} from "./git-runner.ts";
+import {assertProjectFolder, configFileOf, layoutOfRoot} from "./inspection.ts";
+import {originAddress} from "./remote-address.ts";
+
+const RESERVED_KEYS = "^(remote\\.origin\\.|credential\\.|url\\.)";
+
+type Settings = readonly (readonly [key: string, ...values: string[]])[];
+
+/** Sends requests for the origin to the relay, with credentials from the broker. */
+const relaySettings = ({origin, url, helperCommand}: ConfigurationRecord): Settings => [
+  [`url.${url}.insteadOf`, origin],
+  ["credential.useHttpPath", "true"],
+  // The empty value clears inherited helpers, which would otherwise store the token.
+  [`credential.${url}.helper`, "", helperCommand],
+];
+
+export interface InstallOptions {
+  readonly layout: RepositoryLayout;
+  readonly repository: RepositoryName;
+  readonly transport: Pick<GitTransport, "url" | "helperCommand">;
+  /** A private scratch folder. */
+  readonly control: string;
+  readonly signal: AbortSignal;
+  /** Throws if the account or the project has changed. `final` asks for the expensive check of its content. */
+  readonly guard: (final: boolean) => Promise<void>;
+  /** Stores what is about to be installed. */
+  readonly record: (value: ConfigurationRecord) => Promise<void>;
+  /** The last account check. Nothing is awaited between it and the rename. */
+  readonly publicationAccount: () => Promise<void>;
+}
+
+/** Points a checkout at its new repository. Any failure leaves the configuration exactly as it was. */
+export async function installConfig(options: InstallOptions): Promise<void> {
+  const {layout, repository, transport, control, signal, record, publicationAccount} = options;
+  const git = createGitRunner(control, signal);
+  const guard = async (final = false) => {
+    await options.guard(final);
+    signal.throwIfAborted();
+  };
+  const installed: ConfigurationRecord = {
+    version: 1,
+    configFile: configFileOf(layout),
+    origin: originAddress(repository),
+    url: transport.url,
+    helperCommand: transport.helperCommand,
+  };
+  const settings: Settings = [
+    ["remote.origin.url", installed.origin],
+    ["remote.origin.fetch", "+refs/heads/*:refs/remotes/origin/*"],
+    ...relaySettings(installed),
+  ];
+
+  const snapshot = await snapshotConfig(installed.configFile);
+  if (await git.configMatching(snapshot.file, RESERVED_KEYS)) throw new PreparationError("foreignOrigin");
+  await using lock = await lockConfig(snapshot, {
+    control,
+    prefix: "config",
+    changed: "configChangedInInstall",
+  });
+  for (const [key, ...values] of settings)
+    for (const value of values) {
+      await guard();
+      await git.local("config", "--file", lock.stagingFile, "--add", key, value);
+    }
+  await guard(true);
+  await lock.assertUnchanged();
+  await record(installed);
+  await guard();
+  await lock.flush();
+  await guard();
+  await lock.assertUnchanged();
+  await publicationAccount();
+  signal.throwIfAborted();
+  lock.commit();
+}
+
+/** Removes the relay settings that `installConfig` added, if they are still as installed. The origin stays. */
+export async function disconnectRelay({
+  controlRoot,
+  folder,
+  getAccount,
+  signal,
+}: {
+  readonly controlRoot: string;
+  readonly folder: string;
+  readonly getAccount: (signal: AbortSignal) => Promise<BrokerIdentity>;
+  readonly signal: AbortSignal;
+}): Promise<void> {
+  signal.throwIfAborted();
+  await assertProjectFolder(folder);
+  await privateDirectory(controlRoot);
+  const account = await getAccount(signal);
+  const creation = creationFolderOf(controlRoot, folder);
+  const {data: intent} = intentSchema.safeParse(await readPrivateJSON(creation.intentFile));
+  const installed = configurationSchema.parse(await readPrivateJSON(creation.configurationFile));
+  if (
+    intent?.actorId !== account.actorId ||
+    intent.serverOrigin !== account.serverOrigin ||
+    intent.folder !== folder
+  )
+    throw new PreparationError("otherSetup");
+  const layout = await layoutOfRoot(folder);
+  if (!layout || configFileOf(layout) !== installed.configFile) throw new PreparationError("custodyChanged");
+
+  // Read before the values are checked, so that a value added in between is noticed as a change.
+  const snapshot = await snapshotConfig(installed.configFile);
+  const git = createGitRunner(controlRoot, signal);
+  const settings = relaySettings(installed);
+  for (const [key, ...values] of settings)
+    if (!isSameJSON(await git.configValues(snapshot.file, key), values))
+      throw new PreparationError("relayKeysChanged");
+
+  await using lock = await lockConfig(snapshot, {
+    control: controlRoot,
+    prefix: "disconnect",
+    changed: "configChangedInDisconnect",
+  });
+  for (const [key] of settings) await git.local("config", "--file", lock.stagingFile, "--unset-all", key);
+  signal.throwIfAborted();
+  if (!same(await getAccount(signal), account)) throw new PreparationError("accountChangedInDisconnect");
+  await lock.assertUnchanged();
+  await lock.flush();
+  signal.throwIfAborted();
+  lock.commit();
+}

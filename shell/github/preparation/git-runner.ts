@@ -1,0 +1,86 @@
+import {writeFile} from "node:fs/promises";
+import {join} from "node:path";
+import {getCACertificates} from "node:tls";
+import {runProcess} from "#shared/processes/run-process.ts";
+import {environment, gitFlags} from "#shell/git/sealed-git.ts";
+import type {GitTransport} from "../brokers/git-credential-broker.ts";
+import {PreparationError} from "./errors.ts";
+
+const LOCAL_TIMEOUT_MS = 30_000;
+const RELAY_TIMEOUT_MS = 120_000;
+const KILL_GRACE_MS = 500;
+const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
+
+interface RunOptions {
+  readonly protocol: string;
+  readonly settings: readonly string[];
+  readonly timeoutMs: number;
+  /** Exit code 1, a configuration query without a match, returns empty output. */
+  readonly allowAbsent?: boolean;
+}
+
+const LOCAL: RunOptions = {protocol: "file", settings: [], timeoutMs: LOCAL_TIMEOUT_MS};
+
+export type GitRunner = ReturnType<typeof createGitRunner>;
+
+/** Runs Git without any of the user's configuration or environment, with the private folder `control` as HOME. */
+export function createGitRunner(control: string, signal: AbortSignal) {
+  async function run(command: readonly string[], options: RunOptions): Promise<string> {
+    const {protocol, settings, timeoutMs, allowAbsent} = options;
+    const flags = [`protocol.${protocol}.allow=always`, ...settings].flatMap(setting => ["-c", setting]);
+    const {code, stdout, failure} = await runProcess("git", [...gitFlags, ...flags, ...command], {
+      cwd: control,
+      env: {...environment(control), GIT_ALLOW_PROTOCOL: protocol},
+      signal,
+      timeoutMs,
+      killGraceMs: KILL_GRACE_MS,
+      stdout: {maxBytes: MAX_OUTPUT_BYTES},
+    });
+    if (!failure && code === 0) return stdout.toString("utf8");
+    signal.throwIfAborted();
+    if (!failure && code === 1 && allowAbsent) return "";
+    throw new PreparationError("gitFailed", {cause: failure ?? {exitCode: code}});
+  }
+
+  const queryConfig = (file: string, ...query: string[]) =>
+    run(["config", "--file", file, "--no-includes", ...query], {...LOCAL, allowAbsent: true});
+
+  return {
+    local: (...command: string[]) => run(command, LOCAL),
+
+    /** Always name a `--git-dir`: Git would otherwise read the configuration of a repository around `control`. */
+    async relay({url, helperCommand}: GitTransport, ...command: string[]): Promise<string> {
+      const relay = URL.parse(url);
+      if (!relay || !["https:", "http:"].includes(relay.protocol) || relay.username || relay.password)
+        throw new PreparationError("invalidTransport");
+      const settings = [
+        "http.followRedirects=false",
+        "http.proxy=",
+        "core.askPass=",
+        "credential.useHttpPath=true",
+        `credential.${relay.origin}/.helper=${helperCommand}`,
+        ...(await trustSettings(control)),
+      ];
+      return await run(command, {
+        protocol: relay.protocol.slice(0, -1),
+        settings,
+        timeoutMs: RELAY_TIMEOUT_MS,
+      });
+    },
+
+    /** Returns a "key value" line for each key of one configuration file that matches the pattern. */
+    configMatching: (file: string, pattern: string) => queryConfig(file, "--get-regexp", pattern),
+
+    /** Returns every value of a key, including empty ones. */
+    configValues: async (file: string, key: string) =>
+      (await queryConfig(file, "--get-all", key)).split("\n").slice(0, -1),
+  };
+}
+
+/** The relay is on the service's host, so Git must trust any private CA that this process was told to trust. */
+async function trustSettings(control: string): Promise<readonly string[]> {
+  if (!process.env.NODE_EXTRA_CA_CERTS) return [];
+  const file = join(control, "certificates.pem");
+  await writeFile(file, getCACertificates().join("\n"), {mode: 0o600});
+  return [`http.sslCAInfo=${file}`];
+}

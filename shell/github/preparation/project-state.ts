@@ -1,0 +1,96 @@
+import {randomUUID} from "node:crypto";
+import {join} from "node:path";
+import {sha256Hex} from "#shared/bytes/digests.ts";
+import {credentialRuleByName} from "#shared/complete-copy/credential-rules.ts";
+import type {ManifestHead} from "#shared/complete-copy/manifest-records.ts";
+import {removePrivateFolder} from "#shared/files/plain-files.ts";
+import {
+  createFullProjectExport,
+  type FullProjectExport,
+  type FullProjectExportPart,
+} from "#shell/complete-export/complete-export.ts";
+import {PreparationError} from "./errors.ts";
+import type {GitRunner} from "./git-runner.ts";
+
+/** Never published; makes the history of a detached HEAD reachable in a mirror. */
+const DETACHED_HEAD_REF = "refs/lumora/detached-head";
+const RAW_CHANGE = /^\s*:\d{6} \d{6} [0-9a-f]{40} [0-9a-f]{40} \w+$/;
+
+export interface ExportContext {
+  readonly folder: string;
+  readonly scratch: string;
+  readonly signal: AbortSignal;
+}
+
+/** Exports the project into the scratch folder. Refuses an export that leaves anything out. */
+export async function exportProject(
+  {folder, scratch, signal}: ExportContext,
+  name: string,
+): Promise<FullProjectExport> {
+  const exported = await createFullProjectExport(folder, {
+    outputDirectory: join(scratch, name),
+    signal,
+    attempts: 1,
+    globalExcludesFile: null,
+    globalAttributesFile: null,
+    homeDirectory: scratch,
+  });
+  const {receipt} = exported;
+  const omissions = [
+    receipt.refsNotCarried,
+    receipt.filteredNotCopied,
+    receipt.foldersNotCopied,
+    receipt.historyHoldsWithheld,
+    receipt.contentWithheld,
+  ];
+  if (receipt.withheldCount || receipt.stashCount || omissions.some(list => list.length > 0))
+    throw new PreparationError("incompleteExport");
+  return exported;
+}
+
+/** Exports the project again, only to see whether it has changed. */
+export async function reexport(
+  context: ExportContext,
+  purpose: "check" | "final",
+): Promise<Pick<FullProjectExport, "fingerprint" | "manifest">> {
+  const name = `${purpose}-${randomUUID()}`;
+  const exported = await exportProject(context, name);
+  await removePrivateFolder(join(context.scratch, name));
+  return exported;
+}
+
+/** Identifies a state of the project. Ignores the snapshot commit, whose id depends on when it was made. */
+export function exportIdentity({
+  fingerprint,
+  manifest: {head, refs, working},
+}: Pick<FullProjectExport, "fingerprint" | "manifest">): string {
+  return sha256Hex(JSON.stringify({source: fingerprint, head, refs, tree: working.tree}));
+}
+
+/** Creates a bare repository from an export's bundles. */
+export async function buildMirror(
+  git: GitRunner,
+  mirror: string,
+  {head, parts}: {readonly head: ManifestHead; readonly parts: readonly FullProjectExportPart[]},
+): Promise<void> {
+  await git.local("init", "--bare", "--template=", mirror);
+  const fetch = async (name: FullProjectExportPart["name"], ...refspecs: string[]) => {
+    const part = parts.find(candidate => candidate.name === name);
+    if (part)
+      await git.local("--git-dir", mirror, "fetch", "--no-tags", part.file, "+refs/*:refs/*", ...refspecs);
+  };
+  // The working bundle requires HEAD's commit.
+  await fetch("history", ...(head.kind === "detached" ? [`+HEAD:${DETACHED_HEAD_REF}`] : []));
+  await fetch("working");
+}
+
+/** Refuses a mirror in which any commit ever touched a path that is named like a credential file. */
+export async function assertNoCredentialHistory(git: GitRunner, mirror: string): Promise<void> {
+  const format = ["--root", "-m", "--raw", "--no-renames", "--no-abbrev", "-z", "--format="];
+  const fields = (await git.local("--git-dir", mirror, "log", "--all", ...format)).split("\0").values();
+  for (const field of fields) {
+    if (!RAW_CHANGE.test(field)) continue;
+    const path = fields.next().value;
+    if (!path || credentialRuleByName(path)) throw new PreparationError("credentialHistory");
+  }
+}

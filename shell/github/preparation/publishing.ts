@@ -1,0 +1,89 @@
+import {hostname} from "node:os";
+import {sha256Hex} from "#shared/bytes/digests.ts";
+import type {CarriedRef, ManifestHead} from "#shared/complete-copy/manifest-records.ts";
+import type {GitTransport} from "../brokers/git-credential-broker.ts";
+import type {CreationAttempt} from "./attempt.ts";
+import type {CreationReceipt, PublishedRef} from "./creation-records.ts";
+import {PreparationError} from "./errors.ts";
+
+/** As the old value of `update-ref`, requires that the ref does not exist. */
+const NO_COMMIT = "0".repeat(40);
+
+/** The branch that receives uncommitted work or a detached HEAD. Differs between clones of one repository. */
+export function saveBranch(folder: string, head: ManifestHead, host = hostname()): string {
+  const cloneTag = sha256Hex(`${host}\0${folder}`).slice(0, 6);
+  if (head.kind !== "branch")
+    return `refs/heads/tobble/local-detached-${(head.commit ?? NO_COMMIT).slice(0, 7)}-${cloneTag}`;
+  const branch = head.ref.slice("refs/heads/".length);
+  const words = branch.toLowerCase().match(/[a-z0-9]+/g) ?? ["x"];
+  const slug = words.join("-").slice(0, 20).replace(/-$/, "");
+  return `refs/heads/tobble/local-${slug}-${sha256Hex(branch).slice(0, 8)}-${cloneTag}`;
+}
+
+export interface PublishOptions {
+  /** A bare repository built from the capture. */
+  readonly mirror: string;
+  readonly carriedRefs: readonly CarriedRef[];
+  readonly receipt: CreationReceipt;
+  readonly transport: GitTransport;
+}
+
+/**
+ * Publishes the captured branches and tags in one atomic push. A creation pushes at most once: if the outcome was
+ * lost, only finding every ref on the remote lets it continue.
+ */
+export async function publish(attempt: CreationAttempt, options: PublishOptions): Promise<void> {
+  const {git, creation, signal} = attempt;
+  const {mirror, receipt, transport} = options;
+  const refs = await refsToPublish(attempt, options);
+  if (refs.length === 0) throw new PreparationError("nothingToPublish");
+
+  const readRemote = async () => {
+    const listing = await git.relay(transport, "--git-dir", mirror, "ls-remote", "--refs", transport.url);
+    return new Map(parseRefs(listing).map(({name, oid}) => [name, oid]));
+  };
+  const holdsAll = (remote: ReadonlyMap<string, string>) =>
+    refs.every(({name, oid}) => remote.get(name) === oid);
+
+  const remote = await readRemote();
+  if (refs.some(({name, oid}) => remote.has(name) && remote.get(name) !== oid))
+    throw new PreparationError("remoteChanged");
+  if (!holdsAll(remote)) {
+    if (await creation.hasLogged("push-request")) throw new PreparationError("earlierPushUnknown");
+    await attempt.assertSource();
+    await creation.log({phase: "push-request", repositoryId: receipt.id, refs});
+    const refspecs = ["refs/heads/*:refs/heads/*", "refs/tags/*:refs/tags/*"];
+    // A failed push may still have been applied; the remote's refs decide.
+    await git
+      .relay(transport, "--git-dir", mirror, "push", "--atomic", transport.url, ...refspecs)
+      .catch(() => signal.throwIfAborted());
+    await attempt.assertAccount();
+    if (!holdsAll(await readRemote())) throw new PreparationError("pushUnknown");
+  }
+  await creation.log({phase: "published", repositoryId: receipt.id, refs});
+}
+
+/** Gives work that is on no branch a branch in the mirror, and lists the mirror's branches and tags. */
+async function refsToPublish(
+  {git, folder, capture: {head, working}}: CreationAttempt,
+  {mirror, carriedRefs, receipt}: PublishOptions,
+): Promise<readonly PublishedRef[]> {
+  const create = (name: string) =>
+    git.local("--git-dir", mirror, "update-ref", name, working.commit, NO_COMMIT);
+  if (working.kind === "snapshot" || head.kind === "detached") {
+    const name = saveBranch(folder, head);
+    if (carriedRefs.some(ref => ref.name === name)) throw new PreparationError("savedBranchExists");
+    await create(name);
+  }
+  if (head.commit === null) await create(`refs/heads/${receipt.defaultBranch}`);
+  const format = "--format=%(objectname)%09%(refname)";
+  return parseRefs(await git.local("--git-dir", mirror, "for-each-ref", format, "refs/heads", "refs/tags"));
+}
+
+/** Parses "<id> TAB <name>" lines. */
+function parseRefs(listing: string): PublishedRef[] {
+  return listing.split("\n").flatMap(line => {
+    const [oid, name] = line.split("\t");
+    return oid && name ? [{name, oid}] : [];
+  });
+}
