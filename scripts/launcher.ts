@@ -1,5 +1,5 @@
 import {spawn, spawnSync} from "node:child_process";
-import {rm} from "node:fs/promises";
+import {readdir, rm} from "node:fs/promises";
 import {createRequire} from "node:module";
 import {join} from "node:path";
 import {createInterface} from "node:readline";
@@ -43,7 +43,9 @@ export async function launchElectron(
 ): Promise<void> {
   const userData = join(root, ".cache/desktop");
   // The service keeps accounts in memory, so a session saved by the last run would be rejected.
-  await rm(userData, {recursive: true, force: true});
+  // The one folder that stays holds the Git directories, and so the commits, of folders published with --github.
+  for (const name of await readdir(userData).catch(() => []))
+    if (name !== "github-preparation") await rm(join(userData, name), {recursive: true, force: true});
   const launch = (...links: string[]) =>
     spawn(
       executable,

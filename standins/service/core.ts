@@ -31,6 +31,10 @@ export interface ServiceSettings {
   readonly agentPace: number;
   /** Whether accounts may request the two test identities. */
   readonly testAccounts: boolean;
+  /** Where GitHub's repositories are stored. Without it, the service does not offer GitHub. */
+  readonly githubFolder?: string;
+  /** The default branch of new GitHub repositories. Default: "main". */
+  readonly githubDefaultBranch?: string;
   /** A separate dev server for the renderer. CORS allows it, and sign-in links point to it. */
   readonly rendererOrigin?: string;
 }

@@ -11,6 +11,9 @@ import {sessionMessages} from "./conversation/session-messages.ts";
 import {telemetry} from "./conversation/telemetry.ts";
 import {threads} from "./conversation/threads.ts";
 import type {ServiceModule} from "./core.ts";
+import {githubAuthorization} from "./github/authorization.ts";
+import {githubRelay} from "./github/relay.ts";
+import {githubRepositories} from "./github/repositories.ts";
 import {requestEncryption} from "./http/request-encryption.ts";
 import {decisions} from "./models/decisions.ts";
 import {models} from "./models/models.ts";
@@ -64,4 +67,7 @@ export const modules: readonly ServiceModule[] = [
   attachments,
   sessionMessages,
   telemetry,
+  githubAuthorization,
+  githubRepositories,
+  githubRelay,
 ];

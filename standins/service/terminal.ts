@@ -1,6 +1,7 @@
 import {accounts} from "./accounts/accounts.ts";
 import {signIn} from "./accounts/sign-in.ts";
 import {createExampleProject} from "./examples/example-project.ts";
+import {githubAuthorization} from "./github/authorization.ts";
 import {createService, type ServiceOptions, type StandInService} from "./service.ts";
 
 /**
@@ -10,6 +11,8 @@ import {createService, type ServiceOptions, type StandInService} from "./service
 export async function startTerminalService(options: ServiceOptions): Promise<StandInService> {
   const service = createService({agentPace: 1, ...options});
   accounts(service.core).onCreated(user => void createExampleProject(service.core, user));
+  // The real GitHub knows nothing of this service, so nobody could approve it there.
+  accounts(service.core).onCreated(githubAuthorization(service.core).connect);
   signIn(service.core).onMail(({to, link}) => {
     console.log(`\nSign-in link for ${to}:\n  ${link}`);
   });

@@ -116,6 +116,8 @@ export const accounts = defineModule(core => {
     isMember: (email: string) => [...users.values()].some(user => user.email === email.toLowerCase()),
     byId: (id: string) => users.get(id),
     byToken: (token: string) => sessions.get(token)?.user,
+    /** Returns the request's session, or throws 401. */
+    sessionOf,
     /** Returns the request's user, or throws 401. */
     authenticate: (ctx: RequestContext) => sessionOf(ctx).user,
     onCreated: (listener: (user: User) => void) => void creationListeners.add(listener),

@@ -44,7 +44,9 @@ export function createHttpHandler({routes, log, address, allowedOrigins, servePa
       const {handler, params} = routes.find(method, pathname);
       const result = await handler(createContext(request, response, record, searchParams), ...params);
       if (fault?.disconnect === "after") return void request.socket.destroy();
-      if (!response.headersSent) sendJson(response, result === undefined ? 204 : response.statusCode, result);
+      if (Buffer.isBuffer(result)) response.end(result);
+      else if (!response.headersSent)
+        sendJson(response, result === undefined ? 204 : response.statusCode, result);
       record.status = response.statusCode;
     } catch (error) {
       // The client has disconnected.

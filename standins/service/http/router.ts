@@ -31,7 +31,7 @@ export interface RequestContext {
 
 /**
  * Receives the path parameters in order. The return value is sent as JSON with `response.statusCode`;
- * undefined becomes a 204.
+ * undefined becomes a 204, and a Buffer is sent as it is.
  */
 export type Handler = (ctx: RequestContext, ...params: string[]) => unknown;
 

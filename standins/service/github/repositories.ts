@@ -1,0 +1,142 @@
+import {execFileSync} from "node:child_process";
+import {randomInt} from "node:crypto";
+import {join} from "node:path";
+import {z} from "zod";
+import type {User} from "../accounts/accounts.ts";
+import {defineModule} from "../core.ts";
+import {HttpError, type RequestContext} from "../http/router.ts";
+import {rooms} from "../projects/rooms.ts";
+import {githubAuthorization} from "./authorization.ts";
+
+const INSTALLATION_ID = 4242;
+
+export interface HostedRepository {
+  readonly id: number;
+  readonly owner: string;
+  readonly name: string;
+  readonly private: boolean;
+  readonly defaultBranch: string;
+  /** The bare repository on disk. */
+  readonly path: string;
+  /** The ids of the users who have access on GitHub. */
+  readonly collaborators: Set<string>;
+  /** The linked project. */
+  roomId: string | null;
+}
+
+const segment = z.string().regex(/^(?!\.\.?$)[A-Za-z0-9_.-]{1,100}$/);
+const fullName = {owner: segment, name: segment};
+
+/** GitHub's repositories, as real bare repositories, and their links to projects. */
+export const githubRepositories = defineModule(core => {
+  const {routes, settings} = core;
+  const {connectedSession} = githubAuthorization(core);
+  const projects = rooms(core);
+  const all: HostedRepository[] = [];
+  const creations = new Map<string, HostedRepository>();
+  const reservations = new Map<string, HostedRepository>();
+
+  const find = ({owner, name}: {owner: string; name: string}) =>
+    all.find(known => `${known.owner}/${known.name}`.toLowerCase() === `${owner}/${name}`.toLowerCase());
+
+  /** Like GitHub, does not reveal whether a repository exists. */
+  function accessible(user: User, repository: HostedRepository | undefined): HostedRepository {
+    if (!repository?.collaborators.has(user.id)) throw new HttpError(404, "GitHub has no such repository.");
+    return repository;
+  }
+
+  /** Creates an empty private repository, owned by the local part of the user's e-mail address. */
+  function create(user: User, name: string): HostedRepository {
+    const {githubFolder, githubDefaultBranch: defaultBranch = "main"} = settings;
+    if (githubFolder === undefined) throw new Error("The service was started without githubFolder.");
+    const owner = user.email.replace(/@.*/, "").replaceAll(/[^a-z0-9]+/g, "-");
+    if (find({owner, name})) throw new HttpError(409, "A repository with this name exists already.");
+    // Random, because the folder may hold the repositories of an earlier run.
+    const id = randomInt(1, 2 ** 40);
+    const path = join(githubFolder, `${id}.git`);
+    execFileSync("git", [
+      "init",
+      "--quiet",
+      "--bare",
+      "--template=",
+      `--initial-branch=${defaultBranch}`,
+      path,
+    ]);
+    const collaborators = new Set([user.id]);
+    const repository = {id, owner, name, private: true, defaultBranch, path, collaborators, roomId: null};
+    all.push(repository);
+    return repository;
+  }
+
+  async function named<Body extends {owner: string; name: string}>(
+    ctx: RequestContext,
+    schema: z.ZodType<Body>,
+  ) {
+    const {user} = connectedSession(ctx);
+    const body = await ctx.body(schema);
+    return {user, body, repository: accessible(user, find(body))};
+  }
+
+  routes.post("/tobble/github/repositories/private", async ctx => {
+    const {user} = connectedSession(ctx);
+    const {name, requestId} = await ctx.body(z.strictObject({name: segment, requestId: z.guid()}));
+    const key = `${user.id} ${requestId}`;
+    const repository = creations.get(key) ?? create(user, name);
+    if (repository.name !== name) throw new HttpError(409, "This request id was used for another name.");
+    creations.set(key, repository);
+    return {repository: describe(repository)};
+  });
+  routes.post("/tobble/github/projects/resolve", async ctx => {
+    const {repository} = await named(ctx, z.strictObject(fullName));
+    return {project: linkOf(repository), repository: describe(repository)};
+  });
+  routes.post("/tobble/github/projects/prepare-import", async ctx => {
+    const schema = z.strictObject({...fullName, repositoryId: z.int(), requestId: z.guid()});
+    const {repository, body} = await named(ctx, schema);
+    const {repositoryId, requestId} = body;
+    if (repository.id !== repositoryId || (reservations.get(requestId) ?? repository) !== repository)
+      throw new HttpError(409, "This import belongs to another repository.");
+    reservations.set(requestId, repository);
+    return {prepared: true, requestId, repositoryId};
+  });
+  routes.post("/tobble/github/projects/link", async ctx => {
+    const {user, repository, body} = await named(ctx, z.strictObject({...fullName, roomId: z.string()}));
+    link(repository, projects.accessFor(user, body.roomId).room.id);
+    return {project: linkOf(repository)};
+  });
+
+  const linkedTo = (roomId: string) => all.find(repository => repository.roomId === roomId);
+
+  /** Throws 409 unless both sides are free or linked to each other. */
+  function link(repository: HostedRepository, roomId: string): void {
+    if ((repository.roomId ?? roomId) !== roomId || (linkedTo(roomId) ?? repository) !== repository)
+      throw new HttpError(409, "The repository or the project is linked already.");
+    repository.roomId = roomId;
+  }
+
+  return {
+    all: (): readonly HostedRepository[] => all,
+    create,
+    link,
+    linkedTo,
+    /** Throws 404 unless the user has access. */
+    byId: (user: User, id: number) =>
+      accessible(
+        user,
+        all.find(repository => repository.id === id),
+      ),
+    /** The repository that an upload's request id was reserved for. */
+    reservedFor: (requestId: string) => reservations.get(requestId),
+  };
+});
+
+const describe = ({id, owner, name, private: isPrivate, defaultBranch}: HostedRepository) => ({
+  id,
+  owner,
+  name,
+  private: isPrivate,
+  defaultBranch,
+});
+
+const linkOf = ({id, owner, name, roomId}: HostedRepository) =>
+  roomId === null ? null : {repositoryId: id, installationId: INSTALLATION_ID, owner, name, roomId};
