@@ -2,7 +2,7 @@ import * as z from "zod/mini";
 import type {GithubPrepareOutcome, GithubResolution} from "#shared/bridge/tobble.ts";
 import type {ChannelOptions} from "../bridge/channels.ts";
 import {onlyTrusted} from "../bridge/sender-check.ts";
-import type {DiscoveryService} from "../local-projects/project-discovery.ts";
+import type {CheckoutLookup} from "../local-projects/checkout-lookup.ts";
 import {CANCELLED, connectErrorOf} from "./error-copy.ts";
 import type {GithubDesktop} from "./github-desktop.ts";
 import {createJobs, untilAborted} from "./jobs.ts";
@@ -23,7 +23,7 @@ const STOPPED: GithubPrepareOutcome = {ok: false, error: CANCELLED};
 const UNAVAILABLE = {available: false, connected: false};
 
 export interface TobbleGithubOptions extends ChannelOptions, Pick<GithubDesktop, "client" | "repository"> {
-  readonly discovery: Pick<DiscoveryService, "getCheckout">;
+  readonly discovery: CheckoutLookup;
   readonly onPrepared?: GithubDesktop["onPrepared"];
 }
 

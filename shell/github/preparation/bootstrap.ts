@@ -1,8 +1,8 @@
-import {mkdir, rm} from "node:fs/promises";
+import {link, mkdir} from "node:fs/promises";
 import {join} from "node:path";
 import {isErrno} from "#shared/files/errno.ts";
 import {DEFAULT_FOLDER_EXCLUDES, WORKING_REF} from "#shell/complete-export/complete-export.ts";
-import {writeNewFile} from "#shell/files/private-files.ts";
+import {fsyncDirectory, writeNewFile} from "#shell/files/private-files.ts";
 import {layoutFor, type RepositoryLayout} from "#shell/git/repository-layout.ts";
 import type {CreationAttempt} from "./attempt.ts";
 import type {CreationReceipt} from "./creation-records.ts";
@@ -37,11 +37,19 @@ export async function bootstrapCheckout(
 
   await attempt.assertSource();
   await creation.log({phase: "bootstrap", repositoryId: receipt.id, gitDir});
-  const marker = join(folder, ".git");
-  await writeNewFile(marker, `gitdir: ${gitDir}\n`, {flush: true}).catch(async (error: unknown) => {
-    // A partial marker would make Git reject the folder.
-    if (isErrno(error, "ENOSPC", "EDQUOT")) await rm(marker, {force: true});
-    throw error;
-  });
+  await createMarker(attempt, `gitdir: ${gitDir}\n`);
   return await layoutFor(folder);
+}
+
+/** Never replaces a `.git` entry. A hard link makes the file appear complete: an empty one would break Git. */
+async function createMarker({folder, scratch}: CreationAttempt, content: string): Promise<void> {
+  const marker = join(folder, ".git");
+  const staged = join(scratch, "git-marker");
+  await writeNewFile(staged, content, {flush: true});
+  await link(staged, marker).catch(async (error: unknown) => {
+    // The project is on another volume, or on one without hard links.
+    if (!isErrno(error, "EXDEV", "ENOTSUP", "EPERM")) throw error;
+    await writeNewFile(marker, content, {flush: true});
+  });
+  await fsyncDirectory(folder);
 }

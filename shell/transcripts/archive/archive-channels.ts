@@ -3,8 +3,8 @@ import type {GetOwner} from "#shell/account/account-transition.ts";
 import type {ChannelOptions} from "#shell/bridge/channels.ts";
 import {onlyTrusted} from "#shell/bridge/sender-check.ts";
 import type {IpcMainInvokeEvent} from "#shell/electron-types.ts";
+import type {CheckoutLookup} from "#shell/local-projects/checkout-lookup.ts";
 import type {WindowPage} from "#shell/windows/platform-window.ts";
-import type {CheckoutLookup} from "../checkout-lookup.ts";
 import {archiveError, ERROR_TEXT} from "./archive-errors.ts";
 import {
   type ArchiveReaderOptions,

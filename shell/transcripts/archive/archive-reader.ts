@@ -1,7 +1,7 @@
 import {isAbsolute, join, resolve} from "node:path";
 import type {HistoryArchiveRecordPage, HistoryArchiveSourcePage} from "#shared/bridge/transcripts.ts";
+import type {CheckoutLookup} from "#shell/local-projects/checkout-lookup.ts";
 import type {WorkThread} from "#shell/threads/work-thread.ts";
-import type {CheckoutLookup} from "../checkout-lookup.ts";
 import {isRow, type JsonRow} from "../json-rows.ts";
 import {claudeFolder, codexFolder, type ToolFolderOptions} from "../tool-folders.ts";
 import {refuse} from "./archive-errors.ts";

@@ -2,7 +2,7 @@ import {mkdirSync, mkdtempSync, realpathSync, rmSync, utimesSync, writeFileSync}
 import {tmpdir} from "node:os";
 import {dirname, join} from "node:path";
 import type {ProjectHistoryResult} from "#shared/bridge/transcripts.ts";
-import type {CheckoutLookup} from "../checkout-lookup.ts";
+import type {CheckoutLookup} from "#shell/local-projects/checkout-lookup.ts";
 import {readHistory} from "../history/history-work.ts";
 
 /** Writes agent session fixtures for one checkout into a temporary home folder. */

@@ -1,0 +1,157 @@
+import {existsSync, readdirSync, readFileSync} from "node:fs";
+import {join} from "node:path";
+import {expect, test, vi} from "vitest";
+import {protectedContents} from "../testing/folder-contents.ts";
+import {setUpGithub} from "../testing/github-setup.ts";
+import {saveBranch} from "./publishing.ts";
+
+// A creation exports the project up to seven times.
+vi.setConfig({testTimeout: 120_000});
+
+const LIST_REFS = ["for-each-ref", "--format=%(refname) %(objectname)"];
+
+test("publishes branches, tags and uncommitted work, and changes only the checkout's configuration", async () => {
+  const {workshop, create, remote, desktop, controlRoot, creationOf} = await setUpGithub();
+  const project = workshop.repository("engine", {"a.txt": "a", "b.txt": "b"});
+  project.git("tag", "--annotate", "--message=One", "v1");
+  project.git("update-ref", "refs/remotes/upstream/main", "HEAD");
+  project.git("switch", "--create", "Feature/New-UI");
+  const commit = project.commit("Second", {"a.txt": "aa"});
+  project.write({"a.txt": "staged"});
+  project.git("add", "a.txt");
+  project.write({"a.txt": "unstaged", "b.txt": null, "new.txt": "new"});
+  const before = protectedContents(project.path);
+
+  expect(await create(project.path)).toEqual({owner: "ada", name: "engine"});
+
+  expect(protectedContents(project.path)).toEqual(before);
+  const saved = saveBranch(project.path, {kind: "branch", ref: "refs/heads/Feature/New-UI", commit});
+  const published = remote()
+    .git(...LIST_REFS)
+    .split("\n");
+  expect(published.filter(line => !line.startsWith(saved))).toEqual(
+    project.git(...LIST_REFS, "refs/heads", "refs/tags").split("\n"),
+  );
+  expect(remote().git("diff", "--name-status", commit, saved)).toBe("M\ta.txt\nD\tb.txt\nA\tnew.txt");
+  expect(remote().git("show", `${saved}:a.txt`)).toBe("unstaged");
+  expect(await desktop.repository.inspect(project.path)).toEqual({
+    remote: "github",
+    repository: {owner: "ada", name: "engine"},
+  });
+  expect(readdirSync(controlRoot).map(name => join(controlRoot, name))).toEqual([
+    creationOf(project.path).path,
+  ]);
+  await expect(create(project.path)).rejects.toThrow("An existing origin is preserved.");
+});
+
+test('turns a plain folder with a .DS_Store into a clean checkout of a default branch named "master"', async () => {
+  const {plainFolder, create, remote, creationOf} = await setUpGithub({githubDefaultBranch: "master"});
+  const project = plainFolder({"src/a.txt": "a", "run.sh": {executable: "true"}, ".DS_Store": "view"});
+  const before = protectedContents(project.path);
+
+  await create(project.path);
+
+  expect(protectedContents(project.path)).toEqual(before);
+  expect(readFileSync(join(project.path, ".git"), "utf8")).toBe(
+    `gitdir: ${creationOf(project.path).gitDir}\n`,
+  );
+  expect(project.git("status", "--porcelain", "--branch")).toBe("## master");
+  const commit = project.git("rev-parse", "HEAD");
+  const saved = saveBranch(project.path, {kind: "unborn", ref: "refs/heads/main", commit: null});
+  expect(remote().git(...LIST_REFS)).toBe(`refs/heads/master ${commit}\n${saved} ${commit}`);
+  expect(remote().git("ls-tree", "-r", "--name-only", commit)).toBe("run.sh\nsrc/a.txt");
+});
+
+test("publishes a detached HEAD that no branch reaches", async () => {
+  const {workshop, create, remote} = await setUpGithub();
+  const project = workshop.repository("engine", {"a.txt": "a"});
+  project.git("switch", "--detach");
+  project.git("branch", "--delete", "main");
+  const commit = project.git("rev-parse", "HEAD");
+
+  await create(project.path);
+
+  expect(remote().git(...LIST_REFS)).toBe(
+    `${saveBranch(project.path, {kind: "detached", commit})} ${commit}`,
+  );
+});
+
+type Project = ReturnType<Awaited<ReturnType<typeof setUpGithub>>["plainFolder"]>;
+
+const addAndRemoveKey = (project: Project) => {
+  project.commit("Add a key", {"deploy/server.pem": "key"});
+  project.commit("Remove the key", {"deploy/server.pem": null});
+};
+
+test.each<[string, string, (project: Project) => unknown]>([
+  ["an untracked credential file", "PREFLIGHT", project => project.write({".env": "KEY=1"})],
+  [
+    "a stash",
+    "PREFLIGHT",
+    project => {
+      project.write({"a.txt": "changed"});
+      project.git("stash");
+    },
+  ],
+  [
+    "a key in another branch's history",
+    "CREDENTIAL_HISTORY",
+    project => {
+      project.git("switch", "--create", "old");
+      addAndRemoveKey(project);
+      project.git("switch", "main");
+    },
+  ],
+  [
+    "a key in the history of a detached HEAD",
+    "CREDENTIAL_HISTORY",
+    project => {
+      project.git("switch", "--detach");
+      addAndRemoveKey(project);
+    },
+  ],
+  ["an extra HTTP header", "CONFIG", project => project.git("config", "http.extraHeader", "X: y")],
+  ["an askpass program", "CONFIG", project => project.git("config", "core.askPass", "ask")],
+])("refuses a project with %s before creating anything", async (_, code, arrange) => {
+  const {workshop, create, hosted, controlRoot} = await setUpGithub();
+  const project = workshop.repository("engine", {"a.txt": "a"});
+  arrange(project);
+
+  await expect(create(project.path)).rejects.toMatchObject({code});
+
+  expect(hosted.all()).toEqual([]);
+  expect(readdirSync(controlRoot)).toEqual([]);
+});
+
+test("refuses a subfolder of a repository, a folder around the control root and an invalid name", async () => {
+  const {workshop, create, desktop, client, service, controlRoot} = await setUpGithub();
+  const project = workshop.repository("engine", {"secret.txt": "a", "docs/b.txt": "b"});
+
+  await expect(create(join(project.path, "docs"))).rejects.toMatchObject({
+    code: "CHECKOUT",
+    publicMessage: "Refresh the project list and choose the original folder.",
+  });
+  await expect(create(workshop.folder)).rejects.toMatchObject({code: "CONTROL"});
+  await expect(desktop.repository.createPrivate(project.path, "..", {client})).rejects.toMatchObject({
+    code: "NAME",
+  });
+
+  expect(service.requests).toEqual([]);
+  expect(readdirSync(controlRoot)).toEqual([]);
+  expect(existsSync(join(project.path, "docs/.git"))).toBe(false);
+});
+
+test("names the saved-work branch after the branch, the computer and the folder", () => {
+  const commit = "1234567890".repeat(4);
+  const onBranch = (name: string) =>
+    saveBranch("/work/app", {kind: "branch", ref: `refs/heads/${name}`, commit}, "test-host");
+  expect(onBranch("Feature/New-UI")).toBe("refs/heads/tobble/local-feature-new-ui-506501b5-3932d3");
+  expect(onBranch("_nineteen-characters/and-more")).toMatch(/local-nineteen-characters-[0-9a-f]{8}-3932d3$/);
+  expect(onBranch("日本語")).toMatch(/local-x-[0-9a-f]{8}-3932d3$/);
+  expect(saveBranch("/work/app", {kind: "unborn", ref: "refs/heads/main", commit: null}, "test-host")).toBe(
+    "refs/heads/tobble/local-detached-0000000-3932d3",
+  );
+  expect(saveBranch("/work/app", {kind: "detached", commit}, "other-host")).toMatch(
+    /local-detached-1234567-(?!3932d3)[0-9a-f]{6}$/,
+  );
+});

@@ -1,0 +1,84 @@
+import {join} from "node:path";
+import {onTestFinished, vi} from "vitest";
+import {makePrivateFolder, removePrivateFolder} from "#shared/files/plain-files.ts";
+import {createGitWorkshop, type TestFiles, writeTestFiles} from "#shell/git/testing/repositories.ts";
+import {githubAuthorization} from "#standins/service/github/authorization.ts";
+import {githubRepositories} from "#standins/service/github/repositories.ts";
+import type {ServiceOptions} from "#standins/service/service.ts";
+import {startTestService} from "#standins/service/testing/client.ts";
+import {createTobbleGithubClient} from "../client/github-client.ts";
+import {createTobbleGithubDesktop} from "../github-desktop.ts";
+import {creationFolderOf} from "../preparation/creation-records.ts";
+
+/** A private folder for the current test, with a path short enough for Unix sockets on macOS too. */
+export async function socketFolder(): Promise<string> {
+  const folder = await makePrivateFolder("lumora-", "/tmp");
+  onTestFinished(() => removePrivateFolder(folder));
+  return folder;
+}
+
+export function testWorkshop() {
+  const workshop = createGitWorkshop();
+  onTestFinished(() => workshop.remove());
+  return workshop;
+}
+
+/** The real GitHub feature, signed in as Ada against the stand-in service. She approves GitHub when asked. */
+export async function setUpGithub(options: ServiceOptions = {}) {
+  const workshop = testWorkshop();
+  const {service} = await startTestService({githubFolder: join(workshop.folder, "github"), ...options});
+  vi.stubEnv("NODE_EXTRA_CA_CERTS", service.certificate().file);
+  const session = service.signIn("ada@lumora.test", "Ada");
+  const owner: {token: string | null} = {token: session.token};
+  const openExternal = vi.fn(async (url: string) => githubAuthorization(service.core).approve(url));
+  const client = createTobbleGithubClient({
+    serviceUrl: service.address(),
+    getOwnerToken: () => owner.token,
+    openExternal,
+  });
+  const controlRoot = join(workshop.folder, "control");
+  const brokerRoot = await socketFolder();
+  const desktop = createTobbleGithubDesktop({client, serviceUrl: service.address(), controlRoot, brokerRoot});
+  onTestFinished(async () => {
+    await desktop.shutdown();
+    vi.unstubAllEnvs();
+  });
+  const hosted = githubRepositories(service.core);
+
+  return {
+    workshop,
+    service,
+    user: session.user,
+    owner,
+    openExternal,
+    client,
+    desktop,
+    controlRoot,
+    brokerRoot,
+    hosted,
+    create: (folder: string, signal?: AbortSignal) =>
+      desktop.repository.createPrivate(folder, "engine", {client, signal}),
+    creationOf: (folder: string) => creationFolderOf(controlRoot, folder),
+    /** The logged requests whose path ends like this. */
+    requestsTo: (ending: string) => service.requests.filter(request => request.path.endsWith(ending)),
+    /** The only repository on GitHub. */
+    remote() {
+      const [repository, ...others] = hosted.all();
+      if (!repository || others.length > 0)
+        throw new Error(`GitHub has ${hosted.all().length} repositories.`);
+      return workshop.at(repository.path);
+    },
+    plainFolder(files: TestFiles) {
+      const path = join(workshop.folder, "plain");
+      writeTestFiles(path, files);
+      return workshop.at(path);
+    },
+    /** A checkout whose origin is a repository that exists on GitHub. */
+    githubCheckout(name: string) {
+      const repository = hosted.create(session.user, name);
+      const checkout = workshop.repository(name);
+      checkout.git("remote", "add", "origin", `git@github.com:ada/${name}.git`);
+      return {repository, checkout};
+    },
+  };
+}
