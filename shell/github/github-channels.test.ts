@@ -21,7 +21,7 @@ async function setUp(...options: Parameters<typeof setUpGithub>) {
   });
   const registration = registerTobbleGithub({
     handlers,
-    trusted: ({sender}) => sender !== stranger,
+    trusted: ({sender}) => !Object.is(sender, stranger),
     discovery: {getCheckout},
     ...github.desktop,
   });
