@@ -1,5 +1,6 @@
 import {ArrowUp, ListPlus, Users} from "lucide-react";
 import type {FormEvent} from "react";
+import {isCoarsePointer} from "#src/lib/focus.ts";
 import {useComposerAttachments} from "#src/lib/studio/attachments/use-composer-attachments.ts";
 import {isPending} from "#src/lib/studio/questions/question-records.ts";
 import type {HostedQuestions} from "#src/lib/studio/questions/use-hosted-questions.ts";
@@ -7,6 +8,7 @@ import type {ComposerView} from "#src/lib/studio/sending/composer-core.ts";
 import {fieldTexts, sendButtonTexts} from "#src/lib/studio/sending/composer-texts.ts";
 import {settingsProblem, startsRun} from "#src/lib/studio/sending/send-message.ts";
 import type {AiSettings} from "#src/lib/studio/sending/use-ai-settings.ts";
+import {focusComposer} from "#src/lib/studio/state/studio-focus.ts";
 import {ModelPicker} from "#src/models/model-picker.tsx";
 import {AttachButton, AttachmentDrafts} from "../attachments/composer-attachments.tsx";
 import {useStudio} from "../studio-context.ts";
@@ -38,6 +40,12 @@ export function ComposerForm({view, settings, questions, busy}: ComposerFormProp
   const acceptsFiles = !isLocked && !view.foreign;
   const hasSettings = !startsRun(view) || (settings.modelId !== "" && !settingsProblem(view, settings));
 
+  const removeFile = (id: string) => {
+    attachments.remove(id);
+    // Its button is gone. On a touch device, focusing the field would open the keyboard.
+    if (!isCoarsePointer()) focusComposer();
+  };
+
   const send = () => void composer.sendComposerMessage(settings, questions);
   const submit = (event: FormEvent) => {
     // React events bubble through portals, so a form inside a picker submits here too.
@@ -66,7 +74,7 @@ export function ComposerForm({view, settings, questions, busy}: ComposerFormProp
         }
       >
         {!view.sending && (
-          <AttachmentDrafts drafts={attachments.files} onRemove={attachments.remove} disabled={busy} />
+          <AttachmentDrafts drafts={attachments.files} onRemove={removeFile} disabled={busy} />
         )}
         <DraftField
           {...fieldTexts(view, questions.state.questions.some(isPending))}

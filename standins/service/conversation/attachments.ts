@@ -16,9 +16,12 @@ interface StoredFile {
   readonly attachment: Attachment;
   readonly bytes: Buffer;
   readonly preview: Buffer | undefined;
+  /** A message refers to it. */
+  isSent?: boolean;
 }
 
 const MAX_BYTES = 10 * 1024 * 1024;
+const MAX_MESSAGE_BYTES = 25 * 1024 * 1024;
 const JPEG_PREFIX = "data:image/jpeg;base64,";
 
 /** Upload, download and deletion of message attachments. */
@@ -68,10 +71,20 @@ export const attachments = defineModule(core => {
   });
 
   routes.delete("/rooms/:room/attachments/:file", (ctx, roomId, id) => {
-    find(projects.authorize(ctx, roomId).room, id);
+    if (find(projects.authorize(ctx, roomId).room, id).isSent)
+      throw new HttpError(409, "This file belongs to a message.");
     files.delete(id);
     return {};
   });
 
-  return {find: (room: Room, id: string) => find(room, id).attachment};
+  return {
+    /** Resolves a message's attachment ids. From then on the files cannot be deleted. */
+    attach(room: Room, ids: readonly string[]): Attachment[] {
+      const attached = ids.map(id => find(room, id));
+      if (attached.reduce((total, {bytes}) => total + bytes.length, 0) > MAX_MESSAGE_BYTES)
+        throw new HttpError(413, "Keep attachments under 25 MB per message.");
+      for (const file of attached) file.isSent = true;
+      return attached.map(({attachment}) => attachment);
+    },
+  };
 });

@@ -84,6 +84,7 @@ test("attachments upload idempotently, attach to messages and download intact", 
   expect((await post(`${path}/messages`, ada.token, draft(threadId, {attachments: ["none"]}))).status).toBe(
     404,
   );
+  expect((await request("DELETE", `${path}/attachments/${upload.id}`, ada.token)).status).toBe(409);
   const download = await fetch(`${service.address()}/api${path}/attachments/${upload.id}`, {
     headers: {Authorization: `Bearer ${ada.token}`},
   });

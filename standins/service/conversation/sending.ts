@@ -88,7 +88,7 @@ export const sending = defineModule(core => {
     const admitted = body.askAgent && router.admit(access, core.id("message"), {...body, harnessId});
     const message = post(access, body, {
       modelId,
-      attachments: attachments?.map(file => files.find(room, file)),
+      attachments: attachments && files.attach(room, attachments),
     });
     if (thread.titlePending) Object.assign(thread, {title: titleFor(content), titlePending: false});
     if (!sessions.isOwn(thread, member.id)) context.offer(access, thread, thread, content);
@@ -131,5 +131,7 @@ export const sending = defineModule(core => {
 /** Derives a thread title from its first message. */
 function titleFor(content: string): string {
   const words = content.replaceAll(/\s+/g, " ").trim();
-  return words === "" ? "Shared files" : words.length <= 48 ? words : `${words.slice(0, 47).trimEnd()}…`;
+  const characters = [...words];
+  if (characters.length > 48) return `${characters.slice(0, 47).join("").trimEnd()}…`;
+  return words || "Shared files";
 }

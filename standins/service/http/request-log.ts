@@ -37,14 +37,21 @@ export type RequestLog = ReturnType<typeof createRequestLog>;
 
 export function createRequestLog() {
   const requests: RecordedRequest[] = [];
-  const faults: {method: string; path: RegExp; fault: Fault; matches: number}[] = [];
+  let faults: {method: string; path: RegExp; fault: Fault; matches: number}[] = [];
 
   return {
     requests,
 
-    /** Applies `fault` to the next matching request. The path includes "/api" and the query. */
-    injectFault(method: string, path: RegExp, fault: Fault): void {
-      faults.push({method, path, fault, matches: 0});
+    /**
+     * Applies `fault` to the next matching request. The path includes "/api" and the query. Returns a function that
+     * lifts the fault.
+     */
+    injectFault(method: string, path: RegExp, fault: Fault): () => void {
+      const entry = {method, path, fault, matches: 0};
+      faults.push(entry);
+      return () => {
+        faults = faults.filter(other => other !== entry);
+      };
     },
 
     record(request: RecordedRequest): void {

@@ -20,7 +20,8 @@ export function createComposerController(studio: StudioController) {
   /** After any edit, the next send is a new request rather than a retry. */
   const markEdited = (threadId: string): void => {
     studio.stopFollowingNewest();
-    pendingMessageStore.discard(core.scopeOf(threadId));
+    // A slow paste can add a file during a send, which must still find its pending message to clear the draft.
+    if (!state.get().sends.has(threadId)) pendingMessageStore.discard(core.scopeOf(threadId));
   };
 
   const hasFiles = (threadId: string) =>

@@ -86,6 +86,8 @@ test("posts the trimmed draft once, shows it meanwhile, and clears it when accep
   await expect.poll(() => posts.length).toBe(1);
   expect(composer.state.get().sends.get("t")?.pending?.message).toMatchObject({content: "Hello"});
   expect(await waitForInFlightWork(0)).toBe(false);
+  composer.changeDraft("Ignored while sending");
+  composer.markEdited("t");
 
   response.resolve(testUserMessage());
   await sent;
