@@ -14,7 +14,7 @@ const KEY_STEPS = new Map([
   ["ArrowRight", 1],
 ]);
 
-export interface PreviewImage {
+interface PreviewImage {
   readonly id: string;
   readonly name: string;
   /** Without it, the image comes from `loadImage`. */

@@ -56,5 +56,3 @@ export function createComposerDrafts({accountId, roomId, memberId}: DraftOwner) 
     revision: revision satisfies ReadableStore<number>,
   };
 }
-
-export type ComposerDrafts = ReturnType<typeof createComposerDrafts>;

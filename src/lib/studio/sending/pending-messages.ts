@@ -5,7 +5,7 @@ import {HARNESS_IDS, type HarnessId} from "#src/lib/models/harness/harness-catal
 import {createStore, type ReadableStore} from "#src/lib/state/store.ts";
 import {rootStorage, sessionArea} from "#src/lib/storage/web-storage.ts";
 
-export const PENDING_MESSAGE_KEY_PREFIX = "lumora:pending-message:";
+const PENDING_MESSAGE_KEY_PREFIX = "lumora:pending-message:";
 
 const CACHE_LIMIT = 64;
 
@@ -59,7 +59,7 @@ const storedMessageSchema = z.object({
 });
 
 /** Returns a deeply frozen copy. Throws an `EffortOptionsError` if the options are malformed. */
-export function freezePendingSubmission(submission: MessageSubmission): MessageSubmission {
+function freezePendingSubmission(submission: MessageSubmission): MessageSubmission {
   const {attachments, options} = submission;
   return Object.freeze({
     ...submission,
