@@ -75,7 +75,9 @@ export function Sidebar({rail, onLeave, onAccount}: SidebarProps) {
         <div ref={setArchiveDock} className="sidebar-dock" />
         <div className="sidebar-footer">
           <button type="button" className="profile-row" onClick={openAccount}>
-            <Avatar member={member} />
+            <span aria-hidden="true">
+              <Avatar member={member} />
+            </span>
             <span>
               <strong>{member.name}</strong> <small>Account settings</small>
             </span>

@@ -1,0 +1,81 @@
+import {HocuspocusProvider, HocuspocusProviderWebsocket} from "@hocuspocus/provider";
+import {expect, onTestFinished, test, vi} from "vitest";
+import {renderInStudio} from "../testing/render-in-studio.tsx";
+import {BrowserPane} from "./browser-pane.tsx";
+
+async function renderPreview() {
+  const pane = (
+    <div style={{display: "grid", width: 400, height: 400}}>
+      <BrowserPane />
+    </div>
+  );
+  const {screen, studio, connection} = await renderInStudio(pane, {room: {name: "My  Cool App"}});
+  const websocketProvider = new HocuspocusProviderWebsocket({url: "ws://127.0.0.1:1", autoConnect: false});
+  const provider = new HocuspocusProvider({name: "room:r", websocketProvider});
+  const clock = vi.spyOn(performance, "now").mockReturnValue(0);
+  onTestFinished(() => {
+    clock.mockRestore();
+    provider.destroy();
+    websocketProvider.destroy();
+  });
+  onTestFinished(studio.publishView());
+  connection.status.patch({provider});
+  connection.files.set({"index.html": "<p>Hi</p>"});
+  studio.openBrowserPane();
+
+  const frame = await screen.getByTitle("Live project preview").findElement();
+  if (!(frame instanceof HTMLIFrameElement)) throw new Error("The preview is not a frame.");
+  const post = (time: number, message: object, source = frame.contentWindow) => {
+    clock.mockReturnValue(time);
+    dispatchEvent(new MessageEvent("message", {source, data: {type: "orbelle-preview-pointer", ...message}}));
+  };
+  const published = (field: string): unknown => provider.awareness?.getLocalState()?.[field] ?? null;
+  return {screen, studio, frame, post, published};
+}
+
+test("runs the page without an origin, and restarts it on request", async () => {
+  const {screen, frame} = await renderPreview();
+  expect([...frame.sandbox]).toEqual(["allow-scripts"]);
+  await expect.element(screen.getByText("my-cool-app.preview")).toBeVisible();
+  await screen.getByRole("button", {name: "Refresh preview"}).click();
+  await expect.poll(() => frame.isConnected).toBe(false);
+  await expect.element(screen.getByTitle("Live project preview")).toBeVisible();
+});
+
+test("maps the frame's pointer onto the whole pane, at most every 50 ms", async () => {
+  const {screen, frame, post, published} = await renderPreview();
+  const pane = screen.getByRole("region", {name: "Shared project"}).element().getBoundingClientRect();
+  const frameTop = (frame.getBoundingClientRect().top - pane.top) / pane.height;
+  expect(frameTop).toBeGreaterThan(0);
+
+  post(100, {kind: "move", x: 0.25, y: -3});
+  post(149, {kind: "move", x: 0.5, y: 0});
+  expect(published("pointer")).toMatchObject({x: 0.25, y: frameTop, pane: "preview", threadId: "t"});
+  post(150, {kind: "move", x: 7, y: 0});
+  expect(published("pointer")).toMatchObject({x: 1});
+  post(151, {kind: "leave"});
+  expect(published("pointer")).toBeNull();
+});
+
+test("ignores malformed pointer messages and those of other windows", async () => {
+  const {post, published} = await renderPreview();
+  post(100, {kind: "move", x: 0.5, y: 0.5}, window);
+  post(200, {kind: "move", x: Number.NaN, y: 0.5});
+  post(300, {kind: "move", x: "0.5", y: 0.5});
+  post(400, {type: "other", kind: "move", x: 0.5, y: 0.5});
+  expect(published("pointer")).toBeNull();
+});
+
+test("publishes the view, and withdraws the pointer when the layout changes under it", async () => {
+  const {studio, post, published} = await renderPreview();
+  expect(published("view")).toEqual({threadId: "t", filePath: "index.html", pane: "preview"});
+  post(100, {kind: "move", x: 0.5, y: 0.5});
+  studio.showError("An unrelated change.");
+  expect(published("pointer")).not.toBeNull();
+  studio.setSidebarShown(false);
+  expect(published("pointer")).toBeNull();
+
+  await studio.closeBrowserPane();
+  post(200, {kind: "move", x: 0.5, y: 0.5});
+  expect([published("view"), published("pointer")]).toMatchObject([{pane: "chat"}, null]);
+});
