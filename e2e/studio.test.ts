@@ -3,7 +3,12 @@ import {expect, test} from "vitest";
 import {threads} from "#standins/service/conversation/threads.ts";
 import {collaboration} from "#standins/service/workspace/collaboration.ts";
 import {conflicts} from "#standins/service/workspace/conflicts.ts";
-import {accessibilityViolations, startExampleProject, waitUntilLive} from "./support/studio.ts";
+import {
+  accessibilityViolations,
+  composerField,
+  startExampleProject,
+  waitUntilLive,
+} from "./support/studio.ts";
 
 const button = (within: Page | Locator, name: string) => within.getByRole("button", {name, exact: true});
 const sessionTitle = (page: Page, name: string) => page.getByRole("heading", {level: 1, name, exact: true});
@@ -18,7 +23,7 @@ test("creates, renames, archives and finds sessions, and keeps the draft of a de
   const {service, room, ada, open} = await startExampleProject();
   const sessions = threads(service.core);
   const page = await open(ada);
-  const composer = page.locator("#composer");
+  const composer = composerField(page);
   await waitForFocus(composer);
 
   await button(page, "New session").click();
@@ -60,7 +65,7 @@ test("creates, renames, archives and finds sessions, and keeps the draft of a de
 test("the narrow layout and the panes work by keyboard, and the layout survives a reload", async () => {
   const {ada, open} = await startExampleProject();
   const page = await open(ada, {width: 480, height: 800});
-  const composer = page.locator("#composer");
+  const composer = composerField(page);
   const navigation = button(page, "Open files and sessions");
   const drawer = page.getByRole("dialog", {name: "Project navigation"});
 
