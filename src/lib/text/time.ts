@@ -96,7 +96,7 @@ export function formatRelativeTime(time: Time, now: Time = Date.now()): string {
   return new Intl.RelativeTimeFormat(undefined, {numeric: "auto"}).format(Math.trunc(seconds / length), unit);
 }
 
-const twoDigits = (value: number) => String(value).padStart(2, "0");
+export const twoDigits = (value: number): string => String(value).padStart(2, "0");
 const minutesAndSeconds = (seconds: number) => `${Math.floor(seconds / 60)}m ${twoDigits(seconds % 60)}s`;
 
 /** A running clock: "42s", "3m 07s", "2h 05m". */
