@@ -146,7 +146,12 @@ export const SubagentGroup = memo(function SubagentGroup({
   const shared = {scopeId, now: Date.now(), openness, onToggle: setOpen};
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for form controls
-    <div role="group" aria-labelledby={captionId} className="subagent-group" ref={entersLive ? growIn : undefined}>
+    <div
+      role="group"
+      aria-labelledby={captionId}
+      className="subagent-group"
+      ref={entersLive ? growIn : undefined}
+    >
       <p id={captionId} className="subagent-caption">
         <Network size={14} />
         <span>

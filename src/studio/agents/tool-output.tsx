@@ -24,7 +24,7 @@ export function OutputBlock({label, caption, role = "group", children}: OutputBl
   return (
     <div className="output-block">
       {caption && <p className="details-caption">{caption}</p>}
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex lint/a11y/useAriaPropsSupportedByRole: a scrollable group or region */}
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a scrollable group or region */}
       <pre role={role} aria-label={label} tabIndex={0}>
         {children}
       </pre>
@@ -53,6 +53,8 @@ export function ToolOutput({tool, placeholder}: {tool: ToolCall; placeholder?: s
 }
 
 export function ExitStatus({tool: {exitCode, signal}}: {tool: ToolCall}) {
-  const parts = [exitCode !== undefined && `Exit code ${exitCode}`, signal && `Signal ${signal}`].filter(Boolean);
+  const parts = [exitCode !== undefined && `Exit code ${exitCode}`, signal && `Signal ${signal}`].filter(
+    Boolean,
+  );
   return parts.length > 0 && <p>{parts.join(" ")}</p>;
 }

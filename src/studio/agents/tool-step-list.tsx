@@ -63,7 +63,10 @@ export function ToolStepList({
               aria-controls={isOpen ? panelId : undefined}
               onClick={() => setOpenId(isOpen ? undefined : tool.id)}
             >
-              <StepIcon tool={tool} unverifiedLabel={unverified?.has(tool.id) ? unverifiedLabel : undefined} />
+              <StepIcon
+                tool={tool}
+                unverifiedLabel={unverified?.has(tool.id) ? unverifiedLabel : undefined}
+              />
               <span className="tool-step-title" title={tool.title}>
                 {tool.title}
               </span>

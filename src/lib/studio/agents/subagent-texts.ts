@@ -49,7 +49,10 @@ export interface SubagentMeta {
 }
 
 /** NaN when unknown. */
-function elapsedMsOf({status, startedAt = "", endedAt = "", durationMs}: SubagentRecord, now: number): number {
+function elapsedMsOf(
+  {status, startedAt = "", endedAt = "", durationMs}: SubagentRecord,
+  now: number,
+): number {
   if (isWorking(status)) return now - Date.parse(startedAt);
   return durationMs ?? (isSettled(status) ? Date.parse(endedAt) - Date.parse(startedAt) : Number.NaN);
 }

@@ -74,7 +74,9 @@ export function timelineTicks(
   const fits = (step: number) => {
     if (pixels(step) < MIN_TICK_SPACING_PX) return false;
     const widths = ticksAt(step).map(t => measure(tickLabel(t, step)));
-    return widths.slice(1).every((next, i) => pixels(step) >= ((widths[i] ?? 0) + next) / 2 + MIN_LABEL_GAP_PX);
+    return widths
+      .slice(1)
+      .every((next, i) => pixels(step) >= ((widths[i] ?? 0) + next) / 2 + MIN_LABEL_GAP_PX);
   };
   const step = TICK_STEPS.find(fits) ?? Math.ceil(span / (12 * HOUR)) * 12 * HOUR;
   const ticks = ticksAt(step);

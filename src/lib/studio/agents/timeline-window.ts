@@ -59,7 +59,11 @@ export function zoomWindow(
   return clampWindow({start: anchor - ((anchor - from.start) * span) / from.span, span}, fit);
 }
 
-export function setWindow(view: TimelineView, requested: TimelineWindow | null, hint?: FollowHint): TimelineView {
+export function setWindow(
+  view: TimelineView,
+  requested: TimelineWindow | null,
+  hint?: FollowHint,
+): TimelineView {
   const {window: current, fit, latest, active} = view;
   const keepsFollowing = hint === "keep" ? view.follow !== "off" : hint !== undefined;
   let window = clampWindow(requested, fit);
@@ -109,7 +113,12 @@ export function panTo(view: TimelineView, start: number, hint?: FollowHint): Tim
   return view.window ? setWindow(view, {start, span: view.window.span}, hint) : view;
 }
 
-export function zoomToRow(view: TimelineView, start: number, duration: number, isRunning: boolean): TimelineView {
+export function zoomToRow(
+  view: TimelineView,
+  start: number,
+  duration: number,
+  isRunning: boolean,
+): TimelineView {
   const span = Math.max(minimumSpan(view.fit), (isRunning ? 2 : 1.2) * duration);
   return isRunning
     ? setWindow(view, {start: start - 0.1 * duration, span}, "grow")

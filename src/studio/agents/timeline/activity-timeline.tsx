@@ -61,15 +61,21 @@ function TimelineCounts({rows, active}: {rows: readonly TraceRow[]; active: bool
 }
 
 /** Scrolls to the first row that overlaps `window` in time, unless such a row is in view already. */
-function revealWindow(list: HTMLElement | null, spans: readonly (TraceSpan | undefined)[], window: TimelineWindow) {
+function revealWindow(
+  list: HTMLElement | null,
+  spans: readonly (TraceSpan | undefined)[],
+  window: TimelineWindow,
+) {
   if (!list) return;
   const boxes = rowButtons(list).flatMap((button, index) => {
     const {start, duration = 0} = spans[index] ?? {};
-    const overlaps = start !== undefined && start <= window.start + window.span && start + duration >= window.start;
+    const overlaps =
+      start !== undefined && start <= window.start + window.span && start + duration >= window.start;
     return overlaps ? [button.getBoundingClientRect()] : [];
   });
   const {top, bottom} = list.getBoundingClientRect();
-  if (boxes[0] && !boxes.some(box => box.top >= top && box.bottom <= bottom)) list.scrollTop += boxes[0].top - top;
+  if (boxes[0] && !boxes.some(box => box.top >= top && box.bottom <= bottom))
+    list.scrollTop += boxes[0].top - top;
 }
 
 /** A waterfall of a reply's tool calls and sub-agents on one time axis. */
@@ -83,7 +89,9 @@ export function ActivityTimeline({tools, active = false, agents, steps}: Activit
   const zoomInButton = useRef<HTMLButtonElement>(null);
 
   const rows = useMemo(() => traceRows(tools, agents, steps), [tools, agents, steps]);
-  const now = useNow(isExpanded && active && rows.some(({tool}) => tool.status === "running" && tool.startedAt));
+  const now = useNow(
+    isExpanded && active && rows.some(({tool}) => tool.status === "running" && tool.startedAt),
+  );
   const timing = useMemo(() => {
     const calls = rows.map(({tool}) => tool);
     return traceTiming(calls, active, now);
@@ -191,7 +199,14 @@ export function ActivityTimeline({tools, active = false, agents, steps}: Activit
               <span className="trace-untimed">Timing not recorded</span>
             )}
           </div>
-          <TraceRows ref={list} id={rowsId} rows={rows} timing={timing} active={active} navigation={navigation} />
+          <TraceRows
+            ref={list}
+            id={rowsId}
+            rows={rows}
+            timing={timing}
+            active={active}
+            navigation={navigation}
+          />
         </div>
       )}
     </section>

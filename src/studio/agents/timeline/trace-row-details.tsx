@@ -57,7 +57,15 @@ interface TraceRowDetailsProps {
   readonly onZoom: () => void;
 }
 
-export function TraceRowDetails({id, row, status, duration, isSlowest, parentName, onZoom}: TraceRowDetailsProps) {
+export function TraceRowDetails({
+  id,
+  row,
+  status,
+  duration,
+  isSlowest,
+  parentName,
+  onZoom,
+}: TraceRowDetailsProps) {
   return (
     <DetailsPanel id={id}>
       <p className="trace-full-title">{row.tool.title}</p>
@@ -68,10 +76,16 @@ export function TraceRowDetails({id, row, status, duration, isSlowest, parentNam
           {isSlowest && " · Longest recorded call"}
         </span>
         {duration !== undefined && (
-          <TextButton onClick={onZoom}>{row.agent ? "Zoom to this sub-agent" : "Zoom to this call"}</TextButton>
+          <TextButton onClick={onZoom}>
+            {row.agent ? "Zoom to this sub-agent" : "Zoom to this call"}
+          </TextButton>
         )}
       </div>
-      {row.agent ? <AgentFacts agent={row.agent} parentName={parentName} /> : <CallFacts row={row} status={status} />}
+      {row.agent ? (
+        <AgentFacts agent={row.agent} parentName={parentName} />
+      ) : (
+        <CallFacts row={row} status={status} />
+      )}
     </DetailsPanel>
   );
 }

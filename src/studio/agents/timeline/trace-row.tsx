@@ -134,7 +134,9 @@ export const TraceRowView = memo(function TraceRowView(props: TraceRowProps) {
         </span>
         <span className="trace-track">
           {duration === undefined ? (
-            <span className="trace-untimed">{status.state === "running" ? "Running" : "Timing not recorded"}</span>
+            <span className="trace-untimed">
+              {status.state === "running" ? "Running" : "Timing not recorded"}
+            </span>
           ) : (
             <span className="trace-bar" style={barStyle({start, duration})} />
           )}

@@ -20,7 +20,8 @@ function useStickToEnd(list: RefObject<HTMLElement | null>, rowCount: number, op
 
   function recheck(): void {
     const element = list.current;
-    if (element) isAtEnd.current = element.scrollHeight - element.scrollTop - element.clientHeight <= AT_END_PX;
+    if (element)
+      isAtEnd.current = element.scrollHeight - element.scrollTop - element.clientHeight <= AT_END_PX;
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs when rows arrive

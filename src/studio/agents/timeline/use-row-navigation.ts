@@ -17,15 +17,23 @@ export function useRowNavigation(
   const [openId, setOpenId] = useState<string>();
   const [focusedId, setFocusedId] = useState<string>();
   const [folded, setFolded] = useState<ReadonlySet<string>>(new Set());
-  const visibleRows = useMemo(() => rows.filter(row => !row.ancestors.some(id => folded.has(id))), [rows, folded]);
+  const visibleRows = useMemo(
+    () => rows.filter(row => !row.ancestors.some(id => folded.has(id))),
+    [rows, folded],
+  );
   const latest = useLatest({visibleRows, openId, folded, zoomTo});
 
   const actions = useMemo((): RowActions => {
-    const indexOf = (id: string | undefined) => latest.current.visibleRows.findIndex(({tool}) => tool.id === id);
+    const indexOf = (id: string | undefined) =>
+      latest.current.visibleRows.findIndex(({tool}) => tool.id === id);
     const focusRow = (index: number) => rowButtons(list.current)[index]?.focus();
 
     function toggleFold({tool}: TraceRow): void {
-      setFolded(held => held.symmetricDifference(new Set([tool.id])));
+      setFolded(held => {
+        const next = new Set(held);
+        if (!next.delete(tool.id)) next.add(tool.id);
+        return next;
+      });
       focusRow(indexOf(tool.id));
     }
 

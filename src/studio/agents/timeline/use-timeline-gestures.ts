@@ -33,7 +33,11 @@ interface Drag {
   isMoving: boolean;
 }
 
-function applyInput(from: TimelineView, {zoom, panPixels, dragStart}: PendingInput, width: number): TimelineView {
+function applyInput(
+  from: TimelineView,
+  {zoom, panPixels, dragStart}: PendingInput,
+  width: number,
+): TimelineView {
   if (dragStart !== undefined) return panTo(from, dragStart);
   let {window} = from;
   let keepsFollowing = false;
@@ -105,7 +109,8 @@ export function useTimelineGestures({body, scale, view, updateView}: GestureOpti
     const {deltaX, deltaY, shiftKey} = event;
     const unit = wheelUnit(event);
     const input = nextFrameInput();
-    if (mode === "zoom") input.zoom = {logFactor: (input.zoom?.logFactor ?? 0) - ZOOM_PER_PIXEL * deltaY * unit, x};
+    if (mode === "zoom")
+      input.zoom = {logFactor: (input.zoom?.logFactor ?? 0) - ZOOM_PER_PIXEL * deltaY * unit, x};
     else {
       const delta = shiftKey && Math.abs(deltaY) > Math.abs(deltaX) ? deltaY : deltaX;
       input.panPixels = (input.panPixels ?? 0) + delta * unit;

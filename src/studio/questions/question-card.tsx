@@ -1,0 +1,69 @@
+import {MessageCircleQuestion} from "lucide-react";
+import {type FormEvent, useId, useState} from "react";
+import {Button, Spinner, StatusLine} from "#src/kit/controls.tsx";
+import {useNow} from "#src/kit/hooks/use-now.ts";
+import {NO_LONGER_WAITING, type QuestionReply} from "#src/lib/studio/questions/hosted-question-controller.ts";
+import {buildQuestionAnswers, type QuestionDrafts} from "#src/lib/studio/questions/question-answers.ts";
+import {
+  isAnswerable,
+  type QuestionAnswer,
+  type QuestionRequest,
+} from "#src/lib/studio/questions/question-records.ts";
+import {QuestionField} from "./question-field.tsx";
+
+interface QuestionCardProps {
+  readonly request: QuestionRequest;
+  readonly ready: boolean;
+  /** The session's open answer, which may belong to another card. */
+  readonly reply: QuestionReply | null;
+  readonly onAnswer: (requestId: string, answers: readonly QuestionAnswer[]) => unknown;
+  readonly onRetry: () => unknown;
+}
+
+function statusText(isWaiting: boolean, ready: boolean, reply: QuestionReply | null): string {
+  if (!isWaiting) return NO_LONGER_WAITING;
+  if (reply) return reply.state === "sending" ? "Sending your answer…" : reply.error;
+  return ready ? "" : "Reconnecting before sending…";
+}
+
+export function QuestionCard({request, ready, reply, onAnswer, onRetry}: QuestionCardProps) {
+  const headingId = useId();
+  const [drafts, setDrafts] = useState<QuestionDrafts>(new Map());
+  const isWaiting = isAnswerable(request, useNow(true));
+  const ownReply = reply?.id === request.id ? reply : null;
+  const isRetry = ownReply?.state === "retry";
+  const disabled = !ready || reply !== null || !isWaiting;
+  const answers = disabled ? null : buildQuestionAnswers(request, drafts);
+  const canSubmit = isRetry ? ready && isWaiting : answers !== null;
+
+  function onSubmit(event: FormEvent): void {
+    event.preventDefault();
+    if (answers) onAnswer(request.id, answers);
+    else if (canSubmit) onRetry();
+  }
+
+  return (
+    <form className="question-card" aria-labelledby={headingId} onSubmit={onSubmit}>
+      <h2 id={headingId}>
+        <MessageCircleQuestion size={16} />
+        Your answer is needed
+      </h2>
+      {request.questions.map(question => (
+        <QuestionField
+          key={question.id}
+          question={question}
+          draft={drafts.get(question.id)}
+          disabled={disabled}
+          onChange={draft => setDrafts(new Map(drafts).set(question.id, draft))}
+        />
+      ))}
+      <div className="question-actions">
+        <StatusLine>{statusText(isWaiting, ready, ownReply)}</StatusLine>
+        <Button type="submit" kind="primary" disabled={!canSubmit}>
+          {ownReply?.state === "sending" && <Spinner />}
+          {isRetry ? "Retry answer" : "Send answer"}
+        </Button>
+      </div>
+    </form>
+  );
+}
