@@ -24,7 +24,7 @@ export function OutputBlock({label, caption, role = "group", children}: OutputBl
   return (
     <div className="output-block">
       {caption && <p className="details-caption">{caption}</p>}
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a scrollable group or region */}
+      {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles support a label */}
       <pre role={role} aria-label={label} tabIndex={0}>
         {children}
       </pre>

@@ -1,4 +1,4 @@
-import {useState} from "react";
+import {type MouseEvent, useState} from "react";
 import {Button, Spinner, StatusLine} from "#src/kit/controls.tsx";
 import type {
   BrowserHandoffController,
@@ -36,7 +36,9 @@ export function HandoffActions({handoff, state, controller}: HandoffProps) {
     .filter(({domain, idp}) => choices.get(domain) ?? !idp)
     .map(({domain}) => domain);
 
-  function onDone(): void {
+  function onDone({detail}: MouseEvent): void {
+    // A double click on "Done" must not also press "Save".
+    if (detail > 1 && isConfirming) return;
     if (needsConfirmation && !isConfirming) setWantsToFinish(true);
     else void controller.done(isConfirming ? checked : []);
   }

@@ -9,7 +9,9 @@ import {useConnectionStatus, usePresence} from "#src/lib/studio/room/room-contex
 import {startsRun} from "#src/lib/studio/sending/send-message.ts";
 import {useAiSettings} from "#src/lib/studio/sending/use-ai-settings.ts";
 import {focusComposer} from "#src/lib/studio/state/studio-focus.ts";
+import {BrowserHandoffSection} from "../browser-handoff/browser-handoff-section.tsx";
 import {TypingIndicator} from "../conversation/typing-indicator.tsx";
+import {AgentQuestions} from "../questions/agent-questions.tsx";
 import {ReleaseCoordinationNote} from "../sessions/release-coordination-note.tsx";
 import {SessionInbox} from "../sessions/session-inbox.tsx";
 import {StartSuggestions, WorkspaceWelcome} from "../sessions/workspace-welcome.tsx";
@@ -29,9 +31,10 @@ export const Composer = memo(function Composer({transcriptEmpty: empty}: Compose
   const studio = useStudio();
   const composer = useComposer();
   const view = useStore(composer.view);
-  const settings = useAiSettings({studio, composer, thread: useShownThread(), models: useOfferedModels()});
+  const thread = useShownThread();
+  const settings = useAiSettings({studio, composer, thread, models: useOfferedModels()});
   const sessionBusy = useSessionBusy();
-  const {roomId, token} = studio;
+  const {roomId, memberId, token} = studio;
   const {threadId, hasSession, foreign} = view;
   const questions = useHostedQuestions({
     roomId,
@@ -52,6 +55,10 @@ export const Composer = memo(function Composer({transcriptEmpty: empty}: Compose
       <div className="composer-panels">
         {empty && <WorkspaceWelcome active={hasSession} projectId={roomId} />}
         {empty && !hasSession && <NewSessionButton />}
+        <AgentQuestions questions={questions} />
+        {thread?.ownerId === memberId && (
+          <BrowserHandoffSection {...{roomId, threadId, token}} active={sessionBusy} />
+        )}
         <SessionInbox />
         <OthersTyping threadId={threadId} />
         <StudioError />

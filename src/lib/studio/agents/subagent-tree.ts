@@ -50,7 +50,7 @@ export interface SubagentStats {
 type AgentSource = Pick<Message, "tools" | "agents" | "origin">;
 
 /** Shared, so that memoized views see the same props for every reply without sub-agents. */
-export const NO_AGENTS: MessageAgents = {agents: [], steps: new Map(), ownTools: []};
+const NO_AGENTS: MessageAgents = {agents: [], steps: new Map(), ownTools: []};
 
 /** The first agent of each id wins. */
 function indexById(agents: readonly SubagentRecord[]): Map<string, SubagentRecord> {

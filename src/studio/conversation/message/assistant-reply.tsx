@@ -11,6 +11,8 @@ import {sectionsForEntry, stripAcpStatusLines} from "#src/lib/studio/transcript/
 import type {TranscriptRow} from "#src/lib/studio/transcript/transcript-rows.ts";
 import {GuardedDecisionChip} from "#src/models/routing/decision-chip.tsx";
 import {Avatar} from "#src/people/avatar.tsx";
+import {SubagentGroup} from "#src/studio/agents/subagent-group.tsx";
+import {ToolActivity} from "#src/studio/agents/tool-activity.tsx";
 import {CopyAnswerButton} from "../markdown/copy-answer-button.tsx";
 import {MessageRunLine} from "../run-lane/message-run-line.tsx";
 import {MessageAttachments, MessageTime, NoContentNote} from "./message-parts.tsx";
@@ -110,6 +112,13 @@ export function AssistantReply(props: AssistantReplyProps) {
             className={isComplete ? "response-footer" : "response-progress"}
           >
             <MessageRunLine {...{message, work, modelName, canCancel, hasVisibleText}} />
+            <ToolActivity
+              tools={work.ownTools}
+              agents={origin ? undefined : work.agents}
+              steps={work.steps}
+              active={active && !modelCompletedAt}
+            />
+            {origin && <SubagentGroup agents={work.agents} steps={work.steps} scopeId={id} active={active} />}
             <div className="message-actions">
               {copy}
               <MessageReactions messageId={id} reactions={message.reactions} newMessage={isNew} />
