@@ -21,7 +21,7 @@ export default defineConfig({
       {
         plugins: [react()],
         // Pre-bundle all dependencies up front: one that is discovered late reloads the page mid-test.
-        optimizeDeps: {entries: ["src/**/*.tsx"]},
+        optimizeDeps: {entries: ["src/**/*.tsx", "src/**/*.worker.ts"]},
         test: {
           name: "page",
           include: ["src/**/*.test.tsx"],

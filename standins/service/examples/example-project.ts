@@ -1,10 +1,11 @@
 import {accounts, type User} from "../accounts/accounts.ts";
 import {messages, type StoredMessage} from "../conversation/messages.ts";
+import {sampleHistory} from "../conversation/sample-history.ts";
 import {threads} from "../conversation/threads.ts";
 import type {Core} from "../core.ts";
 import {MODELS} from "../models/catalog.ts";
 import {usage} from "../models/usage.ts";
-import {rooms} from "../projects/rooms.ts";
+import {type Room, rooms} from "../projects/rooms.ts";
 import {collaboration} from "../workspace/collaboration.ts";
 import {knowledgeActivity} from "../workspace/knowledge-activity.ts";
 import {knowledgePages} from "../workspace/knowledge-pages.ts";
@@ -84,6 +85,16 @@ const SESSIONS: readonly {readonly title: string; readonly lines: readonly Line[
   },
 ];
 
+/** Longer than its tail, so that scrolling up loads earlier pages. */
+function addImportedSession(core: Core, room: Room, owner: User): void {
+  const endsAt = core.now() - 24 * 60 * MINUTE_MS;
+  const thread = threads(core).create(room, owner, "Polish the pond log");
+  thread.source = {tool: "codex"};
+  thread.createdAt = new Date(endsAt).toISOString();
+  const history = sampleHistory({threadId: thread.id, author: owner, count: 240, endsAt, imported: true});
+  messages(core).importHistory(room, thread, history, 20);
+}
+
 /** Seeds a new account with two projects that have a second member: one with shared files, one with a repository. */
 export async function createExampleProject(core: Core, owner: User): Promise<void> {
   const projects = rooms(core);
@@ -141,6 +152,7 @@ export async function createExampleProject(core: Core, owner: User): Promise<voi
     knowledgeActivity(core).record(id, "list", pages, 1400);
     knowledgeActivity(core).record(id, "read", pages.slice(0, 1), 2900);
   }
+  addImportedSession(core, room, owner);
   for (const [path, content] of readExampleFiles("pond"))
     await collaboration(core).writeFile(room, path, content);
   projects.notifyChanged(room);

@@ -5,3 +5,14 @@ export interface CodeSegment {
   readonly content: string;
   readonly color?: string;
 }
+
+export interface HighlightRequest {
+  readonly id: number;
+  readonly code: string;
+  readonly language: string;
+}
+
+export interface HighlightResponse {
+  readonly id: number;
+  readonly segments: readonly CodeSegment[] | undefined;
+}

@@ -1,69 +1,35 @@
-import {createHighlighterCore, type HighlighterCore, type LanguageInput} from "@shikijs/core";
-import {createJavaScriptRegexEngine} from "@shikijs/engine-javascript";
-import {CODE_HIGHLIGHT_MAX_CHARS, type CodeSegment} from "./code-segments.ts";
+import type {HighlightRequest, HighlightResponse} from "./code-segments.ts";
 
-const THEME = "github-light";
+const waiting = new Map<number, (segments: HighlightResponse["segments"]) => void>();
+let lastId = 0;
+let worker: Worker | undefined;
 
-const GRAMMARS = new Map<string, LanguageInput>([
-  ["javascript", () => import("@shikijs/langs/javascript")],
-  ["typescript", () => import("@shikijs/langs/typescript")],
-  ["jsx", () => import("@shikijs/langs/jsx")],
-  ["tsx", () => import("@shikijs/langs/tsx")],
-  ["json", () => import("@shikijs/langs/json")],
-  ["shellscript", () => import("@shikijs/langs/shellscript")],
-  ["python", () => import("@shikijs/langs/python")],
-  ["css", () => import("@shikijs/langs/css")],
-  ["html", () => import("@shikijs/langs/html")],
-  ["yaml", () => import("@shikijs/langs/yaml")],
-  ["sql", () => import("@shikijs/langs/sql")],
-  ["diff", () => import("@shikijs/langs/diff")],
-]);
-
-const ALIASES = new Map(
-  Object.entries({
-    js: "javascript",
-    mjs: "javascript",
-    cjs: "javascript",
-    ts: "typescript",
-    mts: "typescript",
-    cts: "typescript",
-    jsonc: "json",
-    sh: "shellscript",
-    bash: "shellscript",
-    zsh: "shellscript",
-    shell: "shellscript",
-    py: "python",
-    htm: "html",
-    yml: "yaml",
-    patch: "diff",
-  }),
-);
-
-let highlighter: Promise<HighlighterCore> | undefined;
-
-/** Splits code into coloured segments that concatenate to the input. Undefined for code that stays plain. */
-export async function highlightCode(code: string, language: string): Promise<CodeSegment[] | undefined> {
-  const name = language.toLowerCase();
-  const lang = ALIASES.get(name) ?? name;
-  const grammar = GRAMMARS.get(lang);
-  if (!grammar || code.length > CODE_HIGHLIGHT_MAX_CHARS) return undefined;
-
-  // The content security policy rules out the default WebAssembly engine.
-  highlighter ??= createHighlighterCore({
-    themes: [import("@shikijs/themes/github-light")],
-    langs: [],
-    engine: createJavaScriptRegexEngine(),
+function startWorker(): Worker {
+  const started = new Worker(new URL("./code-highlight.worker.ts", import.meta.url), {type: "module"});
+  started.addEventListener("message", ({data: {id, segments}}: MessageEvent<HighlightResponse>) => {
+    waiting.get(id)?.(segments);
+    waiting.delete(id);
   });
-  const shiki = await highlighter;
-  if (!shiki.getLoadedLanguages().includes(lang)) await shiki.loadLanguage(grammar);
+  // Its script did not load. The next code block tries again.
+  started.addEventListener("error", event => {
+    event.preventDefault();
+    started.terminate();
+    worker = undefined;
+    for (const resolve of waiting.values()) resolve(undefined);
+    waiting.clear();
+  });
+  return started;
+}
 
-  const segments: CodeSegment[] = [];
-  let cursor = 0;
-  for (const {offset, content, color} of shiki.codeToTokensBase(code, {lang, theme: THEME}).flat()) {
-    if (offset > cursor) segments.push({content: code.slice(cursor, offset)});
-    segments.push({content, color});
-    cursor = offset + content.length;
-  }
-  if (cursor < code.length) segments.push({content: code.slice(cursor)});
-  return segments;
+/**
+ * Resolves to coloured segments, or to undefined for code that stays plain. The highlighter runs in a worker that
+ * starts on first use: compiling a grammar takes a quarter of a second, which would stall typing.
+ */
+export function highlightCode(code: string, language: string): Promise<HighlightResponse["segments"]> {
+  return new Promise(resolve => {
+    const id = ++lastId;
+    worker ??= startWorker();
+    waiting.set(id, resolve);
+    worker.postMessage({id, code, language} satisfies HighlightRequest);
+  });
 }

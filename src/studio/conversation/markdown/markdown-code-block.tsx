@@ -1,5 +1,6 @@
 import {createContext, type RefObject, use, useEffect, useRef, useState} from "react";
 import {CODE_HIGHLIGHT_MAX_CHARS, type CodeSegment} from "#src/lib/studio/markdown/code-segments.ts";
+import {highlightCode} from "#src/lib/studio/markdown/markdown-code-highlight.ts";
 import {CopyAnswerButton} from "./copy-answer-button.tsx";
 
 const HIGHLIGHT_DELAY_MS = 150;
@@ -27,7 +28,6 @@ function useHighlighting({code, language}: CodeProps, element: RefObject<HTMLEle
     if (streaming || !language || code.length > CODE_HIGHLIGHT_MAX_CHARS) return;
     const stop = new AbortController();
     const highlight = async () => {
-      const {highlightCode} = await import("#src/lib/studio/markdown/markdown-code-highlight.ts");
       const segments = await highlightCode(code, language);
       if (!segments || stop.signal.aborted) return;
       // Replacing the text nodes would destroy a selection inside them.
