@@ -43,7 +43,9 @@ export function useProjectShortcuts(options: ProjectShortcutsOptions): string | 
   };
 
   const keyDown = useEffectEvent((event: KeyboardEvent) => {
-    const shortcut = projectShortcutFromKey(event, {desktop: native, mac: isMac(), modalOpen: isModalOpen()});
+    // Every shortcut has a modifier. Searching a long transcript for a dialog on each key would slow down typing.
+    const modalOpen = (event.ctrlKey || event.metaKey) && isModalOpen();
+    const shortcut = projectShortcutFromKey(event, {desktop: native, mac: isMac(), modalOpen});
     const isCancel = !shortcut && event.key === "Escape" && cycle.active;
     if (!shortcut && !isCancel) return;
     event.preventDefault();

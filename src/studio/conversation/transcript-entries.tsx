@@ -1,4 +1,4 @@
-import {memo, useEffect, useLayoutEffect, useMemo, useRef, useState} from "react";
+import {memo, useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState} from "react";
 import {flushSync} from "react-dom";
 import type {Message, ModelInfo, Room} from "#shared/service/records.ts";
 import {ErrorLine} from "#src/kit/controls.tsx";
@@ -107,7 +107,8 @@ export const TranscriptEntries = memo(function TranscriptEntries({
   const {accountId, roomId, restoreTarget} = useStudio();
   const member = useStudioState(state => state.member);
   const members = useMembers();
-  const models = useOfferedModels();
+  // A new catalog re-renders every message, which must not block input.
+  const models = useDeferredValue(useOfferedModels());
   const mode = useRoom(room => room.agentMode);
   const activeRunIds = useRoom(room => room.activeRuns.map(run => run.messageId), sameEntries);
   const items = messages.map(({id, createdAt}) => ({key: id, createdAt}));

@@ -9,7 +9,7 @@ import {sameEntries} from "#src/lib/studio/runs/equal-entries.ts";
 import {MarkdownCodeBlock, StreamingContext} from "./markdown-code-block.tsx";
 import "./markdown.css";
 
-/** React skips unchanged blocks in groups, so that a long reply costs no more per update than a short one. */
+/** React and the browser skip finished blocks in groups, so that updates stay cheap in a long reply. */
 const BLOCKS_PER_GROUP = 32;
 
 function Pre({node, ...props}: ComponentProps<"pre"> & ExtraProps) {
@@ -71,8 +71,14 @@ const BlockGroup = memo(
     readonly blocks: readonly MarkdownBlock[];
     readonly passive: boolean;
   }) {
-    // biome-ignore lint/suspicious/noArrayIndexKey: a growing block keeps its position, not its content
-    return blocks.map((block, index) => <Block key={index} block={block} passive={passive} />);
+    return (
+      <div className="markdown-group">
+        {blocks.map((block, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a growing block keeps its position, not its content
+          <Block key={index} block={block} passive={passive} />
+        ))}
+      </div>
+    );
   },
   (a, b) => a.passive === b.passive && sameEntries(a.blocks, b.blocks),
 );

@@ -21,7 +21,7 @@ export function ResponseSections({blocks, streaming, collapsible}: ResponseSecti
   const earlier = blocks.slice(0, -1);
   const canCollapse = !wasLive && earlier.length > 0;
   return (
-    <div className="response-sections">
+    <>
       {canCollapse && (
         <button
           type="button"
@@ -49,6 +49,6 @@ export function ResponseSections({blocks, streaming, collapsible}: ResponseSecti
           </section>
         );
       })}
-    </div>
+    </>
   );
 }

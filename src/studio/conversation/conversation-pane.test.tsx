@@ -1,0 +1,151 @@
+import {describe, expect, test, vi} from "vitest";
+import {page} from "vitest/browser";
+import {render} from "vitest-browser-react";
+import type {Message} from "#shared/service/records.ts";
+import {saveReadingPosition} from "#src/lib/workspace/preferences/workspace-preferences.ts";
+import {type FakeRoutes, fakeService, withRequest} from "#src/testing/fake-service.ts";
+import {testMessage, testThread, testUserMessage} from "#src/testing/records.ts";
+import {renderConversation} from "./testing/render-conversation.tsx";
+import {TypingIndicator} from "./typing-indicator.tsx";
+
+const scroller = () => page.getByRole("region", {name: "Session history"}).element();
+const row = (id: string) => document.querySelector(`[data-message-id="${id}"]`);
+const topOf = (id: string) => Math.round(row(id)?.getBoundingClientRect().top ?? Number.NaN);
+const distanceFromEnd = () => scroller().scrollHeight - scroller().scrollTop - scroller().clientHeight;
+const paragraphs = (count: number) => "A paragraph.\n\n".repeat(count);
+const jump = page.getByRole("button", {name: "Jump to latest"});
+
+const prompts = (from: number, to: number, more: Partial<Message> = {}) =>
+  Array.from({length: to - from}, (_, index) =>
+    testUserMessage({
+      id: `u${from + index}`,
+      createdAt: new Date(1e12 + from + index).toISOString(),
+      ...more,
+    }),
+  );
+
+/** Lets scroll events and resize observers run. */
+async function nextFrames(): Promise<void> {
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+}
+
+describe("scrolling", () => {
+  test("follows a growing reply until the reader scrolls up, and again after the jump", async () => {
+    fakeService({});
+    const earlier = prompts(0, 5);
+    const withReply = (count: number) => [...earlier, testMessage({content: paragraphs(count)})];
+    const {show} = await renderConversation(withReply(30));
+    show(withReply(60));
+    await nextFrames();
+    expect(distanceFromEnd()).toBeLessThan(1);
+    expect(jump.query()).toBeNull();
+
+    scroller().scrollTop -= 300;
+    await nextFrames();
+    const top = topOf("m");
+    show(withReply(90));
+    await expect.element(jump).toBeVisible();
+    expect(topOf("m")).toBe(top);
+
+    await jump.click();
+    show(withReply(120));
+    await expect.poll(distanceFromEnd).toBeLessThan(1);
+    expect(jump.query()).toBeNull();
+  });
+
+  test("keeps the text still when content above it grows or shrinks, or content below it disappears", async () => {
+    fakeService({});
+    const rest = prompts(1, 40);
+    const withFirst = (count: number) => [...prompts(0, 1, {content: paragraphs(count)}), ...rest];
+    const {show} = await renderConversation(withFirst(5));
+    await nextFrames();
+    scroller().scrollTop -= 120;
+    await nextFrames();
+    const top = topOf("u33");
+    for (const messages of [withFirst(12), withFirst(1), withFirst(1).slice(0, -4)]) {
+      show(messages);
+      await nextFrames();
+      expect(topOf("u33")).toBe(top);
+    }
+  });
+
+  test("opens a long session at its end, and mounts the rest without moving it", async () => {
+    fakeService({});
+    await renderConversation(prompts(0, 200));
+    expect(row("u0")).toBeNull();
+    const top = topOf("u199");
+    await expect.poll(() => row("u0")).not.toBeNull();
+    expect([topOf("u199"), distanceFromEnd() < 1]).toEqual([top, true]);
+  });
+
+  test("opens at the end when the saved position's message is gone", async () => {
+    fakeService({});
+    saveReadingPosition("ada", "r", "t", {following: false, anchorMessageId: "gone", offset: 0});
+    const {studio} = await renderConversation(prompts(0, 40));
+    expect(studio.restoreTarget).not.toBeNull();
+    await expect.poll(distanceFromEnd).toBeLessThan(1);
+  });
+});
+
+describe("an imported session", () => {
+  const origin = {tool: "codex", sessionId: "s", importedAt: "2026-01-01"} as const;
+  const PAGES = "GET /rooms/r/threads/t/messages";
+  const threads = (messageCount: number, tailCount: number, generation = 1) => [
+    testThread({imported: {messageCount, tailCount, generation}}),
+  ];
+
+  test("without a tail loads its first page by itself, and offers a retry", async () => {
+    const routes: FakeRoutes = {[PAGES]: 500};
+    fakeService(routes);
+    await renderConversation([], {threads: threads(30, 0)});
+    await expect.element(page.getByText("Messages could not be loaded.")).toBeVisible();
+    routes[PAGES] = {messages: prompts(0, 30, {origin}), hasMore: false};
+    await page.getByRole("button", {name: "Try again"}).click();
+    await expect.element(page.getByRole("region", {name: "Session history"})).toHaveFocus();
+    await expect.poll(distanceFromEnd).toBeLessThan(1);
+    expect(document.querySelector(".message-arriving, .earlier-messages")).toBeNull();
+  });
+
+  test("drops its pages when it is imported again, and animates only new messages", async () => {
+    const cursors: unknown[] = [];
+    fakeService({
+      [PAGES]: withRequest(({url}) => {
+        cursors.push(new URL(url).searchParams.get("before"));
+        return {messages: prompts(50, 100, {origin}), hasMore: true};
+      }),
+    });
+    const tail = prompts(100, 130, {origin});
+    const {connection, show} = await renderConversation(tail, {threads: threads(130, 30)});
+    await nextFrames();
+    expect(cursors).toEqual([]);
+    scroller().scrollTop = 300;
+    await expect.poll(() => row("u99")).not.toBeNull();
+    expect(cursors).toEqual(["u100"]);
+
+    show([...tail, ...prompts(130, 131)]);
+    await expect.poll(() => [...document.querySelectorAll(".message-arriving")]).toEqual([expect.anything()]);
+    expect(row("u130")).toHaveClass("message-arriving");
+
+    await jump.click();
+    await expect.poll(distanceFromEnd).toBeLessThan(1);
+    connection.setRoom(room => ({...room, threads: threads(130, 30, 2)}));
+    await expect.poll(() => row("u99")).toBeNull();
+  });
+
+  test("asks for nothing when only the hidden import marker is missing", async () => {
+    fakeService({});
+    await renderConversation(prompts(0, 2, {origin}), {threads: threads(3, 2)});
+    expect(document.querySelector(".earlier-messages")).toBeNull();
+  });
+});
+
+test("the typing line names two people at most, and lingers after they stop", async ({onTestFinished}) => {
+  const {container, rerender} = await render(<TypingIndicator names={["Ada", "Mira", "Grace"]} />);
+  vi.useFakeTimers({toFake: ["setTimeout", "clearTimeout"]});
+  onTestFinished(() => void vi.useRealTimers());
+  await rerender(<TypingIndicator names={[]} />);
+  expect(container.querySelector("[data-leaving]")).toHaveTextContent("Ada and Mira are typing…");
+  vi.advanceTimersByTime(150);
+  vi.useRealTimers();
+  await expect.poll(() => container.textContent).toBe("");
+});

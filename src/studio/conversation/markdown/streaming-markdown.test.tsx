@@ -1,0 +1,81 @@
+import {expect, test, vi} from "vitest";
+import {page} from "vitest/browser";
+import {render} from "vitest-browser-react";
+import {fakeBridge} from "#src/testing/fake-bridge.ts";
+import {CopyAnswerButton} from "./copy-answer-button.tsx";
+import {StreamingMarkdown} from "./streaming-markdown.tsx";
+
+const HOSTILE = `<script>alert(1)</script>
+
+Inline <img src=x onerror=alert(1)> tag, [script](JaVaScRiPt:alert(1)), [entity](java&#115;cript:alert(1)),
+[file](file:///etc/passwd), [web](HTTPS://lumora.test/a), [mail](mailto:ada@lumora.test), [relative](docs/a:b),
+![picture](data:image/svg+xml,x)`;
+
+test("shows raw HTML as text and keeps only safe addresses", async () => {
+  const {container} = await render(<StreamingMarkdown>{HOSTILE}</StreamingMarkdown>);
+  expect(container.querySelector("script, [onerror], img[src]")).toBeNull();
+  expect(container.textContent).toContain("<script>alert(1)</script>");
+  expect(container.textContent).toContain("<img src=x onerror=alert(1)>");
+  const links = [...container.querySelectorAll("a")].map(a => [
+    a.textContent,
+    a.getAttribute("href"),
+    a.target,
+    a.rel,
+  ]);
+  expect(links).toEqual([
+    ["script", null, "", ""],
+    ["entity", null, "", ""],
+    ["file", null, "", ""],
+    ["web", "HTTPS://lumora.test/a", "_blank", "noopener noreferrer"],
+    ["mail", "mailto:ada@lumora.test", "", ""],
+    ["relative", "docs/a:b", "", ""],
+  ]);
+});
+
+test("passive text has no links, images or raw HTML", async () => {
+  const {container} = await render(<StreamingMarkdown passive>{HOSTILE}</StreamingMarkdown>);
+  expect(container.querySelector("a, img, script")).toBeNull();
+  expect(container.textContent).toMatch(/^Inline {2}tag, script, entity/);
+});
+
+test("highlights code after streaming ends, but not under a selection", async () => {
+  const text = '```json\n{"selected": 1}\n```\n\n```JSON\n{"other": 2}\n```';
+  const {container, rerender} = await render(<StreamingMarkdown streaming>{text}</StreamingMarkdown>);
+  const [selected, other] = container.querySelectorAll("code");
+  getSelection()?.selectAllChildren(selected ?? container);
+  await rerender(<StreamingMarkdown>{text}</StreamingMarkdown>);
+
+  // Blocks are highlighted in order, so the first one's colours have arrived by now.
+  await expect.poll(() => other?.dataset.highlighted).toBe("true");
+  expect(selected?.dataset.highlighted).toBeUndefined();
+  expect(String(getSelection())).toContain('{"selected": 1}');
+  getSelection()?.removeAllRanges();
+  await expect.poll(() => selected?.dataset.highlighted).toBe("true");
+  expect(selected?.textContent).toBe('{"selected": 1}\n');
+
+  await rerender(<StreamingMarkdown streaming>{text}</StreamingMarkdown>);
+  expect(container.querySelector("[data-highlighted]")).toBeNull();
+});
+
+test("copies once at a time, reports a failure, and forgets a copy of outdated text", async () => {
+  let outcome = Promise.withResolvers<void>();
+  const copyText = vi.fn(() => outcome.promise);
+  fakeBridge({copyText});
+  const {rerender} = await render(<CopyAnswerButton text="one" />);
+  const button = page.getByRole("button", {name: "Copy answer"});
+  const status = page.getByRole("status");
+
+  await button.dblClick();
+  expect(copyText).toHaveBeenCalledExactlyOnceWith("one");
+  outcome.reject(new Error("Denied"));
+  await expect.element(status).toHaveTextContent("Could not copy. Try again.");
+
+  outcome = Promise.withResolvers();
+  await button.click();
+  await rerender(<CopyAnswerButton text="two" />);
+  outcome.resolve();
+  await expect.element(button).toHaveTextContent("Copy answer");
+  await expect.element(status).toBeEmptyDOMElement();
+  await button.click();
+  await expect.element(status).toHaveTextContent("Copied");
+});

@@ -1,0 +1,130 @@
+import {describe, expect, test, vi} from "vitest";
+import {page, userEvent} from "vitest/browser";
+import type {Message} from "#shared/service/records.ts";
+import {applyStageEvent} from "#src/lib/studio/runs/run-labels.ts";
+import {fakeBridge} from "#src/testing/fake-bridge.ts";
+import {fakeService} from "#src/testing/fake-service.ts";
+import {testMessage, testToolCall, testUserMessage} from "#src/testing/records.ts";
+import {renderConversation} from "../testing/render-conversation.tsx";
+
+const history = page.getByRole("region", {name: "Session history"});
+const button = (name: string | RegExp) => history.getByRole("button", {name});
+const lane = () => document.querySelector(".run-status-lane")?.textContent;
+const FINISHED = {status: "complete", completedAt: "2026-01-01T12:01:05.000Z"} as const;
+const origin = {tool: "codex", sessionId: "s", importedAt: "2026-01-01", model: "gpt-5"} as const;
+
+describe("a reply", () => {
+  test("goes from queued through working to completed, and flourishes only once", async () => {
+    const cancel = vi.fn(() => ({}));
+    fakeService({"POST /rooms/r/cancel": cancel});
+    const reply = (more: Partial<Message>) => [testMessage({id: "run", ...more})];
+    const {show} = await renderConversation(reply({status: "queued"}));
+    await expect.poll(lane).toMatch(/^Queued…Cancel/);
+    await button(/^Cancel queued request for/).click();
+    await expect.poll(() => cancel.mock.calls).toEqual([[{messageId: "run"}]]);
+
+    applyStageEvent({messageId: "run", stage: "workspace-reconnecting", at: 1});
+    await expect.poll(lane).toMatch(/^Reconnecting the workspace/);
+    applyStageEvent({messageId: "run", stage: null, at: 2});
+    show(reply({tools: [testToolCall({title: "bash: git status", status: "running"})]}));
+    await expect.poll(lane).toMatch(/^Using tools…Running git status/);
+    show(reply({content: "Hi"}));
+    await expect.poll(lane).toMatch(/^Working…Writing the reply/);
+    show(reply({content: "Hi", modelCompletedAt: FINISHED.completedAt}));
+    await expect.poll(lane).toMatch(/^Finishing…\d/);
+    expect(button("Copy answer").query()).toBeNull();
+
+    show(reply({content: "Hi", ...FINISHED}));
+    await expect.poll(() => document.querySelector(".run-flourish")).not.toBeNull();
+    await expect.element(history.getByLabelText("Duration 1m 05s")).toBeVisible();
+    show([]);
+    await expect.poll(lane).toBeUndefined();
+    show(reply({content: "Hi", ...FINISHED}));
+    await expect.element(button("Copy answer")).toBeVisible();
+    expect(document.querySelector(".run-flourish")).toBeNull();
+  });
+
+  test("folds its earlier sections only if it was not watched streaming", async () => {
+    fakeService({});
+    const loaded = testMessage({id: "loaded", content: "one two three", contentBreaks: [4, 8], ...FINISHED});
+    const watched = testMessage({id: "watched", content: "four five", contentBreaks: [5]});
+    const {show} = await renderConversation([loaded, watched]);
+    show([loaded, {...watched, ...FINISHED}]);
+    await expect.poll(() => button("Copy answer").elements()).toHaveLength(2);
+    await expect.element(history.getByText("four")).toBeVisible();
+    expect(history.getByText("one").query()).toBeNull();
+    await button("Earlier response sections (2)").click();
+    await expect.element(history.getByText("one")).toBeVisible();
+  });
+});
+
+test("labels imported, empty, system and undelivered messages, and hides the import marker", async () => {
+  fakeService({});
+  await renderConversation([
+    testMessage({id: "marker", role: "system", authorId: "lumora", origin, content: "Import marker"}),
+    testMessage({id: "note", role: "system", authorId: "lumora", content: "**Mira joined**"}),
+    testMessage({id: "failed", origin, status: "error", content: "Half"}),
+    testMessage({id: "empty", ...FINISHED}),
+    testUserMessage({steering: {runId: "empty"}}),
+    testUserMessage({id: "left", authorId: "gone", authorName: "Mira", createdAt: "never"}),
+  ]);
+  await expect
+    .element(history.getByTitle("Imported from Codex · gpt-5"))
+    .toHaveTextContent("Imported · Codex");
+  for (const text of [
+    "**Mira joined**",
+    "This request did not complete.",
+    "No response content.",
+    "Not delivered. Send again to continue.",
+  ])
+    await expect.element(history.getByText(text)).toBeVisible();
+  expect(history.getByText("Import marker").query()).toBeNull();
+  expect(document.querySelector(".teammate-message .message-meta")?.textContent).toBe("Mira");
+});
+
+test("copies a truncated prompt only once its full text has arrived intact", async () => {
+  const copyText = vi.fn(async () => undefined);
+  fakeBridge({copyText});
+  const routes = {"GET /rooms/r/threads/t/messages/u/parts": {text: "Hello wo", chars: 11}};
+  fakeService(routes);
+  await renderConversation([testUserMessage({truncated: {content: 6}})]);
+  await button("Copy prompt").click();
+  await expect.element(history.getByText("Could not copy. Try again.")).toBeVisible();
+  routes["GET /rooms/r/threads/t/messages/u/parts"].text = "Hello world";
+  await button("Copy prompt").click();
+  await expect.element(history.getByText("Copied")).toBeVisible();
+  expect(copyText).toHaveBeenCalledExactlyOnceWith("Hello world");
+});
+
+describe("reactions", () => {
+  test("work by keyboard, and a failed change leaves them as they were", async () => {
+    const posted = vi.fn((): unknown => Response.json({error: "Too many requests."}, {status: 429}));
+    fakeService({"POST /rooms/r/messages/u/reactions": posted});
+    const reactions = [{kind: "member", memberId: "ada", name: "Ada", emoji: "👍"} as const];
+    const {connection} = await renderConversation([testUserMessage({reactions})]);
+
+    await button("Add reaction").click();
+    await userEvent.keyboard("{Escape}");
+    await expect.element(button("Add reaction")).toHaveFocus();
+    await userEvent.keyboard("{Enter}{Tab}{Enter}");
+    await expect.element(history.getByRole("alert")).toHaveTextContent("Too many requests.");
+    expect(posted).toHaveBeenLastCalledWith({emoji: "❤️", active: true});
+
+    posted.mockReturnValue({room: {...connection.room.get(), messages: [testUserMessage()]}});
+    await button("Thumbs up · You. Remove your reaction.").click();
+    await expect.element(button("Add reaction")).toHaveFocus();
+    expect(posted).toHaveBeenLastCalledWith({emoji: "👍", active: false});
+    expect(history.getByRole("alert").query()).toBeNull();
+  });
+
+  test("an acknowledgement that arrives while watching is revealed after a delay", async () => {
+    fakeService({});
+    const seenBy = (modelName: string) => ({kind: "ai", runId: modelName, modelName, emoji: "👀"}) as const;
+    const {show} = await renderConversation([testUserMessage({reactions: [seenBy("One")]})]);
+    const pill = (modelName: string) => history.getByTitle(`${modelName} picked up this message`);
+    expect(pill("One").element()).toBeVisible();
+    show([testUserMessage({reactions: [seenBy("One"), seenBy("Two")]})]);
+    await expect.element(pill("Two")).toHaveClass("reaction-arriving");
+    expect(pill("One").element()).not.toHaveClass("reaction-arriving");
+  });
+});
