@@ -55,7 +55,10 @@ export async function openShell(shell: ShellParts): Promise<void> {
   await createUpdaters(shell, status);
   status.refreshUpdateMenu();
 
-  const catchUp = () => void features.tobble?.catchUpTobble();
+  const catchUp = () =>
+    void (features.tobble?.catchUpTobble() ?? features.github?.desktop.resumeCredentials())?.catch(() => {
+      // The next catch-up retries.
+    });
   app.on("activate", () => {
     if (windows.all().length > 0 || windows.isQuitting()) return;
     wiring.createWindow().catch(() => {

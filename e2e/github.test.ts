@@ -1,0 +1,96 @@
+import {globSync, readdirSync, readFileSync, writeFileSync} from "node:fs";
+import {join} from "node:path";
+import {expect, test} from "vitest";
+import {runProcess} from "#shared/processes/run-process.ts";
+import {protectedContents} from "#shell/github/testing/folder-contents.ts";
+import {socketFolder, testWorkshop} from "#shell/github/testing/github-setup.ts";
+import {exchange} from "#shell/github/testing/socket-client.ts";
+import {githubAuthorization} from "#standins/service/github/authorization.ts";
+import {githubRepositories} from "#standins/service/github/repositories.ts";
+import {launchDesktopFor} from "./support/desktop.ts";
+import {programWithPage} from "./support/page-program.ts";
+import {serviceEnvironment, startService} from "./support/service.ts";
+
+test("a checkout without a remote becomes a private repository that Git can push to while the app runs", {
+  timeout: 180_000,
+}, async () => {
+  const workshop = testWorkshop();
+  const home = await socketFolder();
+  const project = workshop.repository("engine", {"a.txt": "a"});
+  project.git("switch", "--create", "draft");
+  project.write({"a.txt": "uncommitted", "new.txt": "untracked"});
+  const contents = protectedContents(project.path);
+  writeFileSync(join(home, ".claude.json"), JSON.stringify({projects: {[project.path]: {}}}));
+
+  const service = await startService({githubFolder: join(workshop.folder, "github")});
+  const program = await programWithPage("<!doctype html><title>Lobby</title>");
+  const env = {...serviceEnvironment(service), CODEX_HOME: ""};
+  const launch = () => launchDesktopFor(service, {home, program, env});
+  let desktop = await launch();
+  const page = await desktop.window();
+  const invoke = async (request: string) => Object(await page.evaluate(`orbelle.${request}`));
+  const {token} = service.signIn("ada@lumora.test", "Ada");
+  await invoke(`setAccountToken("${token}")`);
+  expect(await invoke("getTobbleGithubConnection()")).toEqual({available: true, connected: false});
+
+  // Publishing asks for GitHub's authorization in the browser.
+  const {id} = (await invoke("discoverProjects()")).projects[0].checkouts[0];
+  const prepared = invoke(`prepareTobbleGithubProject("${id}", {createPrivate: {name: "engine"}})`);
+  await expect.poll(() => desktop.openedAddresses(), {timeout: 60_000}).toHaveLength(1);
+  githubAuthorization(service.core).approve(String((await desktop.openedAddresses())[0]));
+  expect(await prepared).toMatchObject({ok: true, value: {repository: {name: "engine", private: true}}});
+  expect(protectedContents(project.path)).toEqual(contents);
+  const remote = workshop.at(githubRepositories(service.core).all()[0]?.path ?? "");
+  const saved = remote.git("for-each-ref", "--format=%(refname)", "refs/heads/tobble");
+  expect(remote.git("show", `${saved}:a.txt`, `${saved}:new.txt`)).toBe("uncommitteduntracked");
+
+  // The user's own Git, which would store any password that it is given.
+  writeFileSync(join(home, ".gitconfig"), "[credential]\nhelper = store\n");
+  const push = async () => {
+    const {code, stderr} = await runProcess("git", ["push", "origin", "draft"], {
+      cwd: project.path,
+      env: {
+        PATH: process.env.PATH,
+        HOME: home,
+        GIT_SSL_CAINFO: service.certificate().file,
+        GIT_TERMINAL_PROMPT: "0",
+      },
+      stderr: {},
+      timeoutMs: 60_000,
+    });
+    return code === 0 ? remote.git("rev-parse", "draft") : stderr.toString();
+  };
+  const second = project.commit("Second");
+  expect(await push()).toBe(second);
+
+  // Other local programs get nothing from the broker's socket.
+  const sockets = () => globSync(join(home, ".lumora/git-brokers/*/socket"));
+  const [socket = ""] = sockets();
+  const foreign = JSON.stringify({serverOrigin: service.address(), repositoryId: 1, binding: "guess"});
+  for (const request of ["GET / HTTP/1.1\r\n", `${foreign}\n`])
+    expect(await exchange(socket, request)).toBe('{"unavailable":true}\n');
+  expect(await exchange(socket, `${"x".repeat(1_000_000)}\n`)).toBe("");
+
+  // A crash leaves the socket behind; the next launch takes it over.
+  await desktop.kill();
+  const third = project.commit("Third");
+  expect(sockets()).toEqual([socket]);
+  expect(await push()).toContain("Repository credentials are unavailable.");
+  desktop = await launch();
+  await expect.poll(push, {timeout: 60_000, interval: 500}).toBe(third);
+
+  await desktop.quit();
+  await desktop.waitForExit();
+  project.commit("Fourth");
+  expect(sockets()).toEqual([]);
+  expect(await push()).toContain("Repository credentials are unavailable.");
+
+  const files = [home, project.path].flatMap(folder =>
+    readdirSync(folder, {recursive: true, withFileTypes: true}),
+  );
+  const leaks = files
+    .filter(entry => entry.isFile())
+    .map(entry => join(entry.parentPath, entry.name))
+    .filter(file => ["lumoragit_", token].some(secret => readFileSync(file).includes(secret)));
+  expect(leaks).toEqual([]);
+});
