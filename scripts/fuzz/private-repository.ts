@@ -154,11 +154,12 @@ async function work(): Promise<void> {
     const outcome = await runScenario(kind, {step, how}).then(
       report => report.outcome,
       error => {
-        console.error(`${kind}, ${how} at step ${step} (${description}): ${error}`);
+        console.error(String(error));
         process.exitCode = 1;
         return "FAILED";
       },
     );
+    console.log(`${kind}, ${how} at step ${step} (${description}): ${outcome}`);
     outcomes.set(outcome, (outcomes.get(outcome) ?? 0) + 1);
   }
 }

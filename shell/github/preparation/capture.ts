@@ -88,7 +88,9 @@ async function isIntact({file, bytes, sha256}: FullProjectExportPart, signal: Ab
   if (!(await isUnchanged())) return false;
   const hash = createHash("sha256");
   // `end` is inclusive, so a file that has grown contributes one byte too many.
-  for await (const chunk of opened.createReadStream({end: bytes, autoClose: false, signal}))
+  for await (const chunk of opened.createReadStream({end: bytes, autoClose: false})) {
+    signal.throwIfAborted();
     hash.update(chunk);
+  }
   return hash.digest("hex") === sha256 && (await isUnchanged());
 }
