@@ -1,3 +1,4 @@
+import {realpathSync} from "node:fs";
 import {homedir} from "node:os";
 import {join} from "node:path";
 import type {GetOwner} from "#shell/account/account-transition.ts";
@@ -37,7 +38,8 @@ export interface FeatureContext {
 
 export const inUserData = ({profile}: FeatureContext, name: string) => join(profile.userDataDirectory, name);
 
-export const inLumoraHome = (name: string) => join(homedir(), ".lumora", name);
+/** Canonical, because the brokers refuse a folder that is reached through a symlink. */
+export const inLumoraHome = (name: string) => join(realpathSync(homedir()), ".lumora", name);
 
 /** Brokers use the account on behalf of other processes, so they need TLS and run in the primary process only. */
 export const canRunBrokers = ({profile, serviceUrl}: FeatureContext) =>

@@ -1,12 +1,14 @@
+import {realpathSync} from "node:fs";
+import {join} from "node:path";
 import {createTobbleGithubClient} from "#shell/github/client/github-client.ts";
 import {registerTobbleGithub} from "#shell/github/github-channels.ts";
 import {createTobbleGithubDesktop} from "#shell/github/github-desktop.ts";
 import type {DiscoveryService} from "#shell/local-projects/project-discovery.ts";
-import {canRunBrokers, type FeatureContext, inLumoraHome, inUserData} from "./context.ts";
+import {canRunBrokers, type FeatureContext, inLumoraHome} from "./context.ts";
 
 /** Prepares GitHub repositories for Connect and provides Git with credentials. */
 export function startGithub(context: FeatureContext, discovery: DiscoveryService) {
-  const {runtime, channels, serviceUrl, getOwner} = context;
+  const {runtime, channels, profile, serviceUrl, getOwner} = context;
   if (!canRunBrokers(context)) return undefined;
   const desktop = createTobbleGithubDesktop({
     serviceUrl,
@@ -15,7 +17,8 @@ export function startGithub(context: FeatureContext, discovery: DiscoveryService
       getOwnerToken: getOwner,
       openExternal: url => runtime.shell.openExternal(url),
     }),
-    controlRoot: inUserData(context, "github-preparation"),
+    // Must be canonical, or every upload would be refused where the home folder is behind a symlink.
+    controlRoot: join(realpathSync(profile.userDataDirectory), "github-preparation"),
     brokerRoot: inLumoraHome("git-brokers"),
   });
   const {client, repository, onPrepared} = desktop;

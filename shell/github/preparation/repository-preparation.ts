@@ -16,8 +16,6 @@ export interface RepositoryPreparationOptions {
   readonly allowLoopback?: boolean;
 }
 
-export type RepositoryPreparation = ReturnType<typeof createTobbleRepositoryPreparation>;
-
 /** The operations on users' repositories. Folders must come from project discovery, never from a renderer. */
 export function createTobbleRepositoryPreparation({
   controlRoot,
