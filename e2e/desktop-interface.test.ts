@@ -39,7 +39,9 @@ test("the switcher opens another project, or focuses the window that has it open
 
   const switchTo = async (name: string) => {
     await page.keyboard.press("Control+Shift+O");
-    await page.getByRole("menuitemcheckbox", {name}).press("Enter");
+    await page.getByRole("combobox", {name: "Switch to project"}).fill(name);
+    await page.getByRole("option", {name, selected: true}).waitFor();
+    await page.keyboard.press("Enter");
   };
   await switchTo("Tide tables");
   await expect.poll(desktop.windows).toMatchObject([{title: "Tide tables"}]);

@@ -101,6 +101,7 @@ test("the narrow layout and the panes work by keyboard, and the layout survives 
   await drawer.waitFor({state: "detached"});
 
   await page.getByRole("separator", {name: "Resize sidebar"}).press("ArrowRight");
+  await page.getByRole("separator", {name: "Resize chat and workspace"}).press("End");
   await chooseFromProjectMenu(page, "Hide sidebar");
   await waitForFocus(button(page, "Show sidebar"));
   await page.reload();
@@ -110,6 +111,10 @@ test("the narrow layout and the panes work by keyboard, and the layout survives 
   expect(await page.getByRole("complementary", {name: "Project navigation"}).boundingBox()).toMatchObject({
     width: 256,
   });
+  expect((await page.getByRole("region", {name: "Shared project"}).boundingBox())?.width).toBeCloseTo(
+    300,
+    -1,
+  );
 });
 
 test("two members pass context between sessions and follow each other", async () => {

@@ -25,8 +25,8 @@ export function useShortcuts(onSwitcherOpened: (() => void) | undefined): void {
   const {openDialog, followMember, closeMobileSidebar} = useStudio();
 
   useEventListener(window, "keydown", event => {
-    // Autofill dispatches `keydown` events that have no key.
-    if (!(event.metaKey || event.ctrlKey) || event.key?.toLowerCase() !== "k") return;
+    // With Shift it is the editor's "delete line".
+    if (!(event.metaKey || event.ctrlKey) || event.shiftKey || event.key.toLowerCase() !== "k") return;
     event.preventDefault();
     openDialog({kind: "search", scope: "all"});
   });

@@ -40,7 +40,8 @@ export function createPresencePublisher({connection, state}: StudioCore) {
   /** A published pointer is only meaningful while none of this changes. */
   const readLayout = () => {
     const current = state.get();
-    const {view, narrow, sidebarShown, mobileSidebarOpen} = current;
+    const view = connection.room.get().projectRepository ? "code" : current.view;
+    const {narrow, sidebarShown, mobileSidebarOpen} = current;
     return {
       ...viewIn(isWorkspaceVisible(current) ? view : "chat"),
       provider: connection.status.get().provider,

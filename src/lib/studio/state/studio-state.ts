@@ -15,7 +15,7 @@ export const PANE_WIDTHS = {
 };
 
 export type WorkspaceView = "preview" | "code";
-export type MobilePane = "chat" | "work";
+type MobilePane = "chat" | "work";
 
 export type StudioDialog =
   | {readonly kind: "search"; readonly scope: "all" | "projects"}
