@@ -61,8 +61,6 @@ export interface UploadSession {
   readonly folder: string;
   readonly parts: readonly UploadPart[];
   status: "receiving" | "verifying" | "committed" | "failed" | "cancelled" | "expired";
-  /** The most chunk bodies that were ever in flight at once. */
-  peakConcurrency: number;
   project?: {readonly roomId: string; readonly withheld: readonly object[]};
   error?: VerificationError;
 }
@@ -101,8 +99,6 @@ export async function receiveChunk(
   }
 
   part.receiving.add(index);
-  const inFlight = session.parts.reduce((sum, {receiving}) => sum + receiving.size, 0);
-  session.peakConcurrency = Math.max(session.peakConcurrency, inFlight);
   try {
     const earlier = part.stored.get(index);
     const received = await streamBody(ctx, earlier ? undefined : part.file, offset);

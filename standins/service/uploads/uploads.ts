@@ -134,7 +134,6 @@ export const uploads = defineModule(core => {
       folder,
       parts: partsOf(request, folder, limits.chunkBytes),
       status: "receiving",
-      peakConcurrency: 0,
     };
     mkdirSync(folder);
     for (const part of session.parts) writeFileSync(part.file, "");
