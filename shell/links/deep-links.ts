@@ -1,3 +1,4 @@
+import {INVITATION_CODE} from "#shared/invitation-sharing.ts";
 /** A deep link that only focuses the application. */
 export const OPEN_LINK = "orbelle://open";
 
@@ -7,8 +8,6 @@ export type MagicLink =
 
 /** A sign-in request id or secret: 32 bytes as base64url. */
 export const MAGIC_LINK_VALUE = /^[A-Za-z0-9_-]{43}$/;
-
-export const INVITATION_CODE = /^[A-Za-z0-9_.-]{20,256}$/;
 
 function parseLink(input: unknown, host: string, longest: number): URL | null {
   if (typeof input !== "string" || input.length > longest) return null;

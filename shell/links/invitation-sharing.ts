@@ -1,20 +1,6 @@
-import type {InvitationShareChannel} from "#shared/bridge/account.ts";
+import {INVITATION_CODE, invitationShareUrl, isShareChannel, joinLink} from "#shared/invitation-sharing.ts";
 import type {BridgeHandlers} from "../bridge/channels.ts";
-import {PRODUCT_NAME, type ShellConfiguration} from "../configuration.ts";
-import {INVITATION_CODE} from "./deep-links.ts";
-
-type Destination = (invitation: {readonly title: string; readonly link: string}) => string;
-
-const DESTINATIONS: Readonly<Record<InvitationShareChannel, Destination>> = {
-  whatsapp: ({title, link}) => `https://wa.me/?${new URLSearchParams({text: `${title}: ${link}`})}`,
-  telegram: ({title, link}) => `https://t.me/share/url?${new URLSearchParams({url: link, text: title})}`,
-  // Mail clients do not decode "+" as a space.
-  email: ({title, link}) =>
-    `mailto:?${new URLSearchParams({subject: title, body: `${title}: ${link}`})}`.replaceAll("+", "%20"),
-};
-
-const isChannel = (channel: unknown): channel is InvitationShareChannel =>
-  typeof channel === "string" && Object.hasOwn(DESTINATIONS, channel);
+import type {ShellConfiguration} from "../configuration.ts";
 
 /** Returns the URL that opens an application with the invitation prefilled. */
 export function invitationShareDestination(
@@ -27,12 +13,9 @@ export function invitationShareDestination(
   const service = URL.parse(serviceUrl);
   if (service?.protocol !== "https:" || service.username || service.password || /[?#]/.test(serviceUrl))
     throw new Error("Connect to the hosted studio to share invitations.");
-  if (!isChannel(channel)) throw new Error("Unsupported invitation sharing app");
+  if (!isShareChannel(channel)) throw new Error("Unsupported invitation sharing app");
   const origin = service.origin === publicWebOrigin?.service ? publicWebOrigin.web : service.origin;
-  return DESTINATIONS[channel]({
-    title: `Join my ${code.startsWith("party_") ? "party" : "project"} on ${PRODUCT_NAME}`,
-    link: `${origin}/join#invite=${encodeURIComponent(code)}`,
-  });
+  return invitationShareUrl(channel, joinLink(origin, code));
 }
 
 export function registerInvitationSharing({

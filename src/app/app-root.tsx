@@ -136,7 +136,7 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
         account={account}
         invite={projectInvite}
         setInvite={invitation.set}
-        onJoin={joined => void navigation.openSession(joined)}
+        onJoin={navigation.openSession}
         onRecentRooms={setProjectIds}
         onAccount={openAccount}
       />

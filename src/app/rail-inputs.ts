@@ -2,6 +2,7 @@ import {useEffect, useEffectEvent, useRef, useState} from "react";
 import type {WindowsState} from "#shared/bridge/windows.ts";
 import type {RoomSummary} from "#shared/service/records.ts";
 import {railShortcutLabel} from "../lib/app/projects/project-shortcuts.ts";
+import {UNTITLED_PROJECT} from "../lib/app/projects/recent-projects.ts";
 import type {SwitcherProject} from "../lib/app/projects/switcher-menu.ts";
 import {signalRoom} from "../lib/app/windows/background-polling.ts";
 import {native} from "../lib/bridge.ts";
@@ -11,7 +12,6 @@ import type {RootState, RootStore} from "./root-state.ts";
 
 const RECENT_ORDER_MAX = 32;
 const DEFERRED_MS = 60_000;
-const UNTITLED = "Untitled project";
 
 export function isRailVisible(): boolean {
   const rail = document.querySelector(".project-rail");
@@ -54,7 +54,7 @@ export function switcherProjects(
   const ids = new Set([...rail.items, ...projects].map(({id}) => id));
   return [...ids].map(id => ({
     id,
-    name: byId.get(id) || UNTITLED,
+    name: byId.get(id) || UNTITLED_PROJECT,
     mark: rail.marks.get(id) ?? null,
     current: id === currentId,
     archived: archivedIds.includes(id),
@@ -104,7 +104,8 @@ export function useAttentionAnnouncement({attention}: ProjectRailController): st
   useEffect(() => {
     const added = attention.find(({id}) => !known.current.some(project => project.id === id));
     known.current = attention;
-    if (added && !isRailVisible()) setAnnouncement(`Another project needs you: ${added.name || UNTITLED}`);
+    if (added && !isRailVisible())
+      setAnnouncement(`Another project needs you: ${added.name || UNTITLED_PROJECT}`);
   }, [attention]);
   return announcement;
 }

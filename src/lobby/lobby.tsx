@@ -1,14 +1,18 @@
-import {ArrowRight, Lock, RefreshCw} from "lucide-react";
+import {RefreshCw} from "lucide-react";
 import {useEffect, useEffectEvent, useState} from "react";
 import type {AccountSession, RoomSummary, SessionBundle} from "#shared/service/records.ts";
-import {AccountButton} from "../account/account-button.tsx";
-import {EmptyState, ErrorLine, IconButton} from "../kit/controls.tsx";
-import {openProject} from "../lib/app/projects/open-project.ts";
-import {OPEN_SWITCHER_EVENT} from "../lib/app/projects/switcher-menu.ts";
+import {EmptyState, ErrorLine, IconButton, Notice, TextButton} from "../kit/controls.tsx";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
-import {CubeCreature, ProjectBadge, QuietCube, WelcomeCube} from "../people/emblems/emblem-variants.tsx";
+import {enterProject, entryErrorText, type ProjectEntry} from "../lib/lobby/project-entry.ts";
+import type {ProjectListState} from "../lib/lobby/project-list-loader.ts";
+import {useProjectList} from "../lib/lobby/use-project-list.ts";
+import {useAction} from "../lib/state/use-action.ts";
+import {countText} from "../lib/text/text-limits.ts";
+import {CubeCreature, QuietCube, WelcomeCube} from "../people/emblems/emblem-variants.tsx";
+import {AccountButton} from "./account-button.tsx";
+import {RecentProjects} from "./recent-projects.tsx";
 import {StartPanel} from "./start-panel.tsx";
-import {type ProjectList, useProjectList} from "./use-project-list.ts";
+import "../kit/panes/pane-chrome.css";
 import "./lobby.css";
 
 export interface LobbyProps {
@@ -16,39 +20,30 @@ export interface LobbyProps {
   /** The pending project invitation, or "". */
   readonly invite: string;
   readonly setInvite: (code: string) => void;
-  readonly onJoin: (session: SessionBundle) => void;
-  /** Told the ids of the account's projects, or null until the service has answered. */
+  /** Navigates to the project. The Lobby stays if another window holds it. */
+  readonly onJoin: (session: SessionBundle) => Promise<void>;
+  /** Receives the ids of the account's projects, or null until they have loaded. */
   readonly onRecentRooms: (projectIds: ReadonlySet<string> | null) => void;
   readonly onAccount: () => void;
 }
 
-/** The account's projects, and the ways to a new one. */
+/** The screen without an open project: lists the account's projects, and creates or joins one. */
 export default function Lobby({account, invite, setInvite, onJoin, onRecentRooms, onAccount}: LobbyProps) {
   const {user, token} = account;
   const list = useProjectList(token);
-  const [openingId, setOpeningId] = useState<string | null>(null);
-  const [error, setError] = useState("");
+  useReportedIds(list, onRecentRooms);
 
-  const report = useEffectEvent(onRecentRooms);
-  const ids = list.isLoaded ? JSON.stringify(list.projects.map(({id}) => id)) : null;
-  useEffect(() => report(ids === null ? null : new Set(JSON.parse(ids))), [ids]);
+  const [entry, setEntry] = useState<ProjectEntry | null>(null);
+  const enter = useAction(async (requested: ProjectEntry) => {
+    setEntry(requested);
+    const session = await enterProject(requested, token);
+    await list.suspendDuring(() => onJoin(session));
+  });
+  const error = entry && enter.error ? entryErrorText(entry, enter.error) : "";
+  const isReopening = entry?.kind === "reopen";
 
-  useEffect(() => {
-    const focusList = () => document.querySelector<HTMLElement>(".project-row:enabled")?.focus();
-    window.addEventListener(OPEN_SWITCHER_EVENT, focusList);
-    return () => window.removeEventListener(OPEN_SWITCHER_EVENT, focusList);
-  }, []);
-
-  const open = async ({id}: RoomSummary) => {
-    if (windowClaims.showIfHeld(id)) return;
-    setOpeningId(id);
-    setError("");
-    try {
-      onJoin(await openProject(id, {token}));
-    } catch (failure) {
-      setError(`Could not reopen this project. ${failure instanceof Error ? failure.message : ""}`);
-    }
-    setOpeningId(null);
+  const reopen = ({id}: RoomSummary) => {
+    if (!windowClaims.showIfHeld(id)) void enter.run({kind: "reopen", projectId: id});
   };
 
   return (
@@ -61,93 +56,84 @@ export default function Lobby({account, invite, setInvite, onJoin, onRecentRooms
         <AccountButton person={user} onClick={onAccount} />
       </header>
       <div className="lobby-columns">
-        <section aria-label="Your shared projects" aria-busy={list.isLoading}>
-          <header>
-            <h2>Recent projects</h2>
-            <span>{countText(list)}</span>
-            <IconButton label="Refresh projects" disabled={list.isLoading} onClick={list.refresh}>
-              <RefreshCw size={16} />
-            </IconButton>
-          </header>
-          {(list.error || error) && (
-            <ErrorLine onRetry={error ? undefined : list.refresh}>{error || list.error}</ErrorLine>
-          )}
-          {list.projects.length ? (
-            <ul aria-label="Recent projects">
-              {list.projects.map(project => (
-                <li key={project.id}>
-                  <ProjectRow
-                    project={project}
-                    isOpening={project.id === openingId}
-                    disabled={openingId !== null}
-                    onOpen={() => open(project)}
-                  />
-                </li>
-              ))}
-            </ul>
-          ) : (
-            <NoProjects list={list} userId={user.id} />
-          )}
-        </section>
-        <StartPanel account={account} invite={invite} setInvite={setInvite} onJoin={onJoin} />
+        <div className="lobby-lists">
+          <section className="lobby-section" aria-label="Your shared projects" aria-busy={list.roomsLoading}>
+            <header>
+              <h2>Recent projects</h2>
+              <span>{listCountText(list)}</span>
+              <IconButton label="Refresh projects" disabled={list.roomsLoading} onClick={list.refresh}>
+                <RefreshCw size={16} />
+              </IconButton>
+            </header>
+            {list.roomsError && (
+              <Notice kind="warning" action={<TextButton onClick={list.refresh}>Try again</TextButton>}>
+                {list.roomsError}
+              </Notice>
+            )}
+            {isReopening && error && <ErrorLine>{error}</ErrorLine>}
+            {list.rooms.length > 0 ? (
+              <RecentProjects
+                accountId={user.id}
+                rooms={list.rooms}
+                openingId={isReopening && enter.pending ? entry.projectId : null}
+                disabled={() => enter.pending}
+                onOpen={reopen}
+              />
+            ) : (
+              <div className="lobby-card lobby-placeholder" role={list.roomsLoading ? "status" : undefined}>
+                <NoProjects list={list} userId={user.id} />
+              </div>
+            )}
+          </section>
+        </div>
+        <StartPanel
+          user={user}
+          invite={invite}
+          setInvite={setInvite}
+          status={list.status}
+          disabled={enter.pending}
+          submitting={enter.pending && !isReopening}
+          error={isReopening ? "" : error}
+          onModeChange={enter.clearError}
+          onSubmit={enter.run}
+        />
       </div>
     </main>
   );
 }
 
-function countText({projects, isLoaded, isLoading}: ProjectList): string {
-  const {length} = projects;
-  if (length || isLoaded) return length === 1 ? "1 project" : `${length} projects`;
-  return isLoading ? "Loading…" : "Not loaded";
+/** Reports only when the ordered ids change, not after every refresh. */
+function useReportedIds({rooms, roomsLoaded}: ProjectListState, onChange: LobbyProps["onRecentRooms"]): void {
+  const ids = roomsLoaded ? rooms.map(({id}) => id) : null;
+  const report = useEffectEvent(() => onChange(ids && new Set(ids)));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: compared by value
+  useEffect(() => report(), [JSON.stringify(ids)]);
 }
 
-const shortDate = new Intl.DateTimeFormat(undefined, {month: "short", day: "numeric"});
-
-interface ProjectRowProps {
-  readonly project: RoomSummary;
-  readonly isOpening: boolean;
-  readonly disabled: boolean;
-  readonly onOpen: () => void;
+function listCountText({rooms, roomsLoaded, roomsLoading}: ProjectListState): string {
+  if (rooms.length > 0 || roomsLoaded) return countText(rooms.length, "project");
+  return roomsLoading ? "Loading…" : "Not loaded";
 }
 
-function ProjectRow({project, isOpening, disabled, onOpen}: ProjectRowProps) {
-  const updated = Date.parse(project.updatedAt ?? "");
-  return (
-    <button type="button" className="project-row" disabled={disabled} aria-busy={isOpening} onClick={onOpen}>
-      <ProjectBadge projectId={project.id} size={56} motion="calm" />
-      <span>
-        <strong>
-          <span>{project.name || "Untitled project"}</span>
-          {project.private && <Lock size={13} aria-label="Private project" />}
-        </strong>
-        <span>
-          {project.role === "owner" ? "Your project" : "Shared with you"}
-          {Number.isFinite(updated) && ` · ${shortDate.format(updated)}`}
-        </span>
-      </span>
-      {isOpening ? <CubeCreature seed={project.id} size={22} /> : <ArrowRight size={18} aria-hidden="true" />}
-    </button>
-  );
-}
-
-function NoProjects({list, userId}: {readonly list: ProjectList; readonly userId: string}) {
-  if (list.isLoading)
+function NoProjects({list, userId}: {readonly list: ProjectListState; readonly userId: string}) {
+  const seed = `account:${userId}`;
+  if (list.roomsLoading)
     return (
       <EmptyState emblem={<CubeCreature seed={userId} />} title="Loading your projects…">
         Checking your shared projects.
       </EmptyState>
     );
-  if (list.error)
+  if (list.roomsError)
     return (
-      <EmptyState
-        emblem={<QuietCube seed={`account:${userId}`} size={64} />}
-        title="Your projects are unavailable for now"
-      >
+      <EmptyState emblem={<QuietCube seed={seed} size={64} />} title="Your projects are unavailable for now">
         Try refreshing when your connection returns.
       </EmptyState>
     );
   return (
-    <EmptyState emblem={<WelcomeCube seed={`account:${userId}`} />} title="Your first project starts here">
+    <EmptyState
+      emblem={<WelcomeCube seed={seed} size={132} className="projects-empty-tobble" />}
+      title="Your first project starts here"
+    >
       Create a project for your idea, or use an invitation to join your friends.
     </EmptyState>
   );

@@ -1,76 +1,90 @@
 import {type FormEvent, useEffect, useState} from "react";
-import {textOf} from "#shared/service/fields.ts";
-import {type AccountSession, type SessionBundle, sessionBundleSchema} from "#shared/service/records.ts";
+import type {AccountUser} from "#shared/service/records.ts";
 import {Button, ErrorLine, Field} from "../kit/controls.tsx";
 import {SegmentedControl} from "../kit/segmented-control.tsx";
-import {accountErrorText, api, apiPath, parseResponse} from "../lib/api.ts";
-import {parseInvite} from "../lib/lobby/invitations/invitation-codes.ts";
+import {type ProjectEntry, useInvitationPreview} from "../lib/lobby/project-entry.ts";
+import {Avatar} from "../people/avatar.tsx";
+import "./start-panel.css";
 
 const NAME_MAX = 80;
-const PREVIEW_AFTER_MS = 250;
+
 const MODES = [
   {value: "create", label: "Create project"},
   {value: "join", label: "Join friends"},
 ] as const;
 
+const STATUS_TEXTS = new Map([
+  ["checking", "Connecting to your workspace server…"],
+  ["offline", "Workspace server is offline"],
+  ["preview", "Preview AI · shared editing and chat are live"],
+]);
+
+const CREATE_TEXT = "Shared sessions and project files. Invite friends whenever you’re ready.";
+
+const joinText = (hostName: string | undefined) =>
+  hostName
+    ? `${hostName} invited you. You can start sessions, choose your own model, and edit project files together.`
+    : "Paste an invitation to join the sessions and shared project files.";
+
 export interface StartPanelProps {
-  readonly account: AccountSession;
+  readonly user: AccountUser;
   readonly invite: string;
   readonly setInvite: (code: string) => void;
-  readonly onJoin: (session: SessionBundle) => void;
+  /** The `status` of the project list. */
+  readonly status: string;
+  readonly disabled: boolean;
+  /** This form's own request is in flight. */
+  readonly submitting: boolean;
+  readonly error: string;
+  readonly onModeChange: () => void;
+  readonly onSubmit: (entry: ProjectEntry) => void;
 }
 
-/** Creates a project, or joins the one that an invitation leads to. */
-export function StartPanel({account, invite, setInvite, onJoin}: StartPanelProps) {
+/** The form that creates a project or joins one by invitation. */
+export function StartPanel(props: StartPanelProps) {
+  const {user, invite, setInvite, status, disabled, submitting, error, onModeChange, onSubmit} = props;
   const [mode, setMode] = useState<"create" | "join">(invite ? "join" : "create");
   const [name, setName] = useState("");
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState("");
-  // An invitation may arrive while the list is shown.
+  // An invitation may arrive by deep link while the Lobby is shown.
   useEffect(() => {
     if (invite) setMode("join");
   }, [invite]);
   const isJoining = mode === "join";
-  const preview = useInvitationPreview(isJoining ? parseInvite(invite) : "");
+  const preview = useInvitationPreview(isJoining ? invite : "");
 
-  const submit = async (event: FormEvent) => {
+  const submit = (event: FormEvent) => {
     event.preventDefault();
-    setBusy(true);
-    setError("");
-    try {
-      const answer = isJoining
-        ? await api("/join", {method: "POST", body: {inviteCode: parseInvite(invite)}})
-        : await api("/rooms", {
-            method: "POST",
-            body: {name: name.trim() || "Untitled project", template: "blank"},
-          });
-      onJoin(parseResponse(sessionBundleSchema, answer));
-    } catch (failure) {
-      setError(accountErrorText(failure));
-    }
-    setBusy(false);
+    onSubmit(isJoining ? {kind: "join", invite} : {kind: "create", name});
   };
 
   return (
-    <section className="start-panel" aria-label="Start a project">
-      <SegmentedControl
-        label="Project action"
-        options={MODES}
-        value={mode}
-        onChange={next => {
-          setMode(next);
-          setError("");
-        }}
-      />
-      <div>
-        <h2>{isJoining ? `Join ${preview?.roomName ?? "a project"}` : "Create a project"}</h2>
-        <p>{isJoining ? joinText(preview?.hostName) : CREATE_TEXT}</p>
-      </div>
+    <section className="lobby-card start-panel" aria-label="Start a project">
       <form onSubmit={submit}>
+        <SegmentedControl
+          label="Project action"
+          options={MODES}
+          value={mode}
+          onChange={next => {
+            setMode(next);
+            onModeChange();
+          }}
+        />
+        <div className="start-panel-intro">
+          <h2>{isJoining ? `Join ${preview?.roomName || "a project"}` : "Create a project"}</h2>
+          <p>{isJoining ? joinText(preview?.hostName) : CREATE_TEXT}</p>
+        </div>
+        <p className="start-as">
+          <Avatar member={user} small />
+          <span>
+            {isJoining ? "Joining" : "Creating"} as <strong>{user.name}</strong>
+          </span>
+        </p>
         {isJoining ? (
           <Field
             label="Invite link or code"
             placeholder="Paste your invitation"
+            autoComplete="off"
+            spellCheck={false}
             required
             value={invite}
             onValue={setInvite}
@@ -79,6 +93,7 @@ export function StartPanel({account, invite, setInvite, onJoin}: StartPanelProps
           <Field
             label="Project name"
             placeholder="Saturday side project"
+            autoComplete="off"
             optional
             maxLength={NAME_MAX}
             value={name}
@@ -89,51 +104,16 @@ export function StartPanel({account, invite, setInvite, onJoin}: StartPanelProps
         <Button
           type="submit"
           kind="primary"
-          disabled={isJoining && !invite.trim()}
-          busy={isBusy && (isJoining ? "Joining project…" : "Creating project…")}
+          disabled={disabled || (isJoining && !invite.trim())}
+          busy={submitting && (isJoining ? "Joining project…" : "Creating project…")}
         >
           {isJoining ? "Join the project" : "Create project"}
         </Button>
       </form>
-      <p className="start-as">
-        {isJoining ? "Joining" : "Creating"} as <strong>{account.user.name}</strong>
+      <p className="server-status" role="status" data-status={status}>
+        <span className="status-dot" data-offline={status === "offline" || undefined} />
+        {STATUS_TEXTS.get(status) ?? "Models connected"}
       </p>
     </section>
   );
-}
-
-const CREATE_TEXT = "Shared sessions and project files. Invite friends whenever you’re ready.";
-
-const joinText = (hostName: string | undefined) =>
-  hostName
-    ? `${hostName} invited you. You can start sessions, choose your own model, and edit project files together.`
-    : "Paste an invitation to join the sessions and shared project files.";
-
-interface InvitationPreview {
-  readonly roomName?: string;
-  readonly hostName?: string;
-}
-
-/** What an invitation leads to, once the user has stopped typing it. */
-function useInvitationPreview(code: string): InvitationPreview | null {
-  const [preview, setPreview] = useState<InvitationPreview | null>(null);
-  useEffect(() => {
-    setPreview(null);
-    if (!code) return;
-    const stop = new AbortController();
-    const load = async () => {
-      try {
-        const answer = await api(apiPath`/invitations/${code}`, {signal: stop.signal});
-        setPreview({roomName: textOf(answer, "roomName"), hostName: textOf(answer, "hostName")});
-      } catch {
-        // The form works without it, and the service says what is wrong with the code.
-      }
-    };
-    const timer = setTimeout(load, PREVIEW_AFTER_MS);
-    return () => {
-      clearTimeout(timer);
-      stop.abort();
-    };
-  }, [code]);
-  return preview;
 }

@@ -38,6 +38,11 @@ export function formatRevisionTime(time: Time): string {
   return formatTime(time, {dateStyle: "medium", timeStyle: "short"});
 }
 
+/** "Mar 5" */
+export function formatMonthDay(time: Time): string {
+  return formatTime(time, {month: "short", day: "numeric"});
+}
+
 /** "Mar 5", with the year unless it is the current one. */
 export function formatShortDate(time: Time, now: Time = Date.now()): string {
   const isThisYear = new Date(time).getFullYear() === new Date(now).getFullYear();

@@ -19,7 +19,7 @@ test("stream deltas and remote pointer moves re-render nothing around the conver
       <RoomBanners />
       <BrowserPane />
       <StatusBar />
-      <StudioDialogs switcher={undefined} onLeave={vi.fn()} onAccount={vi.fn()} />
+      <StudioDialogs inviteCode="" switcher={undefined} onLeave={vi.fn()} onAccount={vi.fn()} />
     </Profiler>,
     {room: {messages: [testMessage()], activeRuns: [{messageId: "m", threadId: "t"}]}},
   );

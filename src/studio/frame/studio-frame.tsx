@@ -58,7 +58,12 @@ export function StudioFrame(props: StudioFrameProps) {
         }
         tabs={<MobileTabs onLeave={onLeave} />}
       />
-      <StudioDialogs switcher={switcher} onLeave={onLeave} onAccount={onAccount} />
+      <StudioDialogs
+        inviteCode={session.inviteCode}
+        switcher={switcher}
+        onLeave={onLeave}
+        onAccount={onAccount}
+      />
     </>
   );
 }

@@ -9,7 +9,7 @@ import {
 } from "./project-shortcuts.ts";
 import {createProjectSwitcher, type ProjectSwitcherOptions} from "./project-switcher.ts";
 import {createRecentCycle} from "./recent-cycle.ts";
-import {initialRoomsState, readRecentProjects, recordRecentProject} from "./recent-projects.ts";
+import {readRecentProjects, recordRecentProject} from "./recent-projects.ts";
 
 const bundle = (id: string): SessionBundle => ({
   room: testRoom({id, name: `Project ${id}`}),
@@ -230,11 +230,4 @@ test("opening a project moves it to the front of the recent list", () => {
   values.set("orbelle:signed-out:recent-projects", '{"not":"a list"}');
   expect(readRecentProjects()).toEqual([]);
   vi.unstubAllGlobals();
-  expect(initialRoomsState([])).toEqual({
-    rooms: [],
-    roomsLoading: true,
-    roomsLoaded: false,
-    roomsError: "",
-    status: "checking",
-  });
 });

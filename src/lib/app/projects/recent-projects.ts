@@ -5,6 +5,7 @@ import {persist, stored} from "#src/lib/storage/preferences.ts";
 export type {RoomSummary};
 
 export const RECENT_PROJECTS_PREFERENCE = "recent-projects";
+export const UNTITLED_PROJECT = "Untitled project";
 
 /** The cached project list plus the projects opened since, newest first. */
 export function readRecentProjects(): readonly RoomSummary[] {
@@ -34,20 +35,4 @@ export function recordRecentProject({room, member}: SessionBundle): void {
     updatedAt: lastActivity(room),
   };
   persist(RECENT_PROJECTS_PREFERENCE, mergeProjects([project], readRecentProjects()));
-}
-
-/** The project list as the Lobby keeps it. */
-export interface RoomsState {
-  readonly rooms: readonly RoomSummary[];
-  readonly roomsLoading: boolean;
-  /** At least one load has succeeded. */
-  readonly roomsLoaded: boolean;
-  /** Why the last load failed, or "". */
-  readonly roomsError: string;
-  /** "checking", "offline", or the agent mode that the service reports. */
-  readonly status: string;
-}
-
-export function initialRoomsState(rooms: readonly RoomSummary[]): RoomsState {
-  return {rooms, roomsLoading: true, roomsLoaded: false, roomsError: "", status: "checking"};
 }

@@ -1,14 +1,13 @@
-const ACCESS_PREFIX = "access_";
-const PARTY_PREFIX = "party_";
+import {ACCESS_CODE_PREFIX, PARTY_CODE_PREFIX} from "#shared/invitation-sharing.ts";
 
 /** A code that lets one new member sign up. */
 export function isAccessCode(code: unknown): boolean {
-  return typeof code === "string" && code.trim().startsWith(ACCESS_PREFIX);
+  return typeof code === "string" && code.trim().startsWith(ACCESS_CODE_PREFIX);
 }
 
 /** A code that connects two accounts as friends. */
 export function isPartyInvitation(code: unknown): boolean {
-  return typeof code === "string" && code.trim().startsWith(PARTY_PREFIX);
+  return typeof code === "string" && code.trim().startsWith(PARTY_CODE_PREFIX);
 }
 
 export type InvitationStatus = "pending" | "accepted" | "revoked" | "expired";

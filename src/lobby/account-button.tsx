@@ -8,7 +8,7 @@ export interface AccountButtonProps {
   readonly onClick: () => void;
 }
 
-/** The way to the account's dialog. */
+/** Opens the account dialog. */
 export function AccountButton({person, onClick}: AccountButtonProps) {
   return (
     <button type="button" className="account-button" title="Your account" onClick={onClick}>

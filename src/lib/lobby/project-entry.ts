@@ -1,0 +1,47 @@
+import * as z from "zod/mini";
+import {stringOrEmpty} from "#shared/service/lenient.ts";
+import {type SessionBundle, sessionBundleSchema} from "#shared/service/records.ts";
+import {api, apiPath} from "../api.ts";
+import {openProject} from "../app/projects/open-project.ts";
+import {UNTITLED_PROJECT} from "../app/projects/recent-projects.ts";
+import {delay} from "../delay.ts";
+import {CONNECTION_LOST} from "../service/api-error.ts";
+import {useResource} from "../state/use-resource.ts";
+import {parseInvite} from "./invitations/invitation-codes.ts";
+
+const TIMEOUT_MS = 30_000;
+const PREVIEW_DEBOUNCE_MS = 250;
+
+/** A way into a project. */
+export type ProjectEntry =
+  | {readonly kind: "create"; readonly name: string}
+  | {readonly kind: "join"; readonly invite: string}
+  | {readonly kind: "reopen"; readonly projectId: string};
+
+export function enterProject(entry: ProjectEntry, token: string): Promise<SessionBundle> {
+  if (entry.kind === "reopen")
+    return openProject(entry.projectId, {token, signal: AbortSignal.timeout(TIMEOUT_MS)});
+  const options = {method: "POST", token, timeoutMs: TIMEOUT_MS, schema: sessionBundleSchema};
+  return entry.kind === "join"
+    ? api("/join", {...options, body: {inviteCode: parseInvite(entry.invite)}})
+    : api("/rooms", {...options, body: {name: entry.name.trim() || UNTITLED_PROJECT, template: "blank"}});
+}
+
+export function entryErrorText({kind}: ProjectEntry, error: string): string {
+  if (kind === "reopen") return `Could not reopen this project. ${error}`;
+  return error === CONNECTION_LOST
+    ? "Your workspace server is unavailable. Start it, then try again."
+    : error;
+}
+
+const previewSchema = z.object({roomName: stringOrEmpty, hostName: stringOrEmpty});
+export type ProjectInvitationPreview = z.infer<typeof previewSchema>;
+
+/** What an invitation leads to, once the user has stopped typing it. Failures are left for the join to report. */
+export function useInvitationPreview(invite: string): ProjectInvitationPreview | undefined {
+  const code = parseInvite(invite);
+  return useResource(code ? [invite] : null, async signal => {
+    await delay(PREVIEW_DEBOUNCE_MS, signal);
+    return api(apiPath`/invitations/${code}`, {signal, schema: previewSchema});
+  }).data;
+}
