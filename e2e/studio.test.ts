@@ -54,6 +54,7 @@ test("creates, renames, archives and finds sessions, and keeps the draft of a de
 
   await button(page, "Frog census").click();
   await composer.fill("Count the frogs twice");
+  const sessionCount = sessions.list(room).length;
   sessions.remove(room, sessions.list(room).at(-1)?.id ?? "");
   await sessionTitle(page, "Frog census").waitFor({state: "detached"});
   await page
@@ -61,7 +62,7 @@ test("creates, renames, archives and finds sessions, and keeps the draft of a de
     .locator("[aria-current]", {hasText: "New session"})
     .waitFor();
   expect(await composer.inputValue()).toBe("Count the frogs twice");
-  expect(sessions.list(room)).toHaveLength(3);
+  expect(sessions.list(room)).toHaveLength(sessionCount);
   expect(await accessibilityViolations(page)).toEqual([]);
 });
 
