@@ -15,7 +15,7 @@ import {threads} from "#standins/service/conversation/threads.ts";
 import {type Room, rooms} from "#standins/service/projects/rooms.ts";
 import {createService} from "#standins/service/service.ts";
 import {findChromium} from "../chromium.ts";
-import {attachProbes} from "./support/conversation-probes.ts";
+import {attachProbes, type Task} from "./support/conversation-probes.ts";
 
 const DELTA_INTERVAL_MS = 1000 / 30;
 const DELTA_CHARS = 8;
@@ -38,12 +38,22 @@ const chrome = await chromium.launch({
 function report(name: string, value: number, limit: number, detail = ""): void {
   const verdict = value <= limit ? "ok    " : "MISSED";
   console.log(
-    `${verdict} ${name.padEnd(52)} ${value.toFixed(Number.isInteger(value) ? 0 : 2).padStart(7)}  (at most ${limit})  ${detail}`,
+    `${verdict} ${name.padEnd(54)} ${value.toFixed(Number.isInteger(value) ? 0 : 2).padStart(7)}  (at most ${limit})  ${detail}`,
   );
 }
 
-const reportLongTasks = (name: string, tasks: readonly number[]) =>
-  report(`tasks over 50 ms ${name}`, tasks.length, 0, tasks.join(", "));
+/** On a busy machine a task also lasts while it waits for a core, so its CPU time is reported too. */
+function reportLongTasks(name: string, tasks: readonly Task[]): void {
+  const longest = (field: keyof Task) =>
+    Math.round(tasks.reduce((max, task) => Math.max(max, task[field]), 0));
+  const overInCpu = tasks.filter(task => task.cpuMs > 50).length;
+  report(
+    `longest task ${name}`,
+    longest("wallMs"),
+    50,
+    `CPU time: ${longest("cpuMs")} ms, ${overInCpu} over 50`,
+  );
+}
 
 function createProject(name: string, count: number) {
   const room = rooms(core).create(ada.user, name);
@@ -138,7 +148,7 @@ try {
   const mounting = () => until(page, allMounted, 500);
   reportLongTasks(
     "while the history mounts",
-    await probes.longTasks(() => Promise.all([type(page), mounting()])),
+    await probes.tasks(() => Promise.all([type(page), mounting()])),
   );
 
   const keyMs = (await probes.cpuMs(() => type(page))) / TYPED.length;
@@ -176,12 +186,12 @@ try {
       Math.max(...(await probes.renders(() => reply.deltas(30)))),
       1,
     );
-    const busy = await probes.longTasks(() => Promise.all([type(page), scroll(page)]));
+    const busy = await probes.tasks(() => Promise.all([type(page), scroll(page)]));
     reportLongTasks(`streaming, typing, scrolling at ${length}`, busy);
     await page.evaluate(`document.querySelector(".jump-to-latest")?.click(); composer.focus()`);
     reportLongTasks(
       `as the reply ends at ${length}`,
-      await probes.longTasks(() =>
+      await probes.tasks(() =>
         sleep(500)
           .then(reply.finish)
           .then(() => sleep(4000)),

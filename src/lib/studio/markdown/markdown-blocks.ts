@@ -4,6 +4,7 @@ import remarkGfm from "remark-gfm";
 import remarkParse from "remark-parse";
 import remarkRehype from "remark-rehype";
 import {unified} from "unified";
+import {createParseBudget} from "./parse-budget.ts";
 
 /** Deeper trees overflow the stack of the parser, React or the layout engine. */
 const MAX_DEPTH = 128;
@@ -29,7 +30,12 @@ export interface MarkdownBlocks {
 
 export const TEXT_START: Checkpoint = {offset: 0, blockCount: 0};
 
-const processor = unified().use(remarkParse).use(remarkGfm).use(remarkRehype, {allowDangerousHtml: true});
+const budget = createParseBudget();
+const processor = unified()
+  .data("micromarkExtensions", [budget.extension])
+  .use(remarkParse)
+  .use(remarkGfm)
+  .use(remarkRehype, {allowDangerousHtml: true});
 
 /** Positions would make signatures depend on where a block is, and double what the worker has to copy. */
 function dropPositions(node: RootContent, depth = 0): void {
@@ -71,6 +77,7 @@ function findCheckpoint(text: string, tree: MdastRoot): Checkpoint {
 /** Parses GitHub Flavored Markdown into top-level blocks. Raw HTML is kept as `raw` nodes. Never throws. */
 export function splitMarkdownBlocks(text: string): MarkdownBlocks {
   try {
+    budget.start(text);
     const tree = processor.parse(text);
     // The text nodes at the top level are only line breaks between blocks.
     const nodes = processor.runSync(tree).children.filter(node => node.type !== "text");
@@ -80,7 +87,7 @@ export function splitMarkdownBlocks(text: string): MarkdownBlocks {
       checkpoint: text.includes("\uFEFF") ? TEXT_START : findCheckpoint(text, tree),
     };
   } catch {
-    // Nested too deeply: show it as plain text.
+    // Nested too deeply or too expensive: show it as plain text.
     const children = [{type: "text", value: text} as const];
     return {
       blocks: [toBlock({type: "element", tagName: "p", properties: {}, children})],

@@ -4,6 +4,9 @@ import {CODE_HIGHLIGHT_MAX_CHARS, type CodeSegment} from "./code-segments.ts";
 
 const THEME = "github-light";
 
+/** A line that runs out of time is coloured wrongly, and the first lines also pay for compiling the grammar. */
+const LINE_TIME_LIMIT_MS = 5000;
+
 const GRAMMARS = new Map<string, LanguageInput>([
   ["javascript", () => import("@shikijs/langs/javascript")],
   ["typescript", () => import("@shikijs/langs/typescript")],
@@ -57,9 +60,10 @@ export async function tokenizeCode(code: string, language: string): Promise<Code
   const shiki = await highlighter;
   if (!shiki.getLoadedLanguages().includes(lang)) await shiki.loadLanguage(grammar);
 
+  const options = {lang, theme: THEME, tokenizeTimeLimit: LINE_TIME_LIMIT_MS};
   const segments: CodeSegment[] = [];
   let cursor = 0;
-  for (const {offset, content, color} of shiki.codeToTokensBase(code, {lang, theme: THEME}).flat()) {
+  for (const {offset, content, color} of shiki.codeToTokensBase(code, options).flat()) {
     if (offset > cursor) segments.push({content: code.slice(cursor, offset)});
     segments.push({content, color});
     cursor = offset + content.length;

@@ -112,6 +112,10 @@ export function AssistantReply(props: AssistantReplyProps) {
             className={isComplete ? "response-footer" : "response-progress"}
           >
             <MessageRunLine {...{message, work, modelName, canCancel, hasVisibleText}} />
+            <div className="message-actions">
+              {copy}
+              <MessageReactions messageId={id} reactions={message.reactions} newMessage={isNew} />
+            </div>
             <ToolActivity
               tools={work.ownTools}
               agents={origin ? undefined : work.agents}
@@ -119,10 +123,6 @@ export function AssistantReply(props: AssistantReplyProps) {
               active={active && !modelCompletedAt}
             />
             {origin && <SubagentGroup agents={work.agents} steps={work.steps} scopeId={id} active={active} />}
-            <div className="message-actions">
-              {copy}
-              <MessageReactions messageId={id} reactions={message.reactions} newMessage={isNew} />
-            </div>
           </div>
         ) : (
           copy && (

@@ -139,9 +139,7 @@ export function MessageRunLine(props: MessageRunLineProps) {
       )}
       <RunElapsed message={message} />
       <span className="run-details">
-        {!message.origin && (
-          <KnowledgeActivityButton roomId={roomId} runId={message.id} token={token} live={phase.live} />
-        )}
+        <KnowledgeActivityButton roomId={roomId} runId={message.id} token={token} live={phase.live} />
         <RunTimingButton runId={message.id} live={phase.live} />
       </span>
       {phase.live && <RunSwimmer seed={message.id} />}
