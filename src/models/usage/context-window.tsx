@@ -20,7 +20,7 @@ interface ContextWindowProps {
 
 export function ContextWindowSection({lastCall, context}: ContextWindowProps) {
   return (
-    <section aria-label="Context window">
+    <section>
       <h3>Context window</h3>
       <FactList
         figures

@@ -67,7 +67,7 @@ function UsageTotalsSection({name, totals}: {name: string; totals: UsageTotals})
   const reported = (tokens: number, reportedBy: number) => (reportedBy ? formatCount(tokens) : NOT_REPORTED);
   const coverage = (count: number) => `${formatCount(count)} of ${formatCount(requests)} requests`;
   return (
-    <section aria-label={name}>
+    <section>
       <h3>{name}</h3>
       {requests === 0 ? (
         <p className="usage-note">Usage not reported yet</p>

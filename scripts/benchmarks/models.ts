@@ -1,0 +1,91 @@
+/**
+ * Opens and filters a large model catalog, and counts the catalog requests of a session full of routed replies.
+ * Targets: no task over 50 ms, and at most one request beyond the picker's own.
+ *
+ *   npm run build && npm run bench -- models [--models 500] [--replies 200]
+ */
+import {loadavg} from "node:os";
+import {join} from "node:path";
+import {parseArgs} from "node:util";
+import {chromium} from "playwright-core";
+import {messages} from "#standins/service/conversation/messages.ts";
+import {threads} from "#standins/service/conversation/threads.ts";
+import {MODELS} from "#standins/service/models/catalog.ts";
+import {rooms} from "#standins/service/projects/rooms.ts";
+import {createService} from "#standins/service/service.ts";
+import {findChromium} from "../chromium.ts";
+
+const {values} = parseArgs({
+  options: {models: {type: "string", default: "500"}, replies: {type: "string", default: "200"}},
+});
+
+const catalog = Array.from({length: Number(values.models)}, (_, index) => {
+  const model = MODELS[index % MODELS.length];
+  return index < MODELS.length
+    ? model
+    : {...model, id: `${model?.id}-${index}`, name: `${model?.name} v${index}`};
+});
+
+const service = createService({interfaceFolder: join(import.meta.dirname, "../../dist/interface")});
+await service.start();
+service.injectFault("GET", /\/models$/, {times: Infinity, respond: {status: 200, body: {models: catalog}}});
+const {token, user} = service.signIn("ada@lumora.test", "Ada");
+const room = rooms(service.core).create(user, "Routed");
+for (let index = 0; index < Number(values.replies); index++)
+  messages(service.core).add(room, {
+    id: `reply-${index}`,
+    threadId: threads(service.core).list(room)[0]?.id ?? "",
+    role: "assistant",
+    status: "complete",
+    content: `Reply ${index}`,
+    createdAt: new Date().toISOString(),
+    // Unlisted, so every chip wants the full catalog.
+    modelId: `retired/model-${index}`,
+    decision: {v: 1, route: {point: "route", outcome: "changed"}},
+  });
+
+const chrome = await chromium.launch({
+  executablePath: findChromium(),
+  args: [`--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`],
+});
+
+try {
+  const origin = service.address();
+  const localStorage = [{name: "lumora:v2:account-token", value: token}];
+  const browser = await chrome.newContext({storageState: {cookies: [], origins: [{origin, localStorage}]}});
+  const page = await browser.newPage();
+  await page.goto(`${origin}/?project=${room.id}`);
+  await page
+    .locator(".decision-chip")
+    .nth(Number(values.replies) - 1)
+    .waitFor({state: "attached"});
+  await page.waitForTimeout(1000);
+  const requests = service.requests.filter(({method, path}) => method === "GET" && path.endsWith("/models"));
+  console.log(
+    `${values.replies} routed replies: ${requests.length} catalog requests, one of them the picker's`,
+  );
+
+  await page.evaluate(`window.longTasks = [];
+    new PerformanceObserver(list => longTasks.push(...list.getEntries())).observe({type: "longtask"})`);
+  const measure = async (name: string, action: () => Promise<void>) => {
+    await action();
+    // Lets the remaining rows mount. Locators would run long tasks of their own in the page.
+    await page.waitForTimeout(1500);
+    const long = await page.evaluate<number[]>("longTasks.splice(0).map(task => task.duration)");
+    const rows = await page.evaluate<number>("document.querySelectorAll('.picker-option').length");
+    const tasks = long.length ? `tasks of ${long.join(", ")} ms` : "no task above 50 ms";
+    console.log(`${name.padEnd(14)} ${String(rows).padStart(4)} rows, ${tasks}`);
+  };
+  const {keyboard} = page;
+  await page.locator(".model-trigger").focus();
+  await measure("open", () => keyboard.press("Enter"));
+  await measure("move to end", () => keyboard.press("ArrowUp"));
+  await measure("filter", () => keyboard.type("claude opus", {delay: 60}));
+  await keyboard.press("ControlOrMeta+a");
+  await measure("clear", () => keyboard.press("Backspace"));
+  await measure("close", () => keyboard.press("Escape"));
+  console.log(`load average ${loadavg()[0]?.toFixed(1)}`);
+} finally {
+  await chrome.close();
+  await service.stop();
+}
