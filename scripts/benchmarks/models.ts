@@ -44,6 +44,27 @@ for (let index = 0; index < Number(values.replies); index++)
     decision: {v: 1, route: {point: "route", outcome: "changed"}},
   });
 
+interface TraceEvent {
+  readonly name: string;
+  readonly pid: number;
+  readonly tid: number;
+  /** Wall-clock and thread CPU time, in microseconds. */
+  readonly dur?: number;
+  readonly tdur?: number;
+  readonly args?: {readonly name?: string};
+}
+
+/** The longest task of the page's main thread. CPU time is the figure that means something on a busy machine. */
+function longestTask(trace: Buffer) {
+  const events: TraceEvent[] = JSON.parse(trace.toString()).traceEvents;
+  const threadOf = ({pid, tid}: TraceEvent) => `${pid}:${tid}`;
+  const mainThreads = events.filter(({args}) => args?.name === "CrRendererMain").map(threadOf);
+  const tasks = events.filter(event => event.name === "RunTask" && mainThreads.includes(threadOf(event)));
+  if (tasks.length === 0) throw new Error("The trace has no tasks.");
+  const longest = (field: "dur" | "tdur") => Math.max(...tasks.map(task => task[field] ?? 0)) / 1000;
+  return {wallMs: longest("dur"), cpuMs: longest("tdur")};
+}
+
 const chrome = await chromium.launch({
   executablePath: findChromium(),
   args: [`--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`],
@@ -65,16 +86,16 @@ try {
     `${values.replies} routed replies: ${requests.length} catalog requests, one of them the picker's`,
   );
 
-  await page.evaluate(`window.longTasks = [];
-    new PerformanceObserver(list => longTasks.push(...list.getEntries())).observe({type: "longtask"})`);
   const measure = async (name: string, action: () => Promise<void>) => {
+    await chrome.startTracing(page, {categories: ["disabled-by-default-devtools.timeline"]});
     await action();
-    // Lets the remaining rows mount. Locators would run long tasks of their own in the page.
-    await page.waitForTimeout(1500);
-    const long = await page.evaluate<number[]>("longTasks.splice(0).map(task => task.duration)");
+    // Waiting with a locator would run tasks of its own in the page.
+    await page.waitForTimeout(2000);
+    const {wallMs, cpuMs} = longestTask(await chrome.stopTracing());
     const rows = await page.evaluate<number>("document.querySelectorAll('.picker-option').length");
-    const tasks = long.length ? `tasks of ${long.join(", ")} ms` : "no task above 50 ms";
-    console.log(`${name.padEnd(14)} ${String(rows).padStart(4)} rows, ${tasks}`);
+    console.log(
+      `${name.padEnd(12)} ${String(rows).padStart(4)} rows mounted, longest task ${wallMs.toFixed(0)} ms (CPU ${cpuMs.toFixed(0)} ms)`,
+    );
   };
   const {keyboard} = page;
   await page.locator(".model-trigger").focus();

@@ -1,4 +1,3 @@
-import {Fragment} from "react";
 import "./fact-list.css";
 
 export type Fact = readonly [term: string, value: string];
@@ -9,10 +8,10 @@ export function FactList({facts, figures = false}: {facts: readonly Fact[]; figu
   return (
     <dl className={figures ? "fact-list figures" : "fact-list"}>
       {facts.map(([term, value]) => (
-        <Fragment key={term}>
+        <div key={term}>
           <dt>{term}</dt>
           <dd>{value}</dd>
-        </Fragment>
+        </div>
       ))}
     </dl>
   );

@@ -1,5 +1,6 @@
 import {useEffect, useEffectEvent, useRef, useState} from "react";
 import type {ModelInfo} from "#shared/service/records.ts";
+import {keepEqualEntries} from "#src/lib/studio/runs/equal-entries.ts";
 import {Notice, TextButton} from "../kit/controls.tsx";
 import {AnchoredPicker} from "../kit/pickers/anchored-picker.tsx";
 import {refocus} from "../lib/focus.ts";
@@ -33,7 +34,10 @@ export function ModelPicker(props: ModelPickerProps) {
   const [isOpen, setOpen] = useState(false);
 
   const {data: catalog, error: failure, refreshing, refresh} = useResource([], fetchModelCatalog);
-  const reportCatalog = useEffectEvent(onCatalog);
+  // An unchanged catalog keeps its identity, or every refresh would reset the highlight and re-render the transcript.
+  const reportCatalog = useEffectEvent((loaded: readonly ModelInfo[]) =>
+    onCatalog(keepEqualEntries(models, loaded)),
+  );
   useEffect(() => {
     if (catalog?.models.length) reportCatalog(catalog.models);
   }, [catalog]);

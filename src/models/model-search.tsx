@@ -1,14 +1,5 @@
 import {Search} from "lucide-react";
-import {
-  type KeyboardEvent,
-  memo,
-  type RefObject,
-  useCallback,
-  useEffect,
-  useId,
-  useMemo,
-  useState,
-} from "react";
+import {type KeyboardEvent, type RefObject, useId, useMemo, useState} from "react";
 import type {ModelInfo} from "#shared/service/records.ts";
 import {Button, EmptyState, Notice, Spinner} from "../kit/controls.tsx";
 import {itemForKey} from "../kit/hooks/use-roving-focus.ts";
@@ -24,37 +15,14 @@ import {
 } from "../lib/models/model-menu.ts";
 import {modelShortName} from "../lib/models/model-names.ts";
 import {formatCompactCount, formatCount} from "../lib/models/usage/usage-format.ts";
-import {useLatest} from "../lib/state/use-latest.ts";
 import {ProviderIcon, RouterIcon} from "./model-icons.tsx";
 import {PickerOption} from "./picker-parts.tsx";
+import {WindowedRows} from "./windowed-rows.tsx";
 
 type Entry = ModelInfo | "router";
 
-/** Rows are mounted in batches, one per frame, so that a long catalog never blocks typing. */
-const ROWS_PER_FRAME = 20;
-
-/** The highlight and the number of mounted rows. Both start over when the entries change. */
-function useListProgress(entries: readonly Entry[]) {
-  const initial = {entries, active: 0, mounted: ROWS_PER_FRAME};
-  const [held, setHeld] = useState(initial);
-  const progress = held.entries === entries ? held : initial;
-  if (progress !== held) setHeld(progress);
-
-  const {active, mounted} = progress;
-  useEffect(() => {
-    if (mounted >= entries.length) return;
-    const frame = requestAnimationFrame(() =>
-      setHeld(last => ({...last, mounted: mounted + ROWS_PER_FRAME})),
-    );
-    return () => cancelAnimationFrame(frame);
-  }, [entries, mounted]);
-
-  const setActive = useCallback(
-    (index: number) => setHeld(last => (last.active === index ? last : {...last, active: index})),
-    [],
-  );
-  return {active, mounted, setActive};
-}
+/** A `.picker-option` with a one-line description. */
+const ROW_HEIGHT = 48;
 
 interface ModelSearchProps {
   readonly field: RefObject<HTMLInputElement | null>;
@@ -80,19 +48,20 @@ export function ModelSearch(props: ModelSearchProps) {
   const matches = useMemo(() => searchModels(models, query, pinned), [models, query, pinned]);
   const showsRouter = router !== undefined && matchesRouterEntry(query);
   const entries = useMemo(
-    (): readonly Entry[] => (showsRouter ? ["router", ...matches] : [...matches]),
+    (): readonly Entry[] => (showsRouter ? ["router", ...matches] : matches),
     [showsRouter, matches],
   );
-  const {active, mounted, setActive} = useListProgress(entries);
+  // The highlight returns to the first entry whenever the entries change.
+  const [highlight, setHighlight] = useState({entries, index: 0});
+  const active = highlight.entries === entries ? highlight.index : 0;
+  const setActive = (index: number) => {
+    if (index !== active) setHighlight({entries, index});
+  };
   const optionId = (index: number) => `${listId}-${index}`;
 
-  const onChoose = useLatest(props.onChoose);
-  const choose = useCallback(
-    (entry: Entry | undefined) => {
-      if (entry === "router" || (entry && isModelSelectable(entry))) onChoose.current(entry);
-    },
-    [onChoose],
-  );
+  const choose = (entry: Entry | undefined) => {
+    if (entry === "router" || (entry && isModelSelectable(entry))) props.onChoose(entry);
+  };
 
   const keyDown = (event: KeyboardEvent) => {
     const movesCaret = (event.key === "Home" || event.key === "End") && !event.ctrlKey && !event.metaKey;
@@ -113,6 +82,46 @@ export function ModelSearch(props: ModelSearchProps) {
   const clearSearch = () => {
     setQuery("");
     field.current?.focus();
+  };
+
+  const renderRow = (index: number) => {
+    const entry = entries[index];
+    const row = {
+      id: optionId(index),
+      position: {index, count: entries.length},
+      active: index === active,
+      onActivate: () => setActive(index),
+      onChoose: () => choose(entry),
+    };
+    if (entry === "router")
+      return (
+        router && (
+          <PickerOption
+            key=""
+            {...row}
+            icon={<RouterIcon />}
+            name={MARO_AUTO_LABEL}
+            description={routerDescription(router, selectedName, harness)}
+            title="Maro chooses the model for each task"
+            selected={router.auto}
+          />
+        )
+      );
+    return (
+      entry && (
+        <PickerOption
+          key={entry.id}
+          {...row}
+          icon={<ProviderIcon model={entry} />}
+          name={modelShortName(entry)}
+          badge={<ContextBadge model={entry} />}
+          description={modelDescription(entry, harness, harnessOptions)}
+          title={entry.id}
+          selected={entry === pinned}
+          disabled={!isModelSelectable(entry)}
+        />
+      )
+    );
   };
 
   return (
@@ -148,39 +157,21 @@ export function ModelSearch(props: ModelSearchProps) {
           Your saved model is no longer listed. Choose another model to continue. <code>{selectedName}</code>
         </Notice>
       )}
-      <div id={listId} role="listbox" aria-label="Your preferred model" aria-busy={refreshing} tabIndex={-1}>
-        {entries
-          .slice(0, mounted)
-          .map((entry, index) =>
-            entry === "router" ? (
-              router && (
-                <PickerOption
-                  key=""
-                  id={optionId(index)}
-                  icon={<RouterIcon />}
-                  name={MARO_AUTO_LABEL}
-                  description={routerDescription(router, selectedName, harness)}
-                  title="Maro chooses the model for each task"
-                  selected={router.auto}
-                  active={index === active}
-                  onActivate={() => setActive(index)}
-                  onChoose={() => choose(entry)}
-                />
-              )
-            ) : (
-              <ModelOption
-                key={entry.id}
-                id={optionId(index)}
-                index={index}
-                model={entry}
-                description={modelDescription(entry, harness, harnessOptions)}
-                selected={entry === pinned}
-                active={index === active}
-                onActivate={setActive}
-                onChoose={choose}
-              />
-            ),
-          )}
+      {/* Keyed, so that new results start scrolled to the top. */}
+      <div
+        key={query}
+        id={listId}
+        role="listbox"
+        aria-label="Your preferred model"
+        aria-busy={refreshing}
+        tabIndex={-1}
+      >
+        <WindowedRows
+          count={entries.length}
+          rowHeight={ROW_HEIGHT}
+          activeIndex={active}
+          renderRow={renderRow}
+        />
       </div>
       {matches.length === 0 && !refreshing && (
         <EmptyState
@@ -194,42 +185,9 @@ export function ModelSearch(props: ModelSearchProps) {
   );
 }
 
-interface ModelOptionProps {
-  readonly id: string;
-  readonly index: number;
-  readonly model: ModelInfo;
-  readonly description: string;
-  readonly selected: boolean;
-  readonly active: boolean;
-  readonly onActivate: (index: number) => void;
-  readonly onChoose: (model: ModelInfo) => void;
-}
-
-const ModelOption = memo(function ModelOption({
-  index,
-  model,
-  onActivate,
-  onChoose,
-  ...rest
-}: ModelOptionProps) {
-  const isSelectable = isModelSelectable(model);
-  const badge =
-    isSelectable && model.contextLength ? <ContextBadge tokens={model.contextLength} /> : undefined;
-  return (
-    <PickerOption
-      {...rest}
-      icon={<ProviderIcon model={model} />}
-      name={modelShortName(model)}
-      badge={badge}
-      title={model.id}
-      disabled={!isSelectable}
-      onActivate={() => onActivate(index)}
-      onChoose={() => onChoose(model)}
-    />
-  );
-});
-
-function ContextBadge({tokens}: {tokens: number}) {
+function ContextBadge({model}: {model: ModelInfo}) {
+  const tokens = model.contextLength;
+  if (!tokens || !isModelSelectable(model)) return null;
   return (
     <span
       className="context-badge"

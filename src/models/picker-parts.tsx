@@ -47,6 +47,8 @@ interface PickerOptionProps {
   readonly description: string;
   readonly badge?: ReactNode;
   readonly title?: string;
+  /** Needed when only some of the list's options are mounted. */
+  readonly position?: {readonly index: number; readonly count: number};
   readonly selected: boolean;
   /** The keyboard highlight. */
   readonly active: boolean;
@@ -58,6 +60,7 @@ interface PickerOptionProps {
 /** A listbox option that never takes the focus: its owner points at it with `aria-activedescendant`. */
 export function PickerOption(props: PickerOptionProps) {
   const {id, icon, name, description, badge, title, selected, active, disabled, onActivate, onChoose} = props;
+  const {position} = props;
   const element = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (active) element.current?.scrollIntoView({block: "nearest"});
@@ -70,6 +73,8 @@ export function PickerOption(props: PickerOptionProps) {
       role="option"
       className={classNames("picker-option", active && "active")}
       title={title}
+      aria-posinset={position && position.index + 1}
+      aria-setsize={position?.count}
       aria-selected={selected}
       aria-disabled={disabled || undefined}
       onPointerMove={onActivate}

@@ -50,6 +50,9 @@ describe("model picker", () => {
     await userEvent.keyboard("{Control>}{Home}{/Control}{ArrowUp}{Enter}");
     await expect.element(page.getByRole("option", {name: /No longer served/})).toBeInViewport();
 
+    page.getByRole("listbox").element().scrollTop = 2000;
+    await expect.element(page.getByRole("option", {name: /Model 42/})).toBeInViewport();
+
     await userEvent.keyboard("auto");
     await expect.element(page.getByText("0 matches")).toBeVisible();
     await userEvent.keyboard("{Enter}");

@@ -29,10 +29,10 @@ const emptyUsageTotals = () => z.parse(usageTotalsSchema, {});
 /** Adds up the `usage` of sessions. A session without readable totals contributes nothing. */
 export function sumUsage(threads: readonly {readonly usage?: unknown}[]): UsageTotals {
   const sum = emptyUsageTotals();
-  const fields = z.keyof(usageTotalsSchema).def.entries;
+  const fields = z.keyof(usageTotalsSchema).options;
   for (const {usage} of threads) {
     const {data} = z.safeParse(usageTotalsSchema, usage);
-    if (data) for (const field of Object.values(fields)) sum[field] += data[field];
+    if (data) for (const field of fields) sum[field] += data[field];
   }
   return sum;
 }
