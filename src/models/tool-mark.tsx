@@ -1,5 +1,6 @@
 import {HARNESS_TOOL_NAMES} from "../lib/models/model-names.ts";
-import {HARNESS_ICONS, logoMask} from "../lib/models/provider-logos.ts";
+import {HARNESS_ICONS} from "../lib/models/provider-logos.ts";
+import {Logo} from "./logo.tsx";
 
 export interface ToolMarkProps {
   readonly tool: keyof typeof HARNESS_TOOL_NAMES;
@@ -11,8 +12,6 @@ export interface ToolMarkProps {
 
 /** The logo of the local coding tool that a session or message was imported from. */
 export function ToolMark({tool, size = 14, className = "tool-mark", labelled = true}: ToolMarkProps) {
-  const accessibility = labelled
-    ? {role: "img", "aria-label": HARNESS_TOOL_NAMES[tool]}
-    : {"aria-hidden": true};
-  return <span className={className} style={logoMask(HARNESS_ICONS[tool], size)} {...accessibility} />;
+  const label = labelled ? HARNESS_TOOL_NAMES[tool] : undefined;
+  return <Logo markup={HARNESS_ICONS[tool]} size={size} label={label} className={className} />;
 }

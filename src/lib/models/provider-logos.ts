@@ -1,28 +1,27 @@
-import ai21 from "@lobehub/icons-static-svg/icons/ai21.svg?inline";
-import anthropic from "@lobehub/icons-static-svg/icons/anthropic.svg?inline";
-import bytedance from "@lobehub/icons-static-svg/icons/bytedance.svg?inline";
-import claudeCode from "@lobehub/icons-static-svg/icons/claudecode.svg?inline";
-import codex from "@lobehub/icons-static-svg/icons/codex.svg?inline";
-import cohere from "@lobehub/icons-static-svg/icons/cohere.svg?inline";
-import deepseek from "@lobehub/icons-static-svg/icons/deepseek.svg?inline";
-import google from "@lobehub/icons-static-svg/icons/google.svg?inline";
-import meta from "@lobehub/icons-static-svg/icons/meta.svg?inline";
-import microsoft from "@lobehub/icons-static-svg/icons/microsoft.svg?inline";
-import minimax from "@lobehub/icons-static-svg/icons/minimax.svg?inline";
-import mistral from "@lobehub/icons-static-svg/icons/mistral.svg?inline";
-import moonshot from "@lobehub/icons-static-svg/icons/moonshot.svg?inline";
-import nousresearch from "@lobehub/icons-static-svg/icons/nousresearch.svg?inline";
-import nvidia from "@lobehub/icons-static-svg/icons/nvidia.svg?inline";
-import openai from "@lobehub/icons-static-svg/icons/openai.svg?inline";
-import opencode from "@lobehub/icons-static-svg/icons/opencode.svg?inline";
-import perplexity from "@lobehub/icons-static-svg/icons/perplexity.svg?inline";
-import pi from "@lobehub/icons-static-svg/icons/pi.svg?inline";
-import qwen from "@lobehub/icons-static-svg/icons/qwen.svg?inline";
-import xai from "@lobehub/icons-static-svg/icons/xai.svg?inline";
-import zai from "@lobehub/icons-static-svg/icons/zai.svg?inline";
-import type {CSSProperties} from "react";
+import ai21 from "@lobehub/icons-static-svg/icons/ai21.svg?raw";
+import anthropic from "@lobehub/icons-static-svg/icons/anthropic.svg?raw";
+import bytedance from "@lobehub/icons-static-svg/icons/bytedance.svg?raw";
+import claudeCode from "@lobehub/icons-static-svg/icons/claudecode.svg?raw";
+import codex from "@lobehub/icons-static-svg/icons/codex.svg?raw";
+import cohere from "@lobehub/icons-static-svg/icons/cohere.svg?raw";
+import deepseek from "@lobehub/icons-static-svg/icons/deepseek.svg?raw";
+import google from "@lobehub/icons-static-svg/icons/google.svg?raw";
+import meta from "@lobehub/icons-static-svg/icons/meta.svg?raw";
+import microsoft from "@lobehub/icons-static-svg/icons/microsoft.svg?raw";
+import minimax from "@lobehub/icons-static-svg/icons/minimax.svg?raw";
+import mistral from "@lobehub/icons-static-svg/icons/mistral.svg?raw";
+import moonshot from "@lobehub/icons-static-svg/icons/moonshot.svg?raw";
+import nousresearch from "@lobehub/icons-static-svg/icons/nousresearch.svg?raw";
+import nvidia from "@lobehub/icons-static-svg/icons/nvidia.svg?raw";
+import openai from "@lobehub/icons-static-svg/icons/openai.svg?raw";
+import opencode from "@lobehub/icons-static-svg/icons/opencode.svg?raw";
+import perplexity from "@lobehub/icons-static-svg/icons/perplexity.svg?raw";
+import pi from "@lobehub/icons-static-svg/icons/pi.svg?raw";
+import qwen from "@lobehub/icons-static-svg/icons/qwen.svg?raw";
+import xai from "@lobehub/icons-static-svg/icons/xai.svg?raw";
+import zai from "@lobehub/icons-static-svg/icons/zai.svg?raw";
 
-/** Model provider logos as data URLs. */
+/** Model provider logos as SVG markup: paths of one colour on a 24 by 24 grid. */
 export const PROVIDER_ICONS = {
   ai21,
   anthropic,
@@ -53,18 +52,3 @@ export const HARNESS_ICONS = {
   "claude-code": claudeCode,
   codex,
 } as const satisfies Record<string, string>;
-
-/**
- * Renders a logo as a CSS mask so that it takes the text colour, which an `<img>` cannot. The element needs its own
- * accessible name or `aria-hidden`.
- */
-export function logoMask(icon: string, size: number): CSSProperties {
-  return {
-    display: "inline-block",
-    flex: "none",
-    width: size,
-    height: size,
-    background: "currentColor",
-    mask: `url("${icon}") center / contain no-repeat`,
-  };
-}
