@@ -58,6 +58,8 @@ export function RemotePageSurface({frame, host, blocked, controller, onLeave}: R
       className="remote-page"
       onClick={event => click(event, "left")}
       onContextMenu={event => click(event, "right")}
+      // Text input follows the selection, not the focus, and a password must not land in the composer.
+      onFocus={event => getSelection()?.collapse(event.currentTarget)}
       onKeyDown={onKeyDown}
       onPaste={event => {
         event.preventDefault();

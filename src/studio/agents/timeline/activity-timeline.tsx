@@ -142,7 +142,9 @@ export function ActivityTimeline({tools, active = false, agents, steps}: Activit
   if (rows.length === 0) return null;
   const isZoomed = timing.timed && view.window !== null;
   return (
+    // biome-ignore lint/a11y/useSemanticElements: as a landmark, it would be repeated for every reply
     <section
+      role="group"
       ref={entersLive ? growIn : undefined}
       className="activity-timeline"
       aria-label="Agent activity"

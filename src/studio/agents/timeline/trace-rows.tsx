@@ -14,6 +14,13 @@ interface TraceRowsProps {
   readonly navigation: RowNavigation;
 }
 
+/** Scrolls only the list; `scrollIntoView` would move the transcript too. */
+function revealOpenRow(list: HTMLElement): void {
+  const row = list.querySelector(".trace-row:has(> .details-panel)")?.getBoundingClientRect();
+  const {top, bottom} = list.getBoundingClientRect();
+  if (row && row.bottom > bottom) list.scrollTop += Math.min(row.bottom - bottom, row.top - top);
+}
+
 /** Keeps the list at its end as rows arrive, unless the user has scrolled away or opened an output. */
 function useStickToEnd(list: RefObject<HTMLElement | null>, rowCount: number, openId: string | undefined) {
   const isAtEnd = useRef(true);
@@ -29,7 +36,10 @@ function useStickToEnd(list: RefObject<HTMLElement | null>, rowCount: number, op
     if (isAtEnd.current) list.current?.scrollTo({top: list.current.scrollHeight});
   }, [rowCount]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: opening an output changes the height without scrolling
-  useLayoutEffect(recheck, [openId]);
+  useLayoutEffect(() => {
+    if (list.current) revealOpenRow(list.current);
+    recheck();
+  }, [openId]);
   return recheck;
 }
 

@@ -67,7 +67,7 @@ function playBuild(build: Build): Script {
     yield* say(build.summary);
     const rows = Object.entries(build.files).map(([path, purpose]) => `| \`${path}\` | ${purpose} |`);
     yield* say(["| File | Purpose |", "| --- | --- |", ...rows].join("\n"));
-    yield* say(`All ${build.tests.length} tests pass after this fix in \`${bug.path}\`:`);
+    yield* say(`The tests pass after this fix in \`${bug.path}\`:`);
     yield* say(`\`\`\`js\n// Before\n${bug.wrong}\n\n// After\n${bug.right}\n\`\`\``);
     yield* say(build.closing);
   };

@@ -1,6 +1,6 @@
 import {type Actor, delegate, inParallel, type Steps} from "../script.ts";
 
-const MODEL = "anthropic/claude-sonnet-4.5";
+const MODEL = "claude-sonnet-4-5";
 
 const search = ({tool}: Actor, query: string, ms: number, output: string) =>
   tool({name: "web_search", subject: query, input: {query}, ms}, () => ({output}));

@@ -1,0 +1,17 @@
+import {expect, test} from "vitest";
+import {cleanLine, cleanText, clipText, firstLine, shortLine} from "./text-limits.ts";
+
+test("truncation never splits a surrogate pair", () => {
+  expect(clipText("abcde", 5)).toBe("abcde");
+  expect(clipText("abc def", 5)).toBe("abc…");
+  expect(clipText("abc😀de", 5)).toBe("abc…");
+  expect(shortLine(" a\n\tb😀cd ", 5)).toBe("a b…");
+  expect(clipText("ab😀de", 5)).toBe("ab😀…");
+});
+
+test("cleaning removes control characters and lone surrogates", () => {
+  const hostile = " a\u0000\u001b\u009b\ud83d😀\r\nb\rc ";
+  expect(cleanLine(hostile, 20)).toBe("a😀 b c");
+  expect(cleanText(hostile, 20)).toBe("a😀\nb\nc");
+  expect(firstLine(" \n  first \r\nsecond")).toBe("first");
+});

@@ -1,0 +1,63 @@
+import {expect, onTestFinished, test, vi} from "vitest";
+import {page} from "vitest/browser";
+import {testQuestion, testQuestionRequest} from "#src/lib/studio/questions/testing/records.ts";
+import {useHostedQuestions} from "#src/lib/studio/questions/use-hosted-questions.ts";
+import {type FakeRoutes, fakeService} from "#src/testing/fake-service.ts";
+import {renderSignedIn} from "#src/testing/render-signed-in.tsx";
+import {AgentQuestions} from "./agent-questions.tsx";
+
+const LIST = "GET /rooms/r/threads/t/questions";
+const ANSWER = "POST /rooms/r/threads/t/questions/q/answer";
+
+function Questions({threadId = "t", active = false}) {
+  return (
+    <AgentQuestions
+      questions={useHostedQuestions({roomId: "r", threadId, token: "token", active, enabled: true})}
+    />
+  );
+}
+
+test("options and a written answer exclude each other, and an unconfirmed answer can be retried", async () => {
+  const request = testQuestionRequest({questions: [testQuestion({multiple: true})]});
+  const routes: FakeRoutes = {[LIST]: {questions: [request]}, [ANSWER]: 503};
+  fakeService(routes);
+  await renderSignedIn(<Questions />);
+  const send = page.getByRole("button", {name: "Send answer"});
+  await page.getByLabelText("Fresh").click();
+  await page.getByLabelText("Write another answer").click();
+  await expect.element(page.getByLabelText("Fresh")).not.toBeChecked();
+  await expect.element(send).toBeDisabled();
+  await page.getByRole("textbox", {name: "Your answer"}).fill("Icy");
+  await send.click();
+  await expect.element(page.getByText("The answer has not been confirmed. Retry sending it.")).toBeVisible();
+  await expect.element(page.getByLabelText("Fresh")).toBeDisabled();
+
+  const retried = vi.fn(() => ({question: {...request, status: "answered"}}));
+  routes[ANSWER] = retried;
+  routes[LIST] = {questions: []};
+  await page.getByRole("button", {name: "Retry answer"}).click();
+  await expect.element(page.getByText("This question was already answered elsewhere.")).toBeVisible();
+  expect(retried).toHaveBeenCalledWith({answers: [{questionId: "mood", optionIds: [], text: "Icy"}]});
+});
+
+test("a question appears once a run starts, expires on screen, and stays with its session", async () => {
+  const routes: FakeRoutes = {
+    [LIST]: 500,
+    "GET /rooms/r/threads/other/questions": () => new Promise(() => undefined),
+  };
+  fakeService(routes);
+  const {rerender} = await renderSignedIn(<Questions />);
+  await expect.element(page.getByRole("button", {name: "Retry connection"})).toBeVisible();
+  const request = testQuestionRequest();
+  routes[LIST] = {questions: [request, "junk"]};
+  await rerender(<Questions active />);
+  await expect.element(page.getByLabelText("Fresh")).toBeEnabled();
+
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.parse(request.expiresAt));
+  onTestFinished(() => clock.mockRestore());
+  await expect.element(page.getByText("This question is no longer waiting for an answer.")).toBeVisible();
+  await expect.element(page.getByLabelText("Fresh")).toBeDisabled();
+
+  await rerender(<Questions threadId="other" />);
+  expect(page.getByRole("region", {name: "Agent questions"}).query()).toBeNull();
+});
