@@ -1,6 +1,6 @@
 /** The parts that the model menu and the harness menu share. */
 import {Check, ChevronDown, X} from "lucide-react";
-import {type ComponentProps, type ReactNode, useLayoutEffect, useRef} from "react";
+import {type ComponentProps, type ReactNode, useEffect, useRef} from "react";
 import {classNames} from "../kit/class-names.ts";
 import {IconButton} from "../kit/controls.tsx";
 import "./pickers.css";
@@ -62,7 +62,7 @@ export function PickerOption(props: PickerOptionProps) {
   const {id, icon, name, description, badge, title, selected, active, disabled, onActivate, onChoose} = props;
   const {position} = props;
   const element = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
+  useEffect(() => {
     if (active) element.current?.scrollIntoView({block: "nearest"});
   }, [active]);
   return (

@@ -54,7 +54,7 @@ export const normalizeModelId = (id: string): string =>
     .replace(/[-@]\d{8}$/, "");
 
 /** Equal for ids that differ only in provider, case, separators, date or tag. */
-export const modelKey = (id: string): string => alphanumeric(normalizeModelId(id));
+const modelKey = (id: string): string => alphanumeric(normalizeModelId(id));
 
 export function modelProvider(model: Pick<ModelInfo, "id" | "provider">): ProviderInfo {
   const key = providerSegment(model.id).replace(/^~/, "").toLowerCase();

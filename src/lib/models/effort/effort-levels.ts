@@ -18,8 +18,7 @@ export const EFFORT_LABELS: Readonly<Record<EffortChoice, string>> = {
   max: "Maximum",
 };
 
-export const isEffortLevel = (value: unknown): value is EffortLevel =>
-  EFFORT_LEVELS.some(level => level === value);
+const isEffortLevel = (value: unknown): value is EffortLevel => EFFORT_LEVELS.some(level => level === value);
 
 export const isEffortChoice = (value: unknown): value is EffortChoice =>
   value === "default" || isEffortLevel(value);

@@ -76,7 +76,7 @@ const notAvailableText = ({disabledReason}: HarnessInfo) =>
   harnessWording(disabledReason || "This harness is not available yet.");
 
 /** Why the harness cannot run the model; undefined when it can. */
-export function harnessUnavailableReason(harness: HarnessInfo, model?: ModelInfo): string | undefined {
+function harnessUnavailableReason(harness: HarnessInfo, model?: ModelInfo): string | undefined {
   if (!harness.available) return notAvailableText(harness);
   const supported = harness.supportedModels;
   if (supported && !supported.some(({id}) => model && id === canonicalModelId(model))) {

@@ -5,7 +5,7 @@ type LabelTable = Readonly<Record<string, string>>;
 export const OTHER_LABEL = "Other";
 
 /** Looks only at the table's own keys, so a code such as "constructor" has no label. */
-export const ownLabel = (table: LabelTable, code: unknown): string | undefined =>
+const ownLabel = (table: LabelTable, code: unknown): string | undefined =>
   typeof code === "string" && Object.hasOwn(table, code) ? table[code] : undefined;
 
 export const labelOr = (table: LabelTable, code: unknown): string => ownLabel(table, code) ?? OTHER_LABEL;

@@ -1,17 +1,19 @@
-// Constructing a formatter is slow, and the model menu formats hundreds of numbers.
-const formatters = new Map<string, Intl.NumberFormat>();
+// Created once: a formatter takes milliseconds to construct, too long for the task that opens the model menu.
+const WHOLE = new Intl.NumberFormat(undefined, {maximumFractionDigits: 0});
+const COMPACT = {
+  1: new Intl.NumberFormat(undefined, {notation: "compact", maximumFractionDigits: 1}),
+  2: new Intl.NumberFormat(undefined, {notation: "compact", maximumFractionDigits: 2}),
+};
 
-function format(value: number, options: Intl.NumberFormatOptions): string {
-  const key = JSON.stringify(options);
-  const formatter = formatters.get(key) ?? new Intl.NumberFormat(undefined, options);
-  formatters.set(key, formatter);
-  return formatter.format(value);
-}
+export const formatCount = (count: number): string => WHOLE.format(count);
 
-export const formatCount = (count: number): string => format(count, {maximumFractionDigits: 0});
-
-export const formatCompactCount = (count: number, maximumFractionDigits = 2): string =>
-  format(count, {notation: "compact", maximumFractionDigits});
+export const formatCompactCount = (count: number, maximumFractionDigits: 1 | 2 = 2): string =>
+  COMPACT[maximumFractionDigits].format(count);
 
 export const formatUsageUsd = (amount: number, maximumFractionDigits = 6): string =>
-  format(amount, {style: "currency", currency: "USD", minimumFractionDigits: 2, maximumFractionDigits});
+  amount.toLocaleString(undefined, {
+    style: "currency",
+    currency: "USD",
+    minimumFractionDigits: 2,
+    maximumFractionDigits,
+  });
