@@ -1,7 +1,7 @@
 /**
  * Measures opening, typing, scrolling and streaming in a long session, against an empty session and a short reply.
  *
- *   npm run build && npm run bench -- conversation [--messages 2000]
+ *   npm run build && npm run bench -- conversation [--messages 2000] [--chars 200000]
  */
 import {loadavg} from "node:os";
 import {join} from "node:path";
@@ -22,7 +22,9 @@ const DELTA_CHARS = 8;
 const MEASURED_DELTAS = 120;
 const TYPED = "the quick brown fox jumps over the lazy dog ";
 
-const {values} = parseArgs({options: {messages: {type: "string", default: "2000"}}});
+const {values} = parseArgs({
+  options: {messages: {type: "string", default: "2000"}, chars: {type: "string", default: "200000"}},
+});
 const messageCount = Number(values.messages);
 
 const service = createService({interfaceFolder: join(import.meta.dirname, "../../dist/interface")});
@@ -101,7 +103,7 @@ async function scroll(page: Page): Promise<void> {
 /** Starts a reply of `length` characters that then grows 30 times a second, until `finish` is called. */
 function streamReply(room: Room, threadId: string, length: number) {
   let text = "";
-  for (let index = 0; text.length < length + 20_000; index++) text += `${sampleExchange(index)[1]}\n\n`;
+  for (let index = 0; text.length < length + 50_000; index++) text += `${sampleExchange(index)[1]}\n\n`;
   const common = {threadId, createdAt: new Date().toISOString(), authorId: ada.user.id, authorName: "Ada"};
   const add = (role: "user" | "assistant", content: string) =>
     messages(core).add(room, {...common, id: core.id("message"), role, content, status: "complete"});
@@ -176,7 +178,7 @@ try {
   await teammate.page.close();
 
   const deltaMs: number[] = [];
-  for (const length of [2000, 200_000]) {
+  for (const length of [2000, Number(values.chars)]) {
     // The measured deltas are centred on `length`, after a warm-up that includes the exempt first parse.
     const reply = streamReply(room, threadId, length - (90 + MEASURED_DELTAS / 2) * DELTA_CHARS);
     await reply.deltas(90);
@@ -200,7 +202,7 @@ try {
   }
   const [shortMs = 0, longMs = 0] = deltaMs;
   report(
-    "delta cost at 200000, relative to 2000 characters",
+    `delta cost at ${values.chars}, relative to 2000 characters`,
     longMs / shortMs,
     3,
     `${longMs.toFixed(2)} against ${shortMs.toFixed(2)} ms`,

@@ -1,7 +1,8 @@
 import * as z from "zod/mini";
+import {fieldOf} from "#shared/service/fields.ts";
 import {lenientNumber} from "#shared/service/lenient.ts";
-import {messageSchema, type Room, roomSchema} from "#shared/service/records.ts";
-import {keepEqualRecords} from "./equal-entries.ts";
+import {type Message, messageSchema, type Room, roomSchema} from "#shared/service/records.ts";
+import {isSameJson, keepEqualRecords} from "./equal-entries.ts";
 import {
   applyRoomDelta,
   isLive,
@@ -38,6 +39,20 @@ const messageEventSchema = z.extend(messageSchema, {
   roomRevision: lenientNumber,
 });
 
+const snapshotSchema = z.extend(roomSchema, {messages: z.array(z.unknown())});
+
+/** Validates only the messages that differ from those held: in a long session nearly all are unchanged. */
+function parseSnapshot(event: unknown, held: Room): Room | undefined {
+  const {data} = snapshotSchema.safeParse(event);
+  if (!data) return undefined;
+  const heldById = new Map<unknown, Message>(held.messages.map(message => [message.id, message]));
+  const messages = data.messages.flatMap(value => {
+    const copy = heldById.get(fieldOf(value, "id"));
+    return (copy && isSameJson(copy, value) ? copy : messageSchema.safeParse(value).data) ?? [];
+  });
+  return {...data, messages};
+}
+
 /** Merges socket events and run-stream frames into one room, in whichever order they arrive. */
 export function createRoomUpdates({read, write, labels = runLabels}: RoomUpdatesOptions) {
   const frames = new Map<string, RunStreamFrame>();
@@ -69,9 +84,9 @@ export function createRoomUpdates({read, write, labels = runLabels}: RoomUpdates
     },
 
     snapshot(event: unknown): void {
-      const {data: snapshot} = roomSchema.safeParse(event);
-      if (!snapshot) return;
       const room = read();
+      const snapshot = parseSnapshot(event, room);
+      if (!snapshot) return;
       // An older snapshot lacks the runs started since, so their orders and labels are kept.
       if (snapshot.revision >= room.revision) {
         const live = new Set(snapshot.messages.filter(isLive).map(message => message.id));

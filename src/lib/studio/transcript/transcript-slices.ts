@@ -1,7 +1,7 @@
 import type {TranscriptEntry} from "./transcript-entries.ts";
 
 /** A slice is mounted in one task, so these bound that task's length. */
-const SLICE_MAX_ENTRIES = 8;
+const SLICE_MAX_ENTRIES = 6;
 const SLICE_MAX_CHARS = 5000;
 /** Slices within this estimated distance of where the reader starts are mounted at once. */
 const EAGER_HEIGHT_PX = 2400;
