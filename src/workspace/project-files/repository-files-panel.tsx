@@ -70,7 +70,7 @@ export function RepositoryFilesPanel(props: RepositoryFilesPanelProps) {
   const {fileCount, totalBytes} = listing?.reference ?? reference;
 
   return (
-    <div className="workspace-pane repository-files">
+    <div className="workspace-pane">
       <PaneHeading icon={<FolderGit2 size={16} aria-hidden="true" />} title="Project files">
         {tools}
         {shownConflicts.length > 0 && (

@@ -1,0 +1,55 @@
+import {expect, onTestFinished, test} from "vitest";
+import {buildPreviewDocument, PREVIEW_CURSOR_MESSAGE} from "./preview-document.ts";
+
+const withoutInjectedBlock = (html: string) => html.replace(/<style>:where[\s\S]*?<\/script>/, "[block]");
+
+const FILES = {"app.css": "a{}</STYLE>", "app.js": 'say("$&$1</script>")', "public/app.css": "wrong"};
+const STYLE = "<style>a{}<\\/style></style>";
+
+test.for([
+  ["<link href=\"./app.css\"><LINK rel=icon HREF='/app.css' />", `${STYLE + STYLE}[block]`],
+  [
+    '<script type="module" src="app.js" defer> </script></BODY>',
+    '<script type="module" defer>say("$&$1<\\/script>")</script>[block]</BODY>',
+  ],
+  [
+    "<!-- </body> --><style>/*</body>*/</style></body></body>",
+    "<!-- </body> --><style>/*</body>*/</style>[block]</body></body>",
+  ],
+])("inlines and injects: %s", ([page = "", expected]) => {
+  expect(withoutInjectedBlock(buildPreviewDocument({...FILES, "public/index.html": page}))).toBe(expected);
+});
+
+test.for([
+  '<link href="app.css?v=2"><link href="constructor"><link data-href="app.css">',
+  '<script src="app.js">inline()</script><script src="https://cdn.example/app.js"></script>',
+  "<script>write('<link href=\"app.css\"></body>')</script>",
+])("leaves alone: %s", page => {
+  expect(withoutInjectedBlock(buildPreviewDocument({...FILES, "index.html": page}))).toBe(`${page}[block]`);
+});
+
+test("an empty index.html falls back to the public one, and then to no preview", () => {
+  expect(buildPreviewDocument({"index.html": "", "public/index.html": "Hi"})).toMatch(/^Hi/);
+  expect(buildPreviewDocument({"index.html": "", "app.js": "1"})).toBe("");
+});
+
+test("a script that contains </body> runs, and the frame takes short cursors from its parent only", async () => {
+  const frame = document.createElement("iframe");
+  frame.srcdoc = buildPreviewDocument({
+    "index.html": '<body><script src="app.js"></script></body>',
+    "app.js": 'document.title = "</body>";',
+  });
+  document.body.append(frame);
+  onTestFinished(() => frame.remove());
+  await new Promise(resolve => frame.addEventListener("load", resolve));
+  expect(frame.contentDocument?.title).toBe("</body>");
+
+  const cursorAfter = (cursor: string, source: Window | null) => {
+    const data = {type: PREVIEW_CURSOR_MESSAGE, cursor};
+    frame.contentWindow?.dispatchEvent(new MessageEvent("message", {data, source}));
+    return frame.contentDocument?.documentElement.style.getPropertyValue("--lumora-cursor");
+  };
+  expect(cursorAfter("wait", frame.contentWindow)).toBe("");
+  expect(cursorAfter("a".repeat(16_000), window)).toBe("");
+  expect(cursorAfter("a".repeat(15_999), window)).toHaveLength(15_999);
+});

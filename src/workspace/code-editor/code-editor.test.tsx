@@ -1,0 +1,73 @@
+import {expect, onTestFinished, test} from "vitest";
+import {page, userEvent} from "vitest/browser";
+import {Awareness, applyAwarenessUpdate, encodeAwarenessUpdate} from "y-protocols/awareness";
+import * as Y from "yjs";
+import {renderSignedIn} from "#src/testing/render-signed-in.tsx";
+import {CodeEditor} from "./code-editor.tsx";
+import {languageFor} from "./editor-languages.ts";
+
+const editor = page.getByTestId("code-editor");
+
+async function renderEditor(content: string) {
+  const doc = new Y.Doc();
+  const awareness = new Awareness(doc);
+  onTestFinished(() => doc.destroy());
+  const provider = {awareness};
+  const view = (lineWrap: boolean) => (
+    <CodeEditor doc={doc} provider={provider} path="a.txt" connected lineWrap={lineWrap} />
+  );
+  const screen = await renderSignedIn(view(false));
+  // Like a new file, whose path is selected before its text has synced.
+  const text = doc.getMap<Y.Text>("files").set("a.txt", new Y.Text(content));
+
+  function addPeer(state: object): void {
+    const peer = new Awareness(new Y.Doc());
+    peer.setLocalState({...state});
+    applyAwarenessUpdate(awareness, encodeAwarenessUpdate(peer, [peer.clientID]), "remote");
+    peer.destroy();
+  }
+  return {doc, text, addPeer, wrapLines: () => screen.rerender(view(true))};
+}
+
+test("edits land at the right offset in a CRLF file; undo skips others' edits and survives wrapping", async () => {
+  const {text, wrapLines} = await renderEditor("one\r\ntwo\r\nthree");
+  await editor.click();
+  await userEvent.keyboard("{Control>}{End}{/Control}!");
+  text.insert(5, "2");
+  expect(text.toString()).toBe("one\r\n2two\r\nthree!");
+
+  await wrapLines();
+  await expect.element(editor).toHaveClass("cm-lineWrapping");
+  await userEvent.keyboard("{Control>}zz{/Control}");
+  expect(text.toString()).toBe("one\r\n2two\r\nthree");
+});
+
+test("a peer's name and colour are only data, and carets in other files are not shown", async () => {
+  const {doc, text, addPeer} = await renderEditor("one two");
+  await expect.element(editor).toBeVisible();
+  const cursorIn = (target: Y.Text) => ({
+    anchor: Y.createRelativePositionFromTypeIndex(target, 0),
+    head: Y.createRelativePositionFromTypeIndex(target, 3),
+  });
+  const user = {name: "<b>Eve</b>", color: "red; position: fixed", colorLight: "var(--x, red;top:0)"};
+  addPeer({cursor: {anchor: {item: {client: doc.clientID, clock: "x"}}, head: 7}});
+  addPeer({cursor: cursorIn(doc.getMap<Y.Text>("files").set("b.txt", new Y.Text("other")))});
+  addPeer({user, cursor: cursorIn(text)});
+
+  const carets = [...document.querySelectorAll<HTMLElement>(".peer-caret")];
+  expect(carets.map(({dataset, style}) => [dataset.name, style.cssText])).toEqual([
+    ["<b>Eve</b>", "color: rgb(48, 188, 237);"],
+  ]);
+  const selection = document.querySelector<HTMLElement>(".peer-selection");
+  expect(selection?.textContent).toBe("one");
+  expect([...(selection?.style ?? [])]).toEqual(["background-color"]);
+});
+
+test.for([
+  ["src/App.tsx", "typescript"],
+  ["src/util.mts", "javascript"],
+  ["page.htm", "html"],
+  ["styles.CSS", undefined],
+])("%s is highlighted as %s", ([path = "", name]) => {
+  expect(languageFor(path)?.language.name).toBe(name);
+});

@@ -1,0 +1,132 @@
+import {expect, test} from "vitest";
+import {page, userEvent} from "vitest/browser";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
+import {type FakeRoutes, fakeService, withRequest} from "#src/testing/fake-service.ts";
+import {renderSignedIn} from "#src/testing/render-signed-in.tsx";
+import {RepositoryFilesPanel} from "./repository-files-panel.tsx";
+
+const LIST = "GET /rooms/r/repository";
+const READ = "GET /rooms/r/repository/file";
+const EDIT = "POST /rooms/r/repository/edit";
+
+const button = (name: string | RegExp) => page.getByRole("button", {name, exact: true});
+const editor = page.getByRole("textbox", {name: /^Edit /});
+const shows = (text: string | RegExp) => expect.element(page.getByText(text, {exact: true})).toBeVisible();
+
+/** A repository with one version at a time. A file named "link" is a symbolic link. */
+async function renderFiles(initial: Record<string, string | Uint8Array<ArrayBuffer>>) {
+  const files = new Map(Object.entries(initial));
+  let version = 1;
+  const reference = () => ({bundleSha256: `v${version}`, fileCount: files.size, totalBytes: 0});
+  const listing = () => ({
+    reference: reference(),
+    files: [...files].map(([path, data]) => ({
+      path,
+      size: new Blob([data]).size,
+      mode: path === "link" ? "120000" : "100644",
+    })),
+  });
+  const routes: FakeRoutes = {
+    [LIST]: listing,
+    [READ]: withRequest(({url}) => new Response(files.get(String(new URL(url).searchParams.get("path"))))),
+    [EDIT]: body => {
+      const [path, content] = [String(fieldOf(body, "path")), textOf(body, "content")];
+      if (content === undefined) files.delete(path);
+      else files.set(path, content);
+      version++;
+    },
+  };
+  const requests = fakeService(routes);
+  const panel = (createRequest = 0) => (
+    <div style={{height: 600}}>
+      <RepositoryFilesPanel
+        roomId="r"
+        token="t"
+        reference={reference()}
+        conflicts={[]}
+        createRequest={createRequest}
+        lineWrap={false}
+        onSelectFile={() => undefined}
+      />
+    </div>
+  );
+  await page.viewport(1000, 800);
+  const screen = await renderSignedIn(panel());
+  /** Passes the latest version to the panel, as the room does after a broadcast. */
+  const broadcast = (createRequest?: number) => screen.rerender(panel(createRequest));
+  return {files, routes, requests, listing, broadcast};
+}
+
+test("a save keeps the byte-order mark and CRLF, and the caret stays where it was", async () => {
+  const {files} = await renderFiles({"z.cmd": "\ufeffone\r\ntwo\r\n", "a.txt": ""});
+  await editor.click();
+  await userEvent.keyboard("{Control>}{Home}{/Control}{End}!{Enter}new{Control>}s{/Control}");
+  await shows("z.cmd saved.");
+  expect(files.get("z.cmd")).toBe("\ufeffone!\r\nnew\r\ntwo\r\n");
+  await expect.element(editor).toHaveFocus();
+  await userEvent.keyboard("er");
+  await expect.element(editor).toHaveValue("\ufeffone!\nnewer\ntwo\n");
+});
+
+test("files that could not be saved back unchanged are not editable", async () => {
+  const {requests} = await renderFiles({
+    large: "x".repeat(524_289),
+    nul: "a\0b",
+    latin1: new Uint8Array([0x63, 0xe9]),
+    link: "nul",
+  });
+  await shows("Download to open this file");
+  expect(requests).not.toContain(READ);
+  await button(/^nul/).click();
+  await expect.element(button("Download 3 B")).toBeVisible();
+  await button(/^latin1/).click();
+  await expect.element(button("Download 2 B")).toBeVisible();
+  await shows("Binary file");
+  await button(/^link/).click();
+  await expect.element(editor).toHaveAttribute("readonly");
+  await expect.element(button("Delete link")).not.toBeInTheDocument();
+});
+
+test("a new file is guarded even while empty, and cannot replace an existing one", async () => {
+  const {files, broadcast} = await renderFiles({"a.txt": "kept"});
+  await broadcast(1);
+  await expect.element(page.getByLabelText("New file path")).toHaveFocus();
+  await button(/^a\.txt/).click();
+  await button("Keep editing").click();
+
+  await page.getByLabelText("New file path").fill(" a.txt ");
+  await button("Save").click();
+  await shows("A file already exists at this path. Open it to edit its contents.");
+  await page.getByLabelText("New file path").fill(" b.txt ");
+  await button("Save").click();
+  await shows("b.txt saved.");
+  expect(Object.fromEntries(files)).toEqual({"a.txt": "kept", "b.txt": ""});
+});
+
+test("deleting opens the first file, even when the broadcast supersedes the reload", async () => {
+  const {routes, requests, listing, broadcast} = await renderFiles({"a.txt": "A", "b.txt": "B"});
+  await button("Delete a.txt").click();
+  routes[LIST] = () => new Promise(() => undefined);
+  await button("Delete file").click();
+  await expect.poll(() => requests.slice(-2)).toEqual([EDIT, LIST]);
+  routes[LIST] = listing;
+  await broadcast();
+  await shows("a.txt deleted.");
+  await expect.element(editor).toHaveValue("B");
+});
+
+test("a refused save keeps the draft; a save whose reload fails asks for a reload", async () => {
+  const {routes, listing} = await renderFiles({"a.txt": "A"});
+  const applyEdit = routes[EDIT] ?? 500;
+  routes[EDIT] = Response.json({error: "An agent is saving."}, {status: 409});
+  await editor.fill("Mine");
+  await button("Save").click();
+  await shows("An agent is saving.");
+
+  Object.assign(routes, {[EDIT]: applyEdit, [LIST]: 503});
+  await button("Save").click();
+  await shows(/^Your change was saved, but the latest project could not be loaded/);
+  routes[LIST] = listing;
+  await button("Reload file").click();
+  await expect.element(editor).toHaveValue("Mine");
+});
