@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import {isNonArrayObject} from "#shared/service/fields.ts";
 import {lenientList, lenientNumber} from "#shared/service/lenient.ts";
 import {
   isGitHistoryRepository,
@@ -16,13 +17,23 @@ const REQUEST_TIMEOUT_MS = 60_000;
 /** Downloads have no size limit. */
 const FILE_TIMEOUT_MS = 30 * 60_000;
 
-const fileSchema = z.object({path: z.string(), size: z.number(), mode: z.string()});
-export type RepositoryFile = Readonly<z.infer<typeof fileSchema>>;
+export interface RepositoryFile {
+  readonly path: string;
+  readonly size: number;
+  readonly mode: string;
+}
+
+/** Checked in place: a schema would copy each of tens of thousands of entries, in one long task. */
+const isRepositoryFile = (file: unknown): boolean =>
+  isNonArrayObject(file) &&
+  typeof file.path === "string" &&
+  typeof file.size === "number" &&
+  typeof file.mode === "string";
 
 const preparingSchema = z.object({preparing: z.literal(true), retryAfterMs: lenientNumber});
 const listingSchema = z.object({
   reference: repositoryReferenceSchema,
-  files: z.array(fileSchema),
+  files: z.custom<readonly RepositoryFile[]>(files => Array.isArray(files) && files.every(isRepositoryFile)),
   conflicts: lenientList(repositoryConflictSchema),
 });
 const listingResponseSchema = z.union([preparingSchema, listingSchema]);
