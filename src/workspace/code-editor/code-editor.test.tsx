@@ -43,24 +43,24 @@ test("edits land at the right offset in a CRLF file; undo skips others' edits an
 });
 
 test("a peer's name and colour are only data, and carets in other files are not shown", async () => {
-  const {doc, text, addPeer} = await renderEditor("one two");
+  const {doc, text, addPeer} = await renderEditor("one\n\ntwo");
   await expect.element(editor).toBeVisible();
   const cursorIn = (target: Y.Text) => ({
     anchor: Y.createRelativePositionFromTypeIndex(target, 0),
-    head: Y.createRelativePositionFromTypeIndex(target, 3),
+    head: Y.createRelativePositionFromTypeIndex(target, 6),
   });
   const user = {name: "<b>Eve</b>", color: "red; position: fixed", colorLight: "var(--x, red;top:0)"};
   addPeer({cursor: {anchor: {item: {client: doc.clientID, clock: "x"}}, head: 7}});
-  addPeer({cursor: cursorIn(doc.getMap<Y.Text>("files").set("b.txt", new Y.Text("other")))});
+  addPeer({cursor: cursorIn(doc.getMap<Y.Text>("files").set("b.txt", new Y.Text("another")))});
   addPeer({user, cursor: cursorIn(text)});
 
   const carets = [...document.querySelectorAll<HTMLElement>(".peer-caret")];
   expect(carets.map(({dataset, style}) => [dataset.name, style.cssText])).toEqual([
     ["<b>Eve</b>", "color: rgb(48, 188, 237);"],
   ]);
-  const selection = document.querySelector<HTMLElement>(".peer-selection");
-  expect(selection?.textContent).toBe("one");
-  expect([...(selection?.style ?? [])]).toEqual(["background-color"]);
+  const selection = [...document.querySelectorAll<HTMLElement>(".peer-selection")];
+  expect(selection.map(({textContent}) => textContent)).toEqual(["one", "", "t"]);
+  expect(new Set(selection.flatMap(({style}) => [...style]))).toEqual(new Set(["background-color"]));
 });
 
 test.for([

@@ -64,11 +64,27 @@ function indexIn(text: Y.Text, position: unknown): number | undefined {
   }
 }
 
-function peerDecorations(text: Y.Text, peer: unknown): Range<Decoration>[] {
+/** Highlights the ends of a selection as text, and the lines between them in full. */
+function selectionDecorations(view: EditorView, from: number, to: number, tint: string): Range<Decoration>[] {
+  const spec = {class: "peer-selection", attributes: {style: `background-color: ${tint}`}};
+  const [mark, wholeLine] = [Decoration.mark(spec), Decoration.line(spec)];
+  const {doc} = view.state;
+  const [first, last] = [doc.lineAt(from), doc.lineAt(to)];
+  if (first.number === last.number) return [mark.range(from, to)];
+  return [
+    ...(from < first.to ? [mark.range(from, first.to)] : []),
+    ...view.viewportLineBlocks
+      .filter(line => line.from > first.to && line.to < last.from)
+      .map(line => wholeLine.range(line.from)),
+    ...(last.from < to ? [mark.range(last.from, to)] : []),
+  ];
+}
+
+function peerDecorations(view: EditorView, text: Y.Text, peer: unknown): Range<Decoration>[] {
   const cursor = fieldOf(peer, "cursor");
   const anchor = indexIn(text, fieldOf(cursor, "anchor"));
   const head = indexIn(text, fieldOf(cursor, "head"));
-  if (anchor === undefined || head === undefined) return [];
+  if (anchor === undefined || head === undefined || Math.max(anchor, head) > view.state.doc.length) return [];
 
   const user = fieldOf(peer, "user");
   const color = parseColor(textOf(user, "color")) ?? DEFAULT_COLOR;
@@ -77,8 +93,7 @@ function peerDecorations(text: Y.Text, peer: unknown): Range<Decoration>[] {
   if (anchor === head) return [caret];
 
   const tint = parseColor(textOf(user, "colorLight")) ?? `color-mix(in srgb, ${color} 20%, transparent)`;
-  const mark = Decoration.mark({class: "peer-selection", attributes: {style: `background-color: ${tint}`}});
-  return [mark.range(Math.min(anchor, head), Math.max(anchor, head)), caret];
+  return [...selectionDecorations(view, Math.min(anchor, head), Math.max(anchor, head), tint), caret];
 }
 
 /** The cursor stays published after blur, so peers keep seeing where this user last was. */
@@ -98,10 +113,10 @@ function publishCursor(view: EditorView, text: Y.Text, awareness: Awareness): vo
  * concatenates a peer's colour into style text. Must come after the sync plugin, which updates `text`.
  */
 export function peerCarets(text: Y.Text, awareness: Awareness): Extension {
-  const decorate = (): DecorationSet =>
+  const decorate = (view: EditorView): DecorationSet =>
     Decoration.set(
       [...awareness.getStates()].flatMap(([clientId, peer]) =>
-        clientId === awareness.clientID ? [] : peerDecorations(text, peer),
+        clientId === awareness.clientID ? [] : peerDecorations(view, text, peer),
       ),
       true,
     );
@@ -114,13 +129,14 @@ export function peerCarets(text: Y.Text, awareness: Awareness): Extension {
       };
       awareness.on("change", onChange);
       return {
-        decorations: decorate(),
+        decorations: decorate(view),
         update(update: ViewUpdate) {
           publishCursor(view, text, awareness);
           const isStale =
             update.docChanged ||
+            update.viewportChanged ||
             update.transactions.some(({effects}) => effects.some(e => e.is(peersChanged)));
-          if (isStale) this.decorations = decorate();
+          if (isStale) this.decorations = decorate(view);
         },
         destroy: () => awareness.off("change", onChange),
       };

@@ -1,6 +1,6 @@
 import {useEffect, useState} from "react";
 
-const BATCH_SIZE = 100;
+const BATCH_SIZE = 50;
 
 /** The start of a list, growing by one batch per frame, so that thousands of rows never mount in one task. */
 export function useRevealed<Item>(items: readonly Item[]): readonly Item[] {

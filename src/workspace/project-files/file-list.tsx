@@ -1,5 +1,5 @@
 import {ChevronLeft, ChevronRight, File} from "lucide-react";
-import {memo, useMemo, useState} from "react";
+import {memo, useDeferredValue, useMemo, useState} from "react";
 import {IconButton} from "#src/kit/controls.tsx";
 import {shallowEqual, useStore} from "#src/lib/state/use-store.ts";
 import {findFiles} from "#src/lib/workspace/project-files/file-index.ts";
@@ -26,7 +26,8 @@ export const FileList = memo(function FileList({files}: {files: RepositoryFiles}
   );
   const [query, setQuery] = useState("");
   const [wantedPage, setPage] = useState(0);
-  const found = useMemo(() => findFiles(index, query, wantedPage), [index, query, wantedPage]);
+  const shownQuery = useDeferredValue(query);
+  const found = useMemo(() => findFiles(index, shownQuery, wantedPage), [index, shownQuery, wantedPage]);
   const {count, page, pages} = found;
 
   return (
@@ -58,7 +59,9 @@ export const FileList = memo(function FileList({files}: {files: RepositoryFiles}
             <small>{formatFileSize(size)}</small>
           </button>
         ))}
-        {count === 0 && <p>{loading ? "Loading files…" : query ? "No matching files." : "No files yet."}</p>}
+        {count === 0 && (
+          <p>{loading ? "Loading files…" : shownQuery ? "No matching files." : "No files yet."}</p>
+        )}
       </div>
       <div className="pane-footer">
         <span className="pane-label">

@@ -2,8 +2,8 @@ import {delay} from "#src/lib/delay.ts";
 import type {RepositoryFile} from "./repository-client.ts";
 
 const FILES_PAGE_SIZE = 60;
-/** Collating this many paths takes a few milliseconds. */
-const BATCH_SIZE = 2000;
+const BATCH_SIZE = 500;
+const SLICE_MS = 12;
 
 interface IndexEntry {
   readonly file: RepositoryFile;
@@ -16,18 +16,15 @@ export type FileIndex = readonly IndexEntry[];
 const collator = new Intl.Collator();
 const byPath = (a: IndexEntry, b: IndexEntry) => collator.compare(a.file.path, b.file.path);
 
-/** A merge sort that yields to the event loop, because collating a large repository would block input. */
-export async function buildFileIndex(
-  files: readonly RepositoryFile[],
-  signal: AbortSignal,
-): Promise<FileIndex> {
+/** A merge sort that calls `pause` after every batch of work. */
+async function sortFiles(files: readonly RepositoryFile[], pause: () => Promise<void>): Promise<FileIndex> {
+  await pause();
   if (files.length <= BATCH_SIZE)
     return files.map(file => ({file, lowerCasePath: file.path.toLowerCase()})).sort(byPath);
 
-  await delay(0, signal);
   const middle = files.length >> 1;
-  const left = await buildFileIndex(files.slice(0, middle), signal);
-  const right = await buildFileIndex(files.slice(middle), signal);
+  const left = await sortFiles(files.slice(0, middle), pause);
+  const right = await sortFiles(files.slice(middle), pause);
   const merged: IndexEntry[] = [];
   let [l, r] = [0, 0];
   for (let a = left[l], b = right[r]; a && b; a = left[l], b = right[r]) {
@@ -35,9 +32,19 @@ export async function buildFileIndex(
     merged.push(isLeftFirst ? a : b);
     if (isLeftFirst) l++;
     else r++;
-    if (merged.length % (10 * BATCH_SIZE) === 0) await delay(0, signal);
+    if (merged.length % BATCH_SIZE === 0) await pause();
   }
   return merged.concat(left.slice(l), right.slice(r));
+}
+
+/** Time-sliced, because collating the paths of a large repository at once would block input. */
+export function buildFileIndex(files: readonly RepositoryFile[], signal: AbortSignal): Promise<FileIndex> {
+  let deadline = files.length > BATCH_SIZE ? 0 : Number.POSITIVE_INFINITY;
+  return sortFiles(files, async () => {
+    if (performance.now() < deadline) return;
+    await delay(0, signal);
+    deadline = performance.now() + SLICE_MS;
+  });
 }
 
 export interface FilePage {
