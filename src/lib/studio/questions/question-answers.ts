@@ -1,4 +1,5 @@
 import type {MessageAttachment} from "#shared/service/records.ts";
+import {utf8Length} from "#src/lib/text/utf8.ts";
 import type {Question, QuestionAnswer, QuestionRequest} from "./question-records.ts";
 
 export const MAX_ANSWER_CHARS = 8000;
@@ -38,7 +39,7 @@ function answerAll(
 ): QuestionAnswer[] | null {
   const answers = questions.flatMap(question => answer(question) ?? []);
   const isComplete = answers.length > 0 && answers.length === questions.length;
-  const bodyBytes = new TextEncoder().encode(JSON.stringify({answers})).length;
+  const bodyBytes = utf8Length(JSON.stringify({answers}));
   return isComplete && bodyBytes <= MAX_BODY_BYTES ? answers : null;
 }
 
