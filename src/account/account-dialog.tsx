@@ -1,90 +1,164 @@
 import {LogOut} from "lucide-react";
-import {type FormEvent, useState} from "react";
+import {type ReactNode, useId, useState} from "react";
 import type {AccountSession} from "#shared/service/records.ts";
-import {Button, ErrorLine, Field, StatusLine} from "../kit/controls.tsx";
+import {Button, ErrorLine, StatusLine} from "../kit/controls.tsx";
 import {Modal} from "../kit/dialogs/modal.tsx";
+import {SegmentedControl} from "../kit/segmented-control.tsx";
+import {type DeviceSession, loadDeviceSessions} from "../lib/account/device-sessions.ts";
 import {accountErrorText, authApi} from "../lib/api.ts";
+import {useAction} from "../lib/state/use-action.ts";
+import {useResource} from "../lib/state/use-resource.ts";
 import {AccountCube} from "../people/emblems/emblem-variants.tsx";
+import {BrowserSignIns} from "./browser-sign-ins.tsx";
+import {DeviceSessions} from "./device-sessions.tsx";
+import {FishCollection} from "./fish-collection.tsx";
+import {IntegrationSettings} from "./integrations/integration-settings.tsx";
+import {SignupInvitations} from "./invitations/signup-invitations.tsx";
+import {PersonalSettings} from "./personal/personal-settings.tsx";
+import {ProfileForm} from "./profile-form.tsx";
+import "../kit/panes/pane-chrome.css";
 import "./account-dialog.css";
 
-const NAME_MAX = 40;
+const TABS = [
+  {value: "profile", label: "Profile"},
+  {value: "customize", label: "Customize"},
+  {value: "fish", label: "Fish"},
+  {value: "integrations", label: "Skills & tools"},
+  {value: "browser", label: "Browser sign-ins"},
+  {value: "invitations", label: "Invitations"},
+  {value: "sessions", label: "Sessions"},
+] as const;
+
+type Tab = (typeof TABS)[number]["value"];
+type Activity = "rename" | "revoke" | "sign-out";
 
 export interface AccountDialogProps {
   readonly account: AccountSession;
   /** The open project. */
   readonly project: {readonly id: string; readonly name: string; readonly canManage: boolean} | null;
   readonly onClose: () => void;
-  /** Settles when the window has taken the change over. */
+  /** Resolves when the window has reloaded the account. */
   readonly onUpdate: (account: AccountSession) => Promise<void>;
   readonly onSignOut: () => Promise<void>;
 }
 
-/** The account's name, and the way out of it. */
-export function AccountDialog({account, onClose, onUpdate, onSignOut}: AccountDialogProps) {
-  const {user} = account;
+export default function AccountDialog({account, project, onClose, onUpdate, onSignOut}: AccountDialogProps) {
+  const {user, token} = account;
+  const id = useId();
+  const [tab, setTab] = useState<Tab>("profile");
+  // Held here, so that they survive a visit to another tab.
   const [name, setName] = useState(user.name);
-  const [work, setWork] = useState<"saving" | "leaving" | null>(null);
-  const [outcome, setOutcome] = useState({success: "", error: ""});
-  const chosenName = name.trim();
+  const [hasOpenedSessions, setOpenedSessions] = useState(false);
+  const sessions = useResource(hasOpenedSessions ? [token] : null, loadDeviceSessions);
 
-  const run = async (kind: "saving" | "leaving", action: () => Promise<void>, success = "") => {
-    setWork(kind);
-    setOutcome({success: "", error: ""});
-    try {
-      await action();
-      setOutcome({success, error: ""});
-    } catch (failure) {
-      setOutcome({success: "", error: accountErrorText(failure)});
-    }
-    setWork(null);
+  const [activity, setActivity] = useState<Activity | null>(null);
+  const [success, setSuccess] = useState("");
+  const action = useAction(
+    async (kind: Activity, step: () => Promise<void>, successText: string) => {
+      setActivity(kind);
+      setSuccess("");
+      await step();
+      setSuccess(successText);
+    },
+    {describeError: accountErrorText},
+  );
+  const busy = action.pending;
+  const hasSessionsError = tab === "sessions" && sessions.error !== undefined && !sessions.refreshing;
+  const error = action.error || (hasSessionsError ? accountErrorText(sessions.error) : "");
+
+  const selectTab = (next: Tab) => {
+    setTab(next);
+    setSuccess("");
+    action.clearError();
+    if (next !== "sessions") return;
+    setOpenedSessions(true);
+    void sessions.reload();
   };
-  const save = (event: FormEvent) => {
-    event.preventDefault();
-    const rename = async () => {
-      await authApi("/update-user", {name: chosenName});
-      await onUpdate({...account, user: {...user, name: chosenName}});
-    };
-    void run("saving", rename, "Your name is updated.");
+
+  const rename = async () => {
+    await authApi("/update-user", {name: name.trim()});
+    await onUpdate({...account, user: {...user, name: name.trim()}});
+  };
+
+  const revoke = (path: string, body: object, successText: string) => {
+    const step = () => authApi(path, body).then(sessions.reload);
+    void action.run("revoke", step, successText);
+  };
+
+  const panels: Record<Tab, ReactNode> = {
+    profile: (
+      <ProfileForm
+        user={user}
+        name={name}
+        onName={setName}
+        disabled={busy}
+        saving={busy && activity === "rename"}
+        onSave={() => action.run("rename", rename, "Your name is updated.")}
+      />
+    ),
+    customize: <PersonalSettings key={user.id} account={account} onUpdate={onUpdate} />,
+    fish: <FishCollection accountId={user.id} />,
+    integrations: (
+      <IntegrationSettings
+        key={JSON.stringify([user.id, project?.id])}
+        workspaceId={project?.id}
+        workspaceName={project?.name}
+        canManageProject={project?.canManage}
+      />
+    ),
+    browser: <BrowserSignIns />,
+    invitations: <SignupInvitations key={token} account={account} />,
+    sessions: (
+      <DeviceSessions
+        sessions={sessions.data ?? []}
+        currentToken={token}
+        loading={sessions.loading || sessions.refreshing}
+        disabled={busy}
+        onRevoke={(session: DeviceSession) =>
+          revoke("/revoke-session", {token: session.token}, "That session is signed out.")
+        }
+        onRevokeOthers={() => revoke("/revoke-other-sessions", {}, "Your other sessions are signed out.")}
+      />
+    ),
   };
 
   return (
-    <Modal title="Your account" onClose={onClose}>
-      <div className="account-summary">
-        <AccountCube person={user} />
-        <div>
-          <strong>{user.name}</strong>
-          <span>{user.email}</span>
+    <Modal title="Your account" wide onClose={onClose}>
+      <div className="account-dialog">
+        <div className="account-summary">
+          <AccountCube person={user} />
+          <div>
+            <strong>{user.name}</strong>
+            <span>{user.email}</span>
+          </div>
+        </div>
+        <SegmentedControl
+          kind="tabs"
+          label="Account settings"
+          options={TABS.map(option => ({...option, id: `${id}-${option.value}`, controls: id}))}
+          value={tab}
+          onChange={selectTab}
+        />
+        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the panel scrolls, so the keyboard must reach it */}
+        <div
+          key={tab}
+          id={id}
+          className="account-panel"
+          role="tabpanel"
+          aria-labelledby={`${id}-${tab}`}
+          tabIndex={0}
+        >
+          {panels[tab]}
+        </div>
+        {error && <ErrorLine>{error}</ErrorLine>}
+        {success && <StatusLine kind="success">{success}</StatusLine>}
+        <div className="account-footer">
+          <Button disabled={busy} onClick={() => action.run("sign-out", onSignOut, "")}>
+            <LogOut size={16} />
+            Sign out of Lumora
+          </Button>
         </div>
       </div>
-      <form className="account-name" onSubmit={save}>
-        <Field
-          label="Your name"
-          autoComplete="name"
-          maxLength={NAME_MAX}
-          required
-          value={name}
-          onValue={setName}
-        />
-        <Button
-          type="submit"
-          kind="primary"
-          disabled={work !== null || !chosenName || chosenName === user.name}
-          busy={work === "saving" && "Saving…"}
-        >
-          Save profile
-        </Button>
-      </form>
-      {outcome.error && <ErrorLine>{outcome.error}</ErrorLine>}
-      {outcome.success && <StatusLine kind="success">{outcome.success}</StatusLine>}
-      <hr />
-      <Button
-        disabled={work !== null}
-        busy={work === "leaving" && "Signing out…"}
-        onClick={() => run("leaving", onSignOut)}
-      >
-        <LogOut size={16} />
-        Sign out of Lumora
-      </Button>
     </Modal>
   );
 }

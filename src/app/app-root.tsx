@@ -1,11 +1,12 @@
 import {type ReactNode, useEffect, useLayoutEffect, useState} from "react";
 import type {PrepareReason} from "#shared/bridge/windows.ts";
 import type {SessionBundle} from "#shared/service/records.ts";
-import {AccountDialog} from "../account/account-dialog.tsx";
-import {Button} from "../kit/controls.tsx";
+import {Button, ErrorLine} from "../kit/controls.tsx";
 import {Modal} from "../kit/dialogs/modal.tsx";
 import {ErrorBoundary} from "../kit/error-boundary.tsx";
 import {useVisualViewportVariables} from "../kit/hooks/use-visual-viewport-variables.ts";
+import {setFishCollector} from "../lib/account/fish-catching.ts";
+import {errorText} from "../lib/api.ts";
 import {readRecentProjects} from "../lib/app/projects/recent-projects.ts";
 import {useWindowClaims, useWindowClaimsLoaded} from "../lib/app/windows/use-window-claims.ts";
 import {useStore} from "../lib/state/use-store.ts";
@@ -14,7 +15,7 @@ import {ProfileSetup} from "../sign-in/profile-setup.tsx";
 import {SignInGate} from "../sign-in/sign-in-gate.tsx";
 import {NO_AREAS, type RootAreas} from "./areas.ts";
 import {ErrorScreen} from "./error-screen.tsx";
-import {Lobby, preloadScreens} from "./lazy-screens.tsx";
+import {AccountDialog, Lobby, preloadScreens} from "./lazy-screens.tsx";
 import {invitationKind} from "./pending-invitation.ts";
 import {ProjectScreen} from "./project-screen.tsx";
 import {useProjectShortcuts} from "./project-shortcuts.ts";
@@ -64,6 +65,7 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
   useProjectList(root, accountId, isNamed);
   useVisualViewportVariables();
   usePersonalCustomizationDocument(accountId);
+  useEffect(() => setFishCollector(accountId ?? null), [accountId]);
 
   useEffect(() => {
     if (isNamed) preloadScreens();
@@ -184,19 +186,27 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
         <NewMemberInvitation onDismiss={invitation.dismiss} />
       )}
       {account && state.accountDialogOpen && (
-        <AccountDialog
-          account={account}
-          project={
-            session && {
-              id: session.room.id,
-              name: session.room.name,
-              canManage: session.member.role === "owner",
+        <ErrorBoundary
+          fallback={error => (
+            <Modal title="Your account" onClose={closeAccount}>
+              <ErrorLine>{errorText(error)}</ErrorLine>
+            </Modal>
+          )}
+        >
+          <AccountDialog
+            account={account}
+            project={
+              session && {
+                id: session.room.id,
+                name: session.room.name,
+                canManage: session.member.role === "owner",
+              }
             }
-          }
-          onClose={closeAccount}
-          onUpdate={flow.refreshAccount}
-          onSignOut={flow.signOut}
-        />
+            onClose={closeAccount}
+            onUpdate={flow.refreshAccount}
+            onSignOut={flow.signOut}
+          />
+        </ErrorBoundary>
       )}
       <Toasts />
       <div className="visually-hidden" role="status">

@@ -141,7 +141,7 @@ test("does not open a project claimed by another window", async () => {
   expect(query()).toBe("?lobby=1");
 
   listeners.windows?.({count: 1, claims: [{projectId: "pond", visible: true}]});
-  await screen.getByRole("button", {name: /Pond/}).click();
+  await screen.getByRole("button", {name: /^Pond/}).click();
   expect(recorded.shown).toEqual(["pond"]);
   listeners.windows?.({count: 0, claims: []});
 });

@@ -3,9 +3,11 @@ import {LoadingScreen} from "./start-screens.tsx";
 
 export const Lobby = lazyComponent(() => import("../lobby/lobby.tsx"), <LoadingScreen />);
 export const Studio = lazyComponent(() => import("../studio/studio.tsx"), <LoadingScreen />);
+export const AccountDialog = lazyComponent(() => import("../account/account-dialog.tsx"));
 
-/** Makes switching between the two screens instant, and possible after the network has gone down. */
+/** Makes opening these instant, and possible after the network has gone down. */
 export function preloadScreens(): void {
   Lobby.preload();
   Studio.preload();
+  AccountDialog.preload();
 }

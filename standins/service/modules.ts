@@ -1,4 +1,6 @@
 import {accounts} from "./accounts/accounts.ts";
+import {browserSignIns} from "./accounts/browser-sign-ins.ts";
+import {integrations} from "./accounts/integrations.ts";
 import {signIn} from "./accounts/sign-in.ts";
 import {signupInvitations} from "./accounts/signup-invitations.ts";
 import {browserHandoffs} from "./agent/browser-handoffs.ts";
@@ -39,6 +41,8 @@ export const modules: readonly ServiceModule[] = [
   accounts,
   signIn,
   signupInvitations,
+  browserSignIns,
+  integrations,
   rooms,
   invitations,
   visibility,

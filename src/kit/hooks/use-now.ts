@@ -1,15 +1,13 @@
 import {useEffect, useState} from "react";
 
-const TICK_MS = 1000;
-
-/** The current time, updated every second while `enabled`. */
-export function useNow(enabled: boolean): number {
+/** The current time, updated every `tickMs` while `enabled`. */
+export function useNow(enabled: boolean, tickMs = 1000): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
     if (!enabled) return;
     setNow(Date.now());
-    const timer = setInterval(() => setNow(Date.now()), TICK_MS);
+    const timer = setInterval(() => setNow(Date.now()), tickMs);
     return () => clearInterval(timer);
-  }, [enabled]);
+  }, [enabled, tickMs]);
   return now;
 }

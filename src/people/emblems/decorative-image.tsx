@@ -6,7 +6,7 @@ const MAX_RETRY_MS = 30_000;
 
 type DecorativeImageProps = {src: string} & Pick<
   ComponentProps<"img">,
-  "className" | "style" | "width" | "height"
+  "className" | "style" | "width" | "height" | "loading"
 >;
 
 /**

@@ -1,5 +1,7 @@
 import {setTimeout as sleep} from "node:timers/promises";
 import {z} from "zod";
+import {accounts} from "../accounts/accounts.ts";
+import {browserSignIns} from "../accounts/browser-sign-ins.ts";
 import type {Run} from "../conversation/run-types.ts";
 import {threads} from "../conversation/threads.ts";
 import {defineModule} from "../core.ts";
@@ -106,6 +108,7 @@ export const browserHandoffs = defineModule(core => {
     const proposed = handoff.request.proposedDomains.map(({domain}) => domain);
     if (!domains.every(domain => proposed.includes(domain)))
       throw new HttpError(422, "Choose only sites from the list.");
+    for (const domain of domains) browserSignIns(core).save(accounts(core).authenticate(ctx), domain);
     end(handoff, "done", domains);
     return {};
   });

@@ -1,10 +1,10 @@
 import {z} from "zod";
 import {defineModule} from "../core.ts";
+import {createIdempotencyCache} from "../http/idempotency.ts";
 import {HttpError} from "../http/router.ts";
 import {type RoomAccess, rooms} from "../projects/rooms.ts";
 import {collaboration} from "./collaboration.ts";
 import {exportArchive} from "./export-archive.ts";
-import {createIdempotencyCache} from "./idempotency.ts";
 import {type RepositoryFile, repositories, repositoryFile} from "./repositories.ts";
 
 const IDLE_MINUTES = 30;

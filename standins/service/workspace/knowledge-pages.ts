@@ -1,8 +1,8 @@
 import {z} from "zod";
 import {defineModule} from "../core.ts";
+import {createIdempotencyCache} from "../http/idempotency.ts";
 import {HttpError, type RequestContext} from "../http/router.ts";
 import {type Room, rooms} from "../projects/rooms.ts";
-import {createIdempotencyCache} from "./idempotency.ts";
 
 const BODY_MAX_BYTES = 65_536;
 const PAGE_SIZE_MAX = 100;

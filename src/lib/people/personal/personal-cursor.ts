@@ -20,6 +20,9 @@ export function cursorSvgFor(customization: unknown, svg: string): string | unde
     .replaceAll(DEFAULT_PERSONAL_CUSTOMIZATION.cursorColor, cursorColor);
 }
 
+export const svgCursorCss = (svg: string): string =>
+  `url("data:image/svg+xml,${encodeURIComponent(svg)}") 0 0, auto`;
+
 /** The CSS `cursor` value; none when the stylesheet's default already matches. */
 export function personalCursorCss(customization: unknown, svg: string): string | undefined {
   const chosen = normalizePersonalCustomization(customization);
@@ -32,7 +35,7 @@ export function personalCursorCss(customization: unknown, svg: string): string |
   )
     return undefined;
   const drawn = cursorSvgFor(chosen, svg);
-  return drawn && `url("data:image/svg+xml,${encodeURIComponent(drawn)}") 0 0, auto`;
+  return drawn && svgCursorCss(drawn);
 }
 
 export const personalCursorCssDefault = (customization: unknown) =>

@@ -27,7 +27,7 @@ export const DEFAULT_PERSONAL_CUSTOMIZATION: PersonalCustomization = Object.free
 });
 
 const COLOR = /^#[0-9a-f]{6}$/i;
-const EDITOR_FONT_SIZES = {min: 11, max: 20};
+export const EDITOR_FONT_SIZES: readonly number[] = [11, 12, 13, 14, 15, 16, 17, 18, 19, 20];
 
 /** Keeps the valid fields and defaults the rest. */
 export function normalizePersonalCustomization(value: unknown): PersonalCustomization {
@@ -51,11 +51,7 @@ export function normalizePersonalCustomization(value: unknown): PersonalCustomiz
 }
 
 function isEditorFontSize(value: unknown): value is number {
-  return (
-    Number.isInteger(value) &&
-    Number(value) >= EDITOR_FONT_SIZES.min &&
-    Number(value) <= EDITOR_FONT_SIZES.max
-  );
+  return typeof value === "number" && EDITOR_FONT_SIZES.includes(value);
 }
 
 type StoreOptions = Pick<Parameters<typeof createAccountDeviceStore>[0], "storage" | "page">;

@@ -1,5 +1,5 @@
 import {isDeepStrictEqual} from "node:util";
-import {HttpError} from "../http/router.ts";
+import {HttpError} from "./router.ts";
 
 /** Applies each request id once. A repeat gets the first response; an id reused for other content gets a 400. */
 export function createIdempotencyCache<Response>() {
