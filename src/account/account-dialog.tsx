@@ -139,13 +139,13 @@ export default function AccountDialog({account, project, onClose, onUpdate, onSi
           value={tab}
           onChange={selectTab}
         />
-        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the panel scrolls, so the keyboard must reach it */}
         <div
           key={tab}
           id={id}
           className="account-panel"
           role="tabpanel"
           aria-labelledby={`${id}-${tab}`}
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the panel scrolls, so the keyboard must reach it
           tabIndex={0}
         >
           {panels[tab]}

@@ -10,6 +10,7 @@ import {errorText} from "../lib/api.ts";
 import {readRecentProjects} from "../lib/app/projects/recent-projects.ts";
 import {useWindowClaims, useWindowClaimsLoaded} from "../lib/app/windows/use-window-claims.ts";
 import {useStore} from "../lib/state/use-store.ts";
+import {useProjectRail} from "../lib/workspace/rail/use-project-rail.ts";
 import {usePersonalCustomizationDocument} from "../people/use-personal-customization-document.ts";
 import {ProfileSetup} from "../sign-in/profile-setup.tsx";
 import {SignInGate} from "../sign-in/sign-in-gate.tsx";
@@ -72,9 +73,8 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
   }, [isNamed]);
 
   const windows = useWindowClaims();
-  const rail = areas.useProjectRail({
+  const rail = useProjectRail({
     accountId,
-    token: isNamed ? account?.token : undefined,
     currentId,
     recent: readRecentProjects,
     windows,

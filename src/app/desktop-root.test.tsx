@@ -7,11 +7,11 @@ import {getAccountToken, setMemoryAccountToken} from "../lib/account/account-tok
 import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
 import {addLeaveGuard} from "../lib/app/leaving/leave-guards.ts";
 import type {ShellBridge} from "../lib/bridge.ts";
+import {patchPreferences} from "../lib/storage/preference-records.ts";
 import type {StudioProps} from "../studio/studio.tsx";
 import {fakeService} from "../testing/fake-service.ts";
 import {ADA, openedProject} from "../testing/records.ts";
 import {AppRoot} from "./app-root.tsx";
-import {EMPTY_RAIL, NO_AREAS, type ProjectRailProps} from "./areas.ts";
 
 /**
  * A fake bridge that records calls and exposes listeners. Hoisted because the renderer reads it at import
@@ -201,39 +201,16 @@ test("an invitation deep link navigates to the Lobby", async () => {
   await expect.element(code).toHaveValue("pond-code");
 });
 
-function PlainRail({items, onSelect}: ProjectRailProps) {
-  return (
-    <nav className="project-rail">
-      {items.map(({id, name, highlighted}) => (
-        <button key={id} type="button" data-highlighted={highlighted} onClick={() => onSelect(id, false)}>
-          {name}
-        </button>
-      ))}
-    </nav>
-  );
-}
-
 test("switches projects by click, digit shortcut and Ctrl+Tab", async () => {
-  const rail = {
-    ...EMPTY_RAIL,
-    ready: true,
-    items: ["Pond", "Reef", "Gone"].map(name => ({id: name.toLowerCase(), name, lastOpenedAt: 0})),
-    view: vi.fn(),
-    remove: vi.fn(),
-  };
-  const areas = {...NO_AREAS, useProjectRail: () => rail, ProjectRail: PlainRail};
+  const items = ["Pond", "Reef", "Gone"].map(name => ({id: name.toLowerCase(), name}));
+  patchPreferences(ADA.id, "project-rail", "device", {items});
   history.replaceState(null, "", "?project=pond");
-  const screen = await render(<AppRoot areas={areas} />);
+  const screen = await render(<AppRoot />);
   const heading = (name: string) => screen.getByRole("heading", {name});
   await expect.element(heading("Pond")).toBeVisible();
 
-  await screen.getByRole("button", {name: "Reef"}).click();
+  await screen.getByRole("button", {name: /^Reef/}).click();
   await expect.element(heading("Reef")).toBeVisible();
-  expect(rail.view.mock.calls.slice(-3)).toEqual([
-    ["pond", false],
-    ["reef", true],
-    ["reef", true],
-  ]);
   expect(query()).toBe("?project=reef");
 
   await userEvent.keyboard("{Control>}1{/Control}");
@@ -241,15 +218,15 @@ test("switches projects by click, digit shortcut and Ctrl+Tab", async () => {
 
   await userEvent.keyboard("{Control>}{Tab}");
   await expect
-    .element(screen.getByRole("button", {name: "Reef"}))
+    .element(screen.getByRole("button", {name: /^Reef/}))
     .toHaveAttribute("data-highlighted", "true");
   await expect.element(heading("Pond")).toBeVisible();
   await userEvent.keyboard("{/Control}");
   await expect.element(heading("Reef")).toBeVisible();
 
-  await screen.getByRole("button", {name: "Gone"}).click();
+  await screen.getByRole("button", {name: /^Gone/}).click();
   await expect.element(screen.getByText("You no longer have access to Gone.")).toBeVisible();
-  expect(rail.remove).toHaveBeenCalledWith("gone");
+  await expect.element(screen.getByRole("button", {name: /^Gone/})).not.toBeInTheDocument();
   await expect.element(heading("Reef")).toBeVisible();
 });
 

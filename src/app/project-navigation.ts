@@ -15,14 +15,14 @@ import {parseInvite} from "../lib/lobby/invitations/invitation-codes.ts";
 import {showToast} from "../lib/state/toasts.ts";
 import {persist} from "../lib/storage/preferences.ts";
 import {removeKnowledgeLink, syncWindowUrl} from "../lib/window-address.ts";
-import type {ProjectRailController} from "./areas.ts";
+import type {ProjectRailController} from "../lib/workspace/rail/use-project-rail.ts";
 import {invitationKind, type PendingInvitation, resetUrl} from "./pending-invitation.ts";
 import {ACTIVE_ROOM, type ImportNotice, type NavigationEpoch, type RootStore} from "./root-state.ts";
 
 export interface ProjectNavigationOptions {
   readonly root: RootStore;
   readonly invitation: PendingInvitation;
-  readonly rail: () => ProjectRailController;
+  readonly rail: () => ProjectRailController | undefined;
 }
 
 /** Opening, switching and leaving projects while signed in. */
@@ -33,8 +33,9 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
   let switchToken: string | null = null;
   let isSwitchFromRail = false;
 
+  const railItems = () => rail()?.items ?? [];
   const nameOf = (projectId: string) =>
-    [...rail().items, ...readRecentProjects()].find(({id}) => id === projectId)?.name || "this project";
+    [...railItems(), ...readRecentProjects()].find(({id}) => id === projectId)?.name || "this project";
 
   const switcher = createProjectSwitcher({
     open: (projectId, signal) => openProject(projectId, {signal}),
@@ -56,7 +57,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
     failed(projectId, error) {
       const name = nameOf(projectId);
       if (!isAccessRefusal(error)) return showToast(`Couldn’t open ${name}. Try again.`);
-      rail().remove(projectId);
+      rail()?.remove(projectId);
       showToast(`You no longer have access to ${name}.`);
     },
   });
@@ -89,7 +90,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
       root.beginNavigation();
       recordRecentProject(session);
       persist(ACTIVE_ROOM, id);
-      const isDeferred = mode === "deferred" && !rail().items.some(item => item.id === id);
+      const isDeferred = mode === "deferred" && !railItems().some(item => item.id === id);
       root.set({session, importNotice, deferredProject: isDeferred ? {id, name} : null});
       invitation.set("");
       resetUrl();
@@ -162,8 +163,8 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
         if (getAccountToken() !== token) return;
         root.set({projects: mergeProjects(projects, readRecentProjects())});
         persist(RECENT_PROJECTS_PREFERENCE, projects);
-        rail().seed(projects);
-        rail().refreshNames(projects);
+        rail()?.seed(projects);
+        rail()?.refreshNames(projects);
       } catch {
         // Keep showing the cached list.
       }

@@ -5,7 +5,7 @@ import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {native} from "../lib/bridge.ts";
 import {readArchivedProjects} from "../lib/storage/archived-projects.ts";
 import type {ConversationCopy, RootAreas} from "./areas.ts";
-import {Studio} from "./lazy-screens.tsx";
+import {ProjectRail, Studio} from "./lazy-screens.tsx";
 import {type RailView, railEntries, switcherProjects} from "./rail-inputs.ts";
 import type {Root} from "./root.ts";
 import type {RootState} from "./root-state.ts";
@@ -60,7 +60,7 @@ export function ProjectScreen(props: ProjectScreenProps) {
       conversationsCopied={copy.isCopied(projectId)}
       rail={
         hasRail && (
-          <areas.ProjectRail
+          <ProjectRail
             items={railEntries(railView, state, highlightedId)}
             switcherShortcut={native ? SWITCHER_SHORTCUT : undefined}
             autoFocusCurrent={state.railFocused}

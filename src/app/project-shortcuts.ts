@@ -9,14 +9,14 @@ import {createRecentCycle} from "../lib/app/projects/recent-cycle.ts";
 import {openSwitcher} from "../lib/app/projects/switcher-menu.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {bridge, native} from "../lib/bridge.ts";
-import type {RailProject} from "./areas.ts";
+import type {ProjectRailItem} from "../lib/workspace/rail/rail-state.ts";
 import {isRailVisible} from "./rail-inputs.ts";
 
 const isMac = () => bridge()?.platform === "darwin" || /Mac|iPhone|iPad/.test(navigator.platform);
 
 export interface ProjectShortcutsOptions {
   readonly enabled: boolean;
-  readonly projects: readonly RailProject[];
+  readonly projects: readonly ProjectRailItem[];
   readonly recentOrder: RefObject<readonly string[]>;
   readonly currentId: string | null;
   readonly onSwitch: (projectId: string) => void;

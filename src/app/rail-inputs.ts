@@ -7,7 +7,8 @@ import type {SwitcherProject} from "../lib/app/projects/switcher-menu.ts";
 import {signalRoom} from "../lib/app/windows/background-polling.ts";
 import {native} from "../lib/bridge.ts";
 import {isElementVisible} from "../lib/focus.ts";
-import type {ProjectRailController, ProjectRailEntry} from "./areas.ts";
+import type {ProjectRailEntry} from "../lib/workspace/rail/rail-entries.ts";
+import type {ProjectRailController} from "../lib/workspace/rail/use-project-rail.ts";
 import type {RootState, RootStore} from "./root-state.ts";
 
 const RECENT_ORDER_MAX = 32;

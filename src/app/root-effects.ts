@@ -60,7 +60,7 @@ export function usePrepareHandler({store, navigation, rail}: Root): void {
       currentProject: () => store.get().session?.room.id ?? null,
       leaveHooks: runLeaveTasks,
       settle: waitForInFlightWork,
-      railLeave: projectId => rail.current.view(projectId),
+      railLeave: projectId => rail.current?.view(projectId),
       // Render synchronously: the shell may hide the window as soon as it gets the next reply.
       setWindDown: windDown => flushSync(() => store.set({windDown})),
       setGuardHold: guardHeld => flushSync(() => store.set({guardHeld})),

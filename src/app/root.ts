@@ -1,6 +1,7 @@
 import {getAccountToken} from "../lib/account/account-token.ts";
+import type {ProjectRailController} from "../lib/workspace/rail/use-project-rail.ts";
 import {createAccountFlow} from "./account-flow.ts";
-import {EMPTY_RAIL, type RootAreas} from "./areas.ts";
+import type {RootAreas} from "./areas.ts";
 import {createPendingInvitation} from "./pending-invitation.ts";
 import {createProjectNavigation} from "./project-navigation.ts";
 import {createRootStore} from "./root-state.ts";
@@ -10,7 +11,7 @@ export function createRoot({dropAccountWork}: Pick<RootAreas, "dropAccountWork">
   const store = createRootStore(getAccountToken);
   const invitation = createPendingInvitation(store);
   /** The rail controller from the latest render. */
-  const rail = {current: EMPTY_RAIL};
+  const rail: {current?: ProjectRailController} = {};
   const navigation = createProjectNavigation({root: store, invitation, rail: () => rail.current});
   const {cancelSwitch} = navigation;
   const account = createAccountFlow({root: store, invitation, cancelSwitch, dropAccountWork});

@@ -10,7 +10,8 @@ export interface CodeSampleProps {
 export function CodeSample({label, variable, style}: CodeSampleProps) {
   return (
     <figure className="settings-well code-sample" aria-label={label} style={style}>
-      <b>const</b> {variable} = <i>'make it yours'</i>;
+      <b>const</b> {variable} = <i>'make it yours'</i>
+      {";"}
     </figure>
   );
 }

@@ -4,7 +4,7 @@ export type PreferenceRecord = Readonly<Record<string, unknown>>;
 
 type AccountId = string | null | undefined;
 
-const preferencesKey = (accountId: string, area: string, scope: string): string =>
+export const preferencesKey = (accountId: string, area: string, scope: string): string =>
   `lumora:preferences:v1:${JSON.stringify([accountId, area, scope])}`;
 
 /** The account's stored record for an area and scope. Empty when it is missing or unreadable. */

@@ -30,7 +30,14 @@ export const browserSignIns = defineModule(core => {
     /** Replaces an earlier sign-in for the same site. */
     save(user: User, site: string, details: Partial<BrowserSignIn> = {}): void {
       const now = new Date(core.now()).toISOString();
-      const signIn = {id: core.id("sign-in"), site, signedOut: false, updatedAt: now, createdAt: now, ...details};
+      const signIn = {
+        id: core.id("sign-in"),
+        site,
+        signedOut: false,
+        updatedAt: now,
+        createdAt: now,
+        ...details,
+      };
       byUser.set(user, [...listFor(user).filter(other => other.site !== site), signIn]);
     },
   };

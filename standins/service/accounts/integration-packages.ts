@@ -7,7 +7,12 @@ export interface IntegrationPackage {
   readonly name: string;
   readonly description: string;
   readonly kind: "skill" | "mcp";
-  readonly source: {readonly kind: string; readonly uri?: string; readonly path?: string; readonly revision?: string};
+  readonly source: {
+    readonly kind: string;
+    readonly uri?: string;
+    readonly path?: string;
+    readonly revision?: string;
+  };
   readonly files: readonly {readonly path: string; readonly bytes: number}[];
   readonly mcp?: unknown;
 }
@@ -17,7 +22,11 @@ export interface IntegrationPreview {
   readonly skillText?: string;
 }
 
-export const skillSourceSchema = z.strictObject({repository: z.string(), revision: z.string(), path: z.string()});
+export const skillSourceSchema = z.strictObject({
+  repository: z.string(),
+  revision: z.string(),
+  path: z.string(),
+});
 
 export const connectionDraftSchema = z.strictObject({
   name: z.string().max(64),
@@ -40,10 +49,15 @@ const withDigest = (contents: Omit<IntegrationPackage, "digest">): IntegrationPa
 });
 
 /** Nothing is downloaded: any well-formed source yields a generated skill named after its directory. */
-export function packageSkill({repository, revision, path}: z.infer<typeof skillSourceSchema>): IntegrationPreview {
+export function packageSkill({
+  repository,
+  revision,
+  path,
+}: z.infer<typeof skillSourceSchema>): IntegrationPreview {
   const repositoryName = /^https:\/\/github\.com\/[\w.-]+\/([\w.-]+)$/.exec(repository)?.[1];
   if (!repositoryName) throw new HttpError(422, "Enter the address of a public GitHub repository.");
-  if (!/^[0-9a-f]{40}$/.test(revision)) throw new HttpError(422, "Pin the skill to a full 40-character commit.");
+  if (!/^[0-9a-f]{40}$/.test(revision))
+    throw new HttpError(422, "Pin the skill to a full 40-character commit.");
   if (path.startsWith("/") || path.split("/").includes(".."))
     throw new HttpError(422, "Choose a directory inside the repository.");
   const name = path.split("/").at(-1) || repositoryName;
@@ -60,5 +74,14 @@ export function packageConnection(draft: z.infer<typeof connectionDraftSchema>):
     throw new HttpError(422, "Name the connection with lower-case letters, digits and hyphens.");
   if (!definitionSchema.safeParse(definition).success)
     throw new HttpError(422, "Use an HTTPS address, or a command with its arguments.");
-  return {package: withDigest({name, description, kind: "mcp", source: {kind: "inline"}, files: [], mcp: definition})};
+  return {
+    package: withDigest({
+      name,
+      description,
+      kind: "mcp",
+      source: {kind: "inline"},
+      files: [],
+      mcp: definition,
+    }),
+  };
 }

@@ -21,3 +21,49 @@ export function withAttentionCount(label: string, count: number): string {
   if (count <= 0) return label;
   return `${label}, ${countText(count, "project needs", "projects need")} you`;
 }
+
+/** The run activity of one of the account's projects, as the party socket reports it. */
+export interface ProjectActivity {
+  readonly id: string;
+  readonly activeRuns: number;
+  readonly waitingQuestions: number;
+  readonly lastRunEndedAt?: string;
+  readonly lastRunOutcome?: string;
+}
+
+/** The end time of the last run that the user has seen. Null: there was no run yet. Undefined: not known. */
+export type SeenRunEnd = string | null | undefined;
+
+/** `ownProjects` is undefined while the party socket is disconnected. */
+export function lastRunEndedAtFor(
+  id: string,
+  ownProjects: readonly ProjectActivity[] | undefined,
+): SeenRunEnd {
+  return ownProjects && (ownProjects.find(project => project.id === id)?.lastRunEndedAt || null);
+}
+
+export const isAttentionMark = (mark: RailMark | null | undefined): boolean =>
+  mark === "needs-you" || mark === "failed";
+
+function runResultMark(outcome: string | undefined): RailMark | null {
+  if (outcome === "succeeded" || outcome === "complete") return "finished";
+  return outcome === "failed" || outcome === "error" ? "failed" : null;
+}
+
+function activityMark(activity: ProjectActivity, seen: SeenRunEnd): RailMark | null {
+  if (activity.waitingQuestions > 0) return "needs-you";
+  const isNews = activity.lastRunEndedAt && seen !== undefined && activity.lastRunEndedAt !== seen;
+  const result = isNews ? runResultMark(activity.lastRunOutcome) : null;
+  return result !== "failed" && activity.activeRuns > 0 ? "working" : result;
+}
+
+/** The open project has no mark, and one that another window shows has only those that need the user. */
+export function computeRailMark(
+  activity: ProjectActivity | undefined,
+  seen: SeenRunEnd,
+  {current, shownElsewhere}: {readonly current: boolean; readonly shownElsewhere: boolean},
+): RailMark | null {
+  if (!activity || current) return null;
+  const mark = activityMark(activity, seen);
+  return shownElsewhere && !isAttentionMark(mark) ? null : mark;
+}
