@@ -55,7 +55,7 @@ export const IMPORT_ERROR_MESSAGES: Readonly<Partial<Record<FullImportErrorCode,
 };
 
 /** Errors after which an import pauses and can be resumed. */
-export const RETRYABLE_CODES: ReadonlySet<FullImportErrorCode> = new Set([
+const RETRYABLE_CODES: ReadonlySet<FullImportErrorCode> = new Set([
   "SIGNED_OUT",
   "ACCOUNT_CHANGED",
   "SOURCE_CHANGED",

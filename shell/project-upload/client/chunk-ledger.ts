@@ -10,8 +10,6 @@ export interface Chunk {
   readonly length: number;
 }
 
-export type ChunkLedger = ReturnType<typeof createChunkLedger>;
-
 const keyOf = (part: PersistedImportPart, index: unknown) => `${part.name}/${index}`;
 
 /** Tracks which chunks the service has confirmed, and counts the uploaded bytes. */

@@ -49,7 +49,7 @@ export interface DecodedAnswer {
 }
 
 /** A request that produced no response. */
-export class TransportError extends Error {
+class TransportError extends Error {
   readonly kind: "network" | "aborted" | "too-large";
   readonly code: string | undefined;
 

@@ -10,8 +10,6 @@ import type {ChunkUpload} from "./upload-routes.ts";
 /** Each slice is hashed as it is read; hashing a whole chunk at once would block the event loop. */
 const READ_SLICE_BYTES = 1024 * 1024;
 
-export type PartReader = ReturnType<typeof createPartReader>;
-
 /** Reads chunks from a job's part files, each into its lane's reusable buffer. */
 export function createPartReader(job: Pick<UploadJob, "directory">) {
   const files = new Map<string, Promise<FileHandle>>();

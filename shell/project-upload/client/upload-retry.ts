@@ -45,8 +45,6 @@ export interface UploadRetryOptions {
   readonly sleep: typeof abortableSleep;
 }
 
-export type UploadRetry = ReturnType<typeof createUploadRetry>;
-
 /**
  * The backoff and give-up clocks of one run, shared by its lanes. Giving up throws a retryable error, so the
  * job pauses.

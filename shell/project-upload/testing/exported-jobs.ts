@@ -8,7 +8,6 @@ import {type UploadJob, writeImportState} from "../jobs/job-files.ts";
 
 export const CHUNK_BYTES = 5 * 1024 * 1024;
 export const MANIFEST_BYTES = 1000;
-export const CHECKOUT_PATH = "/work/app";
 
 /** Writes a manifest and a history part of filler bytes, as the exporter would. */
 export async function writeFakeExport(folder: string, historyBytes = 10): Promise<ExportedCopy> {
@@ -57,7 +56,7 @@ export async function createExportedJob(
 ): Promise<UploadJob> {
   const created = createImportState({
     serviceOrigin: "https://service.example",
-    checkoutPath: CHECKOUT_PATH,
+    checkoutPath: "/work/app",
     name: "app",
     now: () => time,
   });

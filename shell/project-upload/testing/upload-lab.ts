@@ -20,7 +20,6 @@ const ROUTES = {
 } as const;
 
 export type UploadRoute = keyof typeof ROUTES;
-export type UploadLab = Awaited<ReturnType<typeof startUploadLab>>;
 
 /** A fault that sends an error response. */
 export const respond = (status: number, body: object = {}, retryAfter?: number): Fault => ({
