@@ -42,6 +42,9 @@ const server = createServer({key: certificate.privateKey, cert: certificate.pem}
   request.on("end", () => response.end(JSON.stringify(isChunk ? {} : {...session, ...status})));
 });
 
+// Under load, a sender can be idle for longer than the default.
+server.keepAliveTimeout = 0;
+
 async function measure(...args: readonly (string | number)[]): Promise<UploadFigures> {
   receivedBytes = 0;
   const {stdout} = await promisify(execFile)(
@@ -57,10 +60,10 @@ async function measure(...args: readonly (string | number)[]): Promise<UploadFig
 function summarise(label: string, runs: readonly UploadFigures[]): number {
   const speeds = runs.map(run => BYTES / 1e6 / run.seconds).sort((a, b) => a - b);
   const median = speeds[Math.floor(speeds.length / 2)] ?? 0;
-  const stalls = runs.map(run => run.stallMs.toFixed(0)).join(", ");
+  const stalls = runs.map(run => `${run.stallMs.toFixed(0)} (${run.stallCpuMs.toFixed(0)})`).join(", ");
   const memory = (Math.max(...runs.map(run => run.addedBytes)) / MIB).toFixed(0);
   console.log(
-    `  ${label.padEnd(14)} ${median.toFixed(0)} MB/s, memory +${memory} MiB, longest stalls ${stalls} ms`,
+    `  ${label.padEnd(14)} ${median.toFixed(0)} MB/s, memory +${memory} MiB, longest stalls (CPU time) ${stalls} ms`,
   );
   return median;
 }

@@ -79,8 +79,7 @@ function faultKinds(service: StandInService, expireToken: () => void): readonly 
       errors: ["UPLOAD_EXPIRED"],
       fault: {run: () => store.loseSessions({closeRequests: true})},
     },
-    // A session that is lost before the new token's first success counts as another account's.
-    {name: "expired token", errors: ["SIGNED_OUT", "ACCOUNT_CHANGED"], fault: {run: expireToken}},
+    {name: "expired token", errors: ["SIGNED_OUT"], fault: {run: expireToken}},
   ];
 }
 
@@ -166,6 +165,8 @@ async function runImport(service: StandInService, root: string, random: Random):
     const run = () => {
       count(`fault: ${name}`);
       for (const code of errors) explained.add(code);
+      // A session that is lost before a new token's first success counts as another account's.
+      if (explained.has("SIGNED_OUT") && explained.has("UPLOAD_EXPIRED")) explained.add("ACCOUNT_CHANGED");
       return fault.run?.();
     };
     service.injectFault(method, path, {...fault, skip: random.number(passes), run});
