@@ -8,6 +8,7 @@ export {
   type ApiRequest,
   api,
   authApi,
+  createServiceClient,
   downloadApiFile,
   parseResponse,
 } from "./service/service-client.ts";

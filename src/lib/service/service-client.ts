@@ -5,7 +5,7 @@ import {getAccountToken} from "../account/account-token.ts";
 import {announceSessionExpired} from "../account/session-expired.ts";
 import {startAskLatencyProbe} from "../app/telemetry/ask-latency.ts";
 import {serverUrl as resolvedServerUrl} from "./addresses.ts";
-import {ApiError, CONNECTION_LOST} from "./api-error.ts";
+import {ApiError, CONNECTION_LOST, parseRetryAfter} from "./api-error.ts";
 import {hasDotSegment} from "./api-path.ts";
 import {ENCRYPTED_BODY_TYPE, encryptRequestBody, isEncryptedRequest} from "./request-encryption.ts";
 import {serviceKeys} from "./request-keys.ts";
@@ -25,6 +25,8 @@ export interface ApiOptions {
   readonly token?: string | null;
   /** Any JSON value. */
   readonly body?: unknown;
+  /** Compresses the body. */
+  readonly gzip?: boolean;
   readonly signal?: AbortSignal;
   /** Aborts the request, including its preflight and encryption, after this long. */
   readonly timeoutMs?: number;
@@ -65,6 +67,10 @@ export function parseResponse<Result>(schema: z.ZodMiniType<Result>, body: unkno
   const result = z.safeParse(schema, body);
   if (!result.success) throw new Error(UNEXPECTED_RESPONSE, {cause: result.error});
   return result.data;
+}
+
+function compress(text: string): Promise<ArrayBuffer> {
+  return new Response(new Blob([text]).stream().pipeThrough(new CompressionStream("gzip"))).arrayBuffer();
 }
 
 function signalOf({signal, timeoutMs}: ApiOptions): AbortSignal | undefined {
@@ -158,10 +164,13 @@ export function createServiceClient({
         : await findRunRoute({fetch, serverUrl, room, url, headers, body, isEncrypted, signal});
     if (route.capability !== undefined) headers[CAPABILITY_HEADER] = route.capability;
 
-    let content = body === undefined ? undefined : JSON.stringify(body);
+    let content: string | ArrayBuffer | undefined = body === undefined ? undefined : JSON.stringify(body);
     if (content !== undefined && isEncrypted) {
       content = await encrypt(content, method, url, authorization, route.key, signal);
       headers["Content-Type"] = ENCRYPTED_BODY_TYPE;
+    } else if (content !== undefined && options.gzip) {
+      content = await compress(content);
+      headers["Content-Encoding"] = "gzip";
     }
 
     let response: Response;
@@ -189,6 +198,7 @@ export function createServiceClient({
         String(message ?? `Request failed (${response.status}). Try again.`),
         response.status,
         textOf(json, "code"),
+        parseRetryAfter(response.headers.get("Retry-After")),
       );
     }
     onResponse?.(json);

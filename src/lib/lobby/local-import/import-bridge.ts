@@ -1,5 +1,7 @@
-import type {FullImportProgress} from "#shared/bridge/project-copies.ts";
+import type {DiscoveredCheckout} from "#shared/bridge/local-projects.ts";
+import type {FullImportProgress, FullImportSummary} from "#shared/bridge/project-copies.ts";
 import {isObjectValue, type ShellBridge} from "#src/lib/bridge.ts";
+import {sameOrigin} from "#src/lib/service/addresses.ts";
 
 /** The stages of an upload in progress, which excludes a paused one. */
 export const UPLOAD_ACTIVE_STAGES: ReadonlySet<string> = new Set<FullImportProgress["stage"]>([
@@ -9,19 +11,56 @@ export const UPLOAD_ACTIVE_STAGES: ReadonlySet<string> = new Set<FullImportProgr
   "verifying",
 ]);
 
-type HistoryArchiveBridge = Required<
-  Pick<ShellBridge, "listProjectHistoryArchive" | "readProjectHistoryArchive" | "discoverProjects">
->;
+const ARCHIVE_OPERATIONS = ["listProjectHistoryArchive", "readProjectHistoryArchive", "discoverProjects"] as const;
 
-/** Whether the shell can read transcripts of local coding tools. */
-export function hasHistoryArchiveBridge(bridge: unknown): bridge is HistoryArchiveBridge {
-  return (
-    isObjectValue(bridge) &&
-    ["listProjectHistoryArchive", "readProjectHistoryArchive", "discoverProjects"].every(
-      member => typeof Reflect.get(bridge, member) === "function",
-    )
-  );
+const IMPORT_BRIDGE_OPERATIONS = [
+  ...ARCHIVE_OPERATIONS,
+  "exportFullProject",
+  "resumeProjectUpload",
+  "cancelProjectUpload",
+  "getProjectUploads",
+  "acknowledgeProjectUpload",
+  "onProjectUploadProgress",
+  "readTranscriptHints",
+] as const;
+
+const GITHUB_OPERATIONS = [
+  "getTobbleGithubConnection",
+  "prepareTobbleGithubProject",
+  "cancelTobbleGithubProject",
+] as const;
+
+type BridgeWith<Member extends keyof ShellBridge> = ShellBridge & Required<Pick<ShellBridge, Member>>;
+
+export type HistoryArchiveBridge = BridgeWith<(typeof ARCHIVE_OPERATIONS)[number]>;
+export type ImportBridge = BridgeWith<(typeof IMPORT_BRIDGE_OPERATIONS)[number]>;
+
+const offering =
+  <Member extends keyof ShellBridge>(members: readonly Member[]) =>
+  (bridge: unknown): bridge is BridgeWith<Member> =>
+    isObjectValue(bridge) && members.every(member => typeof Reflect.get(bridge, member) === "function");
+
+/** The shell can read transcripts of local coding tools. */
+export const hasHistoryArchiveBridge = offering(ARCHIVE_OPERATIONS);
+/** False for a desktop app that is too old to import. */
+export const hasImportBridge = offering(IMPORT_BRIDGE_OPERATIONS);
+/** Only the primary application process connects folders to Git sync. */
+export const hasConnectBridge = offering(["connectTobbleProject"]);
+export const hasGithubBridge = offering(GITHUB_OPERATIONS);
+
+/** The id is empty for a folder that is only known from its upload. */
+export type ImportCheckout = Pick<DiscoveredCheckout, "id" | "path"> &
+  Partial<Pick<DiscoveredCheckout, "remote" | "tobbleProject">>;
+
+export function offersConnect(bridge: ShellBridge | undefined, checkout: ImportCheckout): boolean {
+  return hasConnectBridge(bridge) && checkout.remote === "github" && !checkout.tobbleProject;
 }
+
+/** The folder is on GitHub, or has no remote and can be published there. */
+export const suitsGithub = ({remote}: ImportCheckout): boolean => remote === "github" || remote === "none";
+
+/** For cancels and acknowledgements, whose failure leaves nothing to do or to show. */
+export const ignoreFailure = (): undefined => undefined;
 
 export async function isProjectUploadBusy(
   bridge: Pick<ShellBridge, "projectUploadsBusy"> | null | undefined,
@@ -31,4 +70,18 @@ export async function isProjectUploadBusy(
   } catch {
     return false;
   }
+}
+
+/** Runs discovery and returns the available checkout at `path`. A failed scan finds nothing. */
+export async function findCheckout(bridge: HistoryArchiveBridge, path: string): Promise<DiscoveredCheckout | undefined> {
+  const discovery = await bridge.discoverProjects().catch(() => undefined);
+  return discovery?.projects
+    .flatMap(({checkouts}) => checkouts)
+    .find(checkout => checkout.path === path && checkout.available);
+}
+
+/** The shell's uploads to this service. A failed call lists none. */
+export async function listUploads(bridge: ImportBridge, serverUrl: string): Promise<FullImportSummary[]> {
+  const uploads = await bridge.getProjectUploads().catch(() => []);
+  return uploads.filter(({serviceOrigin}) => sameOrigin(serviceOrigin, serverUrl));
 }

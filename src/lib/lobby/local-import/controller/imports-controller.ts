@@ -1,0 +1,192 @@
+import type {AccountScope} from "../account-scope.ts";
+import {
+  findCheckout,
+  hasConnectBridge,
+  hasGithubBridge,
+  type ImportBridge,
+  type ImportCheckout,
+  ignoreFailure,
+  listUploads,
+  UPLOAD_ACTIVE_STAGES,
+} from "../import-bridge.ts";
+import {ImportStopped} from "../import-failures.ts";
+import {linkedRoomFor, newEntry, reconcileCompletedUploads, withEntry} from "../imported-checkouts.ts";
+import {createImportSteps, type JoinProject} from "./import-steps.ts";
+import {findBusyRow, type ImportsStore} from "./imports-state.ts";
+import {awaitsGithub, importsWithConnect, isCancellable, isOpenable} from "./row-state.ts";
+import {createSyncStatusLoader} from "./sync-status-loader.ts";
+
+const COPYING_PAUSED = "Copying paused. Try again to continue.";
+const FOLDER_MISSING = "Refresh the project list and try again.";
+
+interface ImportsControllerOptions {
+  readonly scope: AccountScope;
+  readonly bridge: ImportBridge;
+  readonly state: ImportsStore;
+  /** Captures the window's navigation state and returns a `join` that is valid while it lasts. */
+  readonly prepareJoin: () => JoinProject;
+}
+
+/** The user's actions on local folders, one at a time, and the background work for one account. */
+export function createImportsController({scope: accountScope, bridge, state, prepareJoin}: ImportsControllerOptions) {
+  const {serverUrl, isSameAccount} = accountScope;
+  const store: AccountScope["store"] = {
+    ...accountScope.store,
+    update(change) {
+      accountScope.store.update(change);
+      state.patch({record: store.read()});
+    },
+  };
+  const scope = {...accountScope, store};
+  const steps = createImportSteps({scope, bridge, state});
+  const syncStatuses = createSyncStatusLoader(scope, state);
+  /** The checkout that each row last acted on, for retries. */
+  const remembered = new Map<string, ImportCheckout>();
+
+  const canAct = () => isSameAccount() && !findBusyRow(state.get());
+  const linkedRoom = (path: string) => linkedRoomFor(store.read(), path, serverUrl, state.get().roomIds);
+
+  function select(checkout: ImportCheckout): void {
+    remembered.set(checkout.path, checkout);
+    state.patch({lobbyStatus: null});
+    state.clearOtherErrors(checkout.path);
+  }
+
+  /** Opens the folder's project, or imports the folder if it has none. */
+  function start(checkout: ImportCheckout): void {
+    const context = {...state.get(), bridge, serverUrl};
+    if (!canAct() || awaitsGithub(context, checkout)) return;
+    select(checkout);
+    const {path, tobbleProject} = checkout;
+    let roomId = linkedRoom(path);
+    if (!roomId && tobbleProject) {
+      if (!context.roomIds) return;
+      if (context.roomIds.has(tobbleProject)) {
+        store.update(record => withEntry(record, path, newEntry(tobbleProject, serverUrl)));
+        roomId = tobbleProject;
+      }
+    }
+    if (roomId) void steps.openExisting(checkout, {roomId, notice: null}, prepareJoin());
+    else void steps.startImport(checkout, prepareJoin(), {connect: importsWithConnect(context, checkout)});
+  }
+
+  function connect(checkout: ImportCheckout): void {
+    const {id, path} = checkout;
+    const roomId = linkedRoom(path);
+    const isUploading = state
+      .get()
+      .uploads.some(({checkoutPath, stage}) => checkoutPath === path && (stage === "paused" || UPLOAD_ACTIVE_STAGES.has(stage)));
+    if (!canAct() || !id || !hasConnectBridge(bridge) || isUploading || !roomId) return;
+    const {githubConversion, githubPendingLink} = store.read().entries[path] ?? {};
+    if (githubConversion) return convert({...checkout, remote: "github"});
+    if (hasGithubBridge(bridge) && !githubPendingLink) return;
+    select(checkout);
+    void steps.connect(checkout, roomId, githubPendingLink?.repositoryId);
+  }
+
+  function convert(checkout: ImportCheckout): void {
+    const roomId = linkedRoom(checkout.path);
+    if (!canAct() || !state.get().roomIds || !checkout.id || !roomId) return;
+    if (!hasGithubBridge(bridge) || !hasConnectBridge(bridge)) return;
+    select(checkout);
+    void steps.convert(checkout, roomId).then(() => syncStatuses.reload(roomId));
+  }
+
+  function cancel(path: string): void {
+    const row = state.get().rows.get(path);
+    if (row?.kind !== "busy" || !isCancellable(row, bridge)) return;
+    if (row.stage.stage !== "connecting") {
+      state.setRow(path, {...row, cancelled: true});
+      return row.controller.abort();
+    }
+    state.setRow(path, {...row, connectCancelled: true});
+    // Once the project exists, its import continues with the conversations.
+    if (!row.committed) row.controller.abort();
+    bridge.cancelTobbleConnect?.(row.checkoutId).catch(ignoreFailure);
+  }
+
+  /** Opens the project before its step has finished. The transcript sync copies the remaining conversations. */
+  function openNow(path: string): void {
+    const row = state.get().rows.get(path);
+    if (row?.kind !== "busy" || !row.committed || !isOpenable(row)) return;
+    row.controller.abort();
+    void steps.openExisting(remembered.get(path) ?? {id: "", path}, row.committed, prepareJoin());
+  }
+
+  function openNowForRoom(roomId: string): void {
+    for (const [path, row] of state.get().rows) if (row.kind === "busy" && row.committed?.roomId === roomId) openNow(path);
+  }
+
+  async function retry(path: string): Promise<void> {
+    const row = state.get().rows.get(path);
+    const checkout = remembered.get(path);
+    if (!canAct() || row?.kind !== "error") return;
+    if (!checkout) {
+      if (!row.importId) return;
+      state.clearOtherErrors(path);
+      return steps.startImport({id: "", path}, prepareJoin(), {resumeImportId: row.importId});
+    }
+    if (row.connect || !hasGithubBridge(bridge)) {
+      state.setRow(path, undefined);
+      return row.connect ? connect(checkout) : start(checkout);
+    }
+    // The failed attempt may have given the folder a remote.
+    const rediscovered = await findCheckout(bridge, path);
+    if (!isSameAccount() || state.get().rows.get(path) !== row) return;
+    if (rediscovered) start(rediscovered);
+    else state.setRow(path, {kind: "error", message: FOLDER_MISSING, retryable: true});
+  }
+
+  /** Shows the uploads that the shell paused, and follows those that outlived a reload or a restart. */
+  async function pickUpUploads(signal: AbortSignal): Promise<void> {
+    const uploads = await listUploads(bridge, serverUrl);
+    if (signal.aborted) return;
+    state.patch({uploads});
+    for (const {checkoutPath: path, stage, importId, error} of uploads) {
+      const isRunning = UPLOAD_ACTIVE_STAGES.has(stage);
+      const checkout = isRunning ? await findCheckout(bridge, path) : undefined;
+      if (signal.aborted) return;
+      if (state.get().rows.has(path)) continue;
+      if (stage === "paused")
+        state.setRow(path, {kind: "error", message: error?.message || COPYING_PAUSED, retryable: true, importId});
+      else if (checkout) {
+        remembered.set(path, checkout);
+        void steps.startImport(checkout, prepareJoin());
+      } else if (isRunning) void steps.startImport({id: "", path}, prepareJoin(), {resumeImportId: importId});
+    }
+  }
+
+  function recordFinishedUploads(): void {
+    const {uploads, roomIds} = state.get();
+    if (!roomIds || uploads.length === 0) return;
+    const {map, acknowledge} = reconcileCompletedUploads(store.read(), uploads, serverUrl, roomIds, new Date().toISOString());
+    if (acknowledge.length === 0) return;
+    store.write(map);
+    state.patch({record: store.read(), uploads: uploads.filter(({importId}) => !acknowledge.includes(importId))});
+    for (const importId of acknowledge) bridge.acknowledgeProjectUpload(importId).catch(ignoreFailure);
+  }
+
+  async function checkGithub(): Promise<void> {
+    const connection = await bridge.getTobbleGithubConnection?.().catch(() => undefined);
+    state.patch({githubAvailable: connection?.available === true});
+  }
+
+  /** Starts the background work. The returned function stops following every step, without cancelling uploads. */
+  function activate(): () => void {
+    const lifetime = new AbortController();
+    const unsubscribe = state.subscribe(() => {
+      recordFinishedUploads();
+      if (hasConnectBridge(bridge)) void syncStatuses.loadMissing();
+    });
+    void checkGithub();
+    void pickUpUploads(lifetime.signal);
+    return () => {
+      lifetime.abort();
+      unsubscribe();
+      for (const row of state.get().rows.values()) if (row.kind === "busy") row.controller.abort(new ImportStopped());
+      state.patch({rows: new Map()});
+    };
+  }
+
+  return {activate, start, connect, convert, cancel, openNow, openNowForRoom, retry};
+}

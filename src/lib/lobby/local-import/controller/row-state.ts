@@ -1,0 +1,123 @@
+import type {ShellBridge} from "#src/lib/bridge.ts";
+import {CONNECTION_PENDING} from "../github/github-conversion.ts";
+import {isSameRepository} from "../github/github-link.ts";
+import {hasConnectBridge, hasGithubBridge, hasImportBridge, type ImportCheckout, offersConnect, suitsGithub} from "../import-bridge.ts";
+import {type ImportStageName, importStageLabel, isCancellableStage} from "../import-stages.ts";
+import {entryFor, linkedRoomFor} from "../imported-checkouts.ts";
+import type {BusyRow, ImportsState, RowOffer} from "./imports-state.ts";
+
+const PENDING_ELSEWHERE =
+  "Conversion is pending. Its original recovery record is required; open the project to review it.";
+
+export type RowAction = RowOffer | "update" | "wait";
+
+interface IdleRowState {
+  readonly kind: "idle";
+  readonly action: RowAction;
+  /** The remaining fields are set only with the action "open". */
+  readonly roomId?: string;
+  readonly connectable?: true;
+  readonly convertible?: true;
+  readonly conversionNotice?: string;
+}
+
+export type ImportRowState =
+  | IdleRowState
+  | {
+      readonly kind: "busy";
+      readonly importId?: string;
+      readonly stage: ImportStageName;
+      readonly label: string;
+      readonly cancellable: boolean;
+      readonly openable: boolean;
+      readonly offer?: RowOffer;
+    }
+  | {readonly kind: "error"; readonly message: string; readonly retryable: boolean};
+
+export interface RowContext extends ImportsState {
+  readonly bridge: ShellBridge | undefined;
+  readonly serverUrl: string;
+}
+
+export function isCancellable(row: BusyRow, bridge: ShellBridge | undefined): boolean {
+  if (row.cancelled) return false;
+  if (row.stage.stage !== "connecting") return isCancellableStage(row.stage);
+  return !row.connectCancelled && row.checkoutId !== "" && bridge?.cancelTobbleConnect !== undefined;
+}
+
+/** The project can be opened before the step has finished. */
+export function isOpenable({cancelled, committed, converting, stage}: BusyRow): boolean {
+  return !cancelled && committed !== undefined && (converting === true || stage.stage === "copying-conversations");
+}
+
+/** The folder's action depends on whether the service offers GitHub, which is not known yet. */
+export function awaitsGithub({bridge, githubAvailable}: RowContext, checkout: ImportCheckout): boolean {
+  return hasGithubBridge(bridge) && suitsGithub(checkout) && githubAvailable === null;
+}
+
+/** Importing the folder also connects it to GitHub. */
+export function importsWithConnect({bridge, githubAvailable}: RowContext, checkout: ImportCheckout): boolean {
+  return hasGithubBridge(bridge)
+    ? githubAvailable === true && !checkout.tobbleProject && suitsGithub(checkout)
+    : offersConnect(bridge, checkout);
+}
+
+/** What a folder's row shows and offers. */
+export function rowState(context: RowContext, checkout: ImportCheckout): ImportRowState {
+  const {bridge, serverUrl, rows, record, roomIds} = context;
+  const {path, tobbleProject} = checkout;
+  if (!hasImportBridge(bridge)) return {kind: "idle", action: "update"};
+
+  const row = rows.get(path);
+  if (row?.kind === "error") return {kind: "error", message: row.message, retryable: row.retryable};
+  if (row)
+    return {
+      kind: "busy",
+      importId: row.importId,
+      stage: row.stage.stage,
+      label: importStageLabel(row.stage),
+      cancellable: isCancellable(row, bridge),
+      openable: isOpenable(row),
+      offer: row.offer,
+    };
+
+  const roomId = linkedRoomFor(record, path, serverUrl, roomIds);
+  if (roomId) return linkedRowState(context, checkout, roomId);
+  if (tobbleProject && roomIds?.has(tobbleProject)) return linkedRowState(context, checkout, tobbleProject);
+  if ((tobbleProject && !roomIds) || awaitsGithub(context, checkout)) return {kind: "idle", action: "wait"};
+  return {kind: "idle", action: importsWithConnect(context, checkout) ? "connect" : "import"};
+}
+
+function linkedRowState(context: RowContext, checkout: ImportCheckout, roomId: string): IdleRowState {
+  const {bridge, serverUrl, record, githubAvailable, syncStatuses, conversionNotices, connectedHere} = context;
+  const {id, path, tobbleProject} = checkout;
+  const entry = entryFor(record, path, roomId, serverUrl);
+  const recovery = entry?.githubConversion;
+  const status = syncStatuses.get(roomId);
+
+  const isConverted =
+    status?.linked &&
+    status.conversion?.state === "complete" &&
+    recovery &&
+    isSameRepository(recovery.repository, status.repository);
+  const isPendingElsewhere = status?.conversion?.state === "pending" && !recovery;
+  const needsConnect = hasGithubBridge(bridge)
+    ? githubAvailable && (entry?.githubPendingLink || isConverted) && !tobbleProject
+    : offersConnect(bridge, checkout);
+  const isConnectable = needsConnect && connectedHere.get(path) !== roomId;
+  const canUseGithub = githubAvailable && hasGithubBridge(bridge) && hasConnectBridge(bridge) && id && suitsGithub(checkout);
+  const isConvertible =
+    canUseGithub && status?.available && !status.linked && status.capabilities.convert && !isPendingElsewhere;
+  const conversionNotice =
+    conversionNotices.get(path) ??
+    (isPendingElsewhere ? PENDING_ELSEWHERE : isConverted && isConnectable && CONNECTION_PENDING);
+
+  return {
+    kind: "idle",
+    action: "open",
+    roomId,
+    ...(isConnectable && {connectable: true}),
+    ...(isConvertible && {convertible: true}),
+    ...(conversionNotice && {conversionNotice}),
+  };
+}
