@@ -17,6 +17,7 @@ import {SignInGate} from "../sign-in/sign-in-gate.tsx";
 import {NO_AREAS, type RootAreas} from "./areas.ts";
 import {ErrorScreen} from "./error-screen.tsx";
 import {AccountDialog, Lobby, preloadScreens} from "./lazy-screens.tsx";
+import {useLocalImports} from "./local-imports.ts";
 import {invitationKind} from "./pending-invitation.ts";
 import {ProjectScreen} from "./project-screen.tsx";
 import {useProjectShortcuts} from "./project-shortcuts.ts";
@@ -24,7 +25,6 @@ import {useAttentionAnnouncement, useRailTracking, useRoomSignals} from "./rail-
 import {createRoot} from "./root.ts";
 import {
   useAccountCheck,
-  useConversationCopyStart,
   useInertPage,
   usePrepareHandler,
   useProjectList,
@@ -48,7 +48,6 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
   const {store, invitation, navigation, account: flow} = root;
   const state = useStore(store);
   const {account, session, windDown, loading, reconnectError} = state;
-  const [projectIds, setProjectIds] = useState<ReadonlySet<string> | null>(null);
 
   const accountId = account?.user.id;
   const isNamed = Boolean(account?.user.name.trim());
@@ -94,8 +93,7 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
     currentId,
     onSwitch: navigation.switchProject,
   });
-  const copy = areas.useConversationCopy(account, projectIds);
-  useConversationCopyStart(root, state, copy);
+  const {imports, picked, copy, onRecentRooms} = useLocalImports(root, state);
 
   const openAccount = () => store.set({accountDialogOpen: true});
   const closeAccount = () => store.set({accountDialogOpen: false});
@@ -121,7 +119,6 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
       return (
         <ProjectScreen
           key={JSON.stringify([accountId, session.room.id, session.member.id])}
-          areas={areas}
           root={root}
           state={state}
           account={account}
@@ -139,7 +136,9 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
         invite={projectInvite}
         setInvite={invitation.set}
         onJoin={navigation.openSession}
-        onRecentRooms={setProjectIds}
+        imports={imports}
+        picked={picked}
+        onRecentRooms={onRecentRooms}
         onAccount={openAccount}
       />
     );

@@ -12,12 +12,13 @@ import {
 } from "../lib/app/projects/recent-projects.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {parseInvite} from "../lib/lobby/invitations/invitation-codes.ts";
+import type {ImportNoticeContent} from "../lib/lobby/local-import/import-notice.ts";
 import {showToast} from "../lib/state/toasts.ts";
 import {persist} from "../lib/storage/preferences.ts";
 import {removeKnowledgeLink, syncWindowUrl} from "../lib/window-address.ts";
 import type {ProjectRailController} from "../lib/workspace/rail/use-project-rail.ts";
 import {invitationKind, type PendingInvitation, resetUrl} from "./pending-invitation.ts";
-import {ACTIVE_ROOM, type ImportNotice, type NavigationEpoch, type RootStore} from "./root-state.ts";
+import {ACTIVE_ROOM, type NavigationEpoch, type RootStore} from "./root-state.ts";
 
 export interface ProjectNavigationOptions {
   readonly root: RootStore;
@@ -72,7 +73,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
   /** Navigates to an opened project. A `deferred` one is not added to the rail until it is used. */
   const openSession = async (
     session: SessionBundle,
-    importNotice: ImportNotice | null = null,
+    importNotice: ImportNoticeContent | null = null,
     mode: "now" | "deferred" = "now",
   ): Promise<void> => {
     const {id, name} = session.room;
@@ -133,7 +134,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
     /** Opens an imported project, unless the user has navigated since the import began. */
     async joinImportedProject(
       session: SessionBundle,
-      notice: ImportNotice | null,
+      notice: ImportNoticeContent | null,
       guard: NavigationEpoch,
       {checkoutPath = null}: {readonly checkoutPath?: string | null} = {},
     ): Promise<boolean> {

@@ -4,8 +4,9 @@ import {openSwitcher} from "../lib/app/projects/switcher-menu.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {native} from "../lib/bridge.ts";
 import {readArchivedProjects} from "../lib/storage/archived-projects.ts";
-import type {ConversationCopy, RootAreas} from "./areas.ts";
+import {ImportNotice} from "../lobby/local-projects/import-notice.tsx";
 import {ProjectRail, Studio} from "./lazy-screens.tsx";
+import type {ConversationCopy} from "./local-imports.ts";
 import {type RailView, railEntries, switcherProjects} from "./rail-inputs.ts";
 import type {Root} from "./root.ts";
 import type {RootState} from "./root-state.ts";
@@ -13,7 +14,6 @@ import type {RootState} from "./root-state.ts";
 const SWITCHER_SHORTCUT = "⌘⇧O";
 
 export interface ProjectScreenProps {
-  readonly areas: RootAreas;
   readonly root: Root;
   readonly state: RootState;
   readonly account: AccountSession;
@@ -26,7 +26,7 @@ export interface ProjectScreenProps {
 
 /** Connects the Studio to the root state, the rail and the switcher. */
 export function ProjectScreen(props: ProjectScreenProps) {
-  const {areas, root, state, account, session, railView, highlightedId, copy, onAccount} = props;
+  const {root, state, account, session, railView, highlightedId, copy, onAccount} = props;
   const {store, navigation} = root;
   const {rail} = railView;
   const projectId = session.room.id;
@@ -49,15 +49,15 @@ export function ProjectScreen(props: ProjectScreenProps) {
       onAccount={onAccount}
       banner={
         importNotice && (
-          <areas.ImportBanner
+          <ImportNotice
             roomId={projectId}
             notice={importNotice}
             onDismiss={() => store.set({importNotice: null})}
           />
         )
       }
-      conversationsCopying={copy.isCopying(projectId)}
-      conversationsCopied={copy.isCopied(projectId)}
+      conversationsCopying={copy.copying}
+      conversationsCopied={copy.copied}
       rail={
         hasRail && (
           <ProjectRail

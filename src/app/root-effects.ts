@@ -1,4 +1,4 @@
-import {useEffect, useEffectEvent, useLayoutEffect} from "react";
+import {useEffect, useLayoutEffect} from "react";
 import {flushSync} from "react-dom";
 import {useEventListener} from "../kit/hooks/use-event-listener.ts";
 import {checkAccountToken} from "../lib/account/session-check.ts";
@@ -17,7 +17,6 @@ import {clearSignInCallback} from "../lib/sign-in/sign-in.ts";
 import {createPoller} from "../lib/state/poller.ts";
 import {onFocus} from "../lib/state/wake-sources.ts";
 import {windowTitle} from "../lib/window-address.ts";
-import type {ConversationCopy} from "./areas.ts";
 import {initialInvitation} from "./pending-invitation.ts";
 import type {Root} from "./root.ts";
 import type {RootState} from "./root-state.ts";
@@ -137,21 +136,4 @@ export function useProjectList(
     window.addEventListener("storage", follow);
     return () => window.removeEventListener("storage", follow);
   }, [store, navigation, accountId, isNamed]);
-}
-
-/** Starts or resumes copying local conversations when an imported project opens. */
-export function useConversationCopyStart(
-  {navigation}: Root,
-  {account, session}: RootState,
-  copy: ConversationCopy,
-): void {
-  const projectId = account && session?.room.id;
-  const start = useEffectEvent((roomId: string) => {
-    const checkoutPath = navigation.takeImportedCheckout(roomId) ?? copy.unfinishedCheckout(roomId);
-    if (checkoutPath) copy.start({roomId, checkoutPath});
-  });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: restart when the account or token changes
-  useEffect(() => {
-    if (projectId) start(projectId);
-  }, [projectId, account?.user.id, account?.token]);
 }

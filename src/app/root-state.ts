@@ -1,14 +1,10 @@
 import type {AccountSession, RoomSummary, SessionBundle} from "#shared/service/records.ts";
 import type {WindDownState} from "../lib/app/leaving/prepare-handler.ts";
+import type {ImportNoticeContent} from "../lib/lobby/local-import/import-notice.ts";
 import {createStore} from "../lib/state/store.ts";
 
 /** Preference key for the id of the project last open on this device. */
 export const ACTIVE_ROOM = "active-room";
-
-/** The banner shown in a project after a local import. */
-export interface ImportNotice {
-  readonly roomId: string;
-}
 
 export interface RootState {
   readonly account: AccountSession | null;
@@ -18,7 +14,7 @@ export interface RootState {
   /** Non-empty while the reconnect screen is shown. */
   readonly reconnectError: string;
   readonly signInNotice: string;
-  readonly importNotice: ImportNotice | null;
+  readonly importNotice: ImportNoticeContent | null;
   /** The service's project list, followed by recent local entries that it lacks. */
   readonly projects: readonly RoomSummary[];
   /** The pending invitation code, or "". */

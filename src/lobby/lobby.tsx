@@ -3,6 +3,8 @@ import {useEffect, useEffectEvent, useState} from "react";
 import type {AccountSession, RoomSummary, SessionBundle} from "#shared/service/records.ts";
 import {EmptyState, ErrorLine, IconButton, Notice, TextButton} from "../kit/controls.tsx";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
+import type {LocalImportsController} from "../lib/lobby/local-import/controller/use-local-project-imports.ts";
+import type {PickedProjects} from "../lib/lobby/local-projects/use-picked-projects.ts";
 import {enterProject, entryErrorText, type ProjectEntry} from "../lib/lobby/project-entry.ts";
 import type {ProjectListState} from "../lib/lobby/project-list-loader.ts";
 import {useProjectList} from "../lib/lobby/use-project-list.ts";
@@ -10,6 +12,7 @@ import {useAction} from "../lib/state/use-action.ts";
 import {countText} from "../lib/text/text-limits.ts";
 import {CubeCreature, QuietCube, WelcomeCube} from "../people/emblems/emblem-variants.tsx";
 import {AccountButton} from "./account-button.tsx";
+import {LocalProjectsSection} from "./local-projects/local-projects-section.tsx";
 import {RecentProjects} from "./recent-projects.tsx";
 import {StartPanel} from "./start-panel.tsx";
 import "../kit/panes/pane-chrome.css";
@@ -22,16 +25,20 @@ export interface LobbyProps {
   readonly setInvite: (code: string) => void;
   /** Navigates to the project. The Lobby stays if another window holds it. */
   readonly onJoin: (session: SessionBundle) => Promise<void>;
+  readonly imports: LocalImportsController;
+  readonly picked: PickedProjects;
   /** Receives the ids of the account's projects, or null until they have loaded. */
   readonly onRecentRooms: (projectIds: ReadonlySet<string> | null) => void;
   readonly onAccount: () => void;
 }
 
 /** The screen without an open project: lists the account's projects, and creates or joins one. */
-export default function Lobby({account, invite, setInvite, onJoin, onRecentRooms, onAccount}: LobbyProps) {
+export default function Lobby(props: LobbyProps) {
+  const {account, invite, setInvite, onJoin, imports, picked, onRecentRooms, onAccount} = props;
   const {user, token} = account;
   const list = useProjectList(token);
   useReportedIds(list, onRecentRooms);
+  useRefreshAfterImport(list.refresh, imports.committedProjects);
 
   const [entry, setEntry] = useState<ProjectEntry | null>(null);
   const enter = useAction(async (requested: ProjectEntry) => {
@@ -43,7 +50,8 @@ export default function Lobby({account, invite, setInvite, onJoin, onRecentRooms
   const isReopening = entry?.kind === "reopen";
 
   const reopen = ({id}: RoomSummary) => {
-    if (!windowClaims.showIfHeld(id)) void enter.run({kind: "reopen", projectId: id});
+    if (id === imports.copyingConversationsRoomId) imports.openNowForRoom(id);
+    else if (!windowClaims.showIfHeld(id)) void enter.run({kind: "reopen", projectId: id});
   };
 
   return (
@@ -76,7 +84,9 @@ export default function Lobby({account, invite, setInvite, onJoin, onRecentRooms
                 accountId={user.id}
                 rooms={list.rooms}
                 openingId={isReopening && enter.pending ? entry.projectId : null}
-                disabled={() => enter.pending}
+                disabled={({id}) =>
+                  enter.pending || (imports.busy && id !== imports.copyingConversationsRoomId)
+                }
                 onOpen={reopen}
               />
             ) : (
@@ -85,13 +95,14 @@ export default function Lobby({account, invite, setInvite, onJoin, onRecentRooms
               </div>
             )}
           </section>
+          <LocalProjectsSection imports={imports} picked={picked} />
         </div>
         <StartPanel
           user={user}
           invite={invite}
           setInvite={setInvite}
           status={list.status}
-          disabled={enter.pending}
+          disabled={enter.pending || imports.busy}
           submitting={enter.pending && !isReopening}
           error={isReopening ? "" : error}
           onModeChange={enter.clearError}
@@ -108,6 +119,14 @@ function useReportedIds({rooms, roomsLoaded}: ProjectListState, onChange: LobbyP
   const report = useEffectEvent(() => onChange(ids && new Set(ids)));
   // biome-ignore lint/correctness/useExhaustiveDependencies: compared by value
   useEffect(() => report(), [JSON.stringify(ids)]);
+}
+
+function useRefreshAfterImport(refresh: () => void, committedProjects: number): void {
+  const [atMount] = useState(committedProjects);
+  const onCommit = useEffectEvent(refresh);
+  useEffect(() => {
+    if (committedProjects !== atMount) onCommit();
+  }, [committedProjects, atMount]);
 }
 
 function listCountText({rooms, roomsLoaded, roomsLoading}: ProjectListState): string {

@@ -17,6 +17,8 @@ import {githubAuthorization} from "./github/authorization.ts";
 import {githubRelay} from "./github/relay.ts";
 import {githubRepositories} from "./github/repositories.ts";
 import {requestEncryption} from "./http/request-encryption.ts";
+import {conversions} from "./imports/conversions.ts";
+import {importedSources} from "./imports/imported-sources.ts";
 import {decisions} from "./models/decisions.ts";
 import {models} from "./models/models.ts";
 import {usage} from "./models/usage.ts";
@@ -74,4 +76,6 @@ export const modules: readonly ServiceModule[] = [
   githubAuthorization,
   githubRepositories,
   githubRelay,
+  importedSources,
+  conversions,
 ];

@@ -25,6 +25,8 @@ export interface Subagent {
   readonly parentId: string | null;
   readonly name: string;
   readonly status: "running" | "complete" | "error";
+  /** The tool call that launched it. */
+  readonly launchId?: string;
   readonly nickname?: string;
   readonly task?: string;
   readonly model?: string;
@@ -121,15 +123,20 @@ export const messages = defineModule(core => {
       return message;
     },
 
-    /** Imports a thread's history, oldest first. Only the last `tailCount` messages appear in snapshots. */
+    /** Sets a thread's imported history, oldest first. Only the last `tailCount` messages appear in snapshots. */
     importHistory(
       room: Room,
       thread: StoredThread,
       history: readonly StoredMessage[],
       tailCount: number,
     ): void {
+      const replaced = new Set(earlier.get(thread.id));
       earlier.set(thread.id, history);
-      list(room).push(...history.slice(history.length - tailCount));
+      const others = list(room).filter(message => !replaced.has(message));
+      // Messages that were written here follow the imported ones.
+      const at = others.findIndex(({threadId}) => threadId === thread.id);
+      others.splice(at < 0 ? others.length : at, 0, ...history.slice(history.length - tailCount));
+      byRoom.set(room.id, others);
       thread.imported = {
         messageCount: history.length,
         tailCount,

@@ -61,7 +61,7 @@ export interface UploadSession {
   readonly folder: string;
   readonly parts: readonly UploadPart[];
   status: "receiving" | "verifying" | "committed" | "failed" | "cancelled" | "expired";
-  project?: {readonly roomId: string; readonly withheld: readonly object[]};
+  project?: {readonly roomId: string; readonly workingCommit: string; readonly withheld: readonly object[]};
   error?: VerificationError;
 }
 

@@ -166,7 +166,7 @@ export const uploads = defineModule(core => {
       files,
     });
     session.status = "committed";
-    session.project = {roomId: room.id, withheld};
+    session.project = {roomId: room.id, workingCommit, withheld};
   }
 
   routes.post("/project-uploads", async ctx => {

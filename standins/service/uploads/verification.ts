@@ -108,7 +108,7 @@ async function matchesManifest(folder: string, manifest: FullProjectManifest): P
   );
 }
 
-async function git(folder: string, ...args: string[]): Promise<Buffer> {
+export async function git(folder: string, ...args: string[]): Promise<Buffer> {
   const {code, stdout, stderr} = await runProcess("git", ["-c", "gc.auto=0", ...args], {
     cwd: folder,
     env: {PATH: process.env.PATH, GIT_CONFIG_NOSYSTEM: "1", GIT_CONFIG_GLOBAL: devNull},

@@ -6,7 +6,10 @@ const MAX_REPOSITORY_NAME_LENGTH = 100;
 /** The last component of a POSIX or Windows path. */
 export const folderName = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? "";
 
-export function importedProjectName(checkout: {readonly path: string}, project?: {readonly name: string}): string {
+export function importedProjectName(
+  checkout: {readonly path: string},
+  project?: {readonly name: string},
+): string {
   const name = folderName(checkout.path).trim() || project?.name.trim() || "Imported project";
   return takeCodeUnits(name, MAX_PROJECT_NAME_LENGTH);
 }

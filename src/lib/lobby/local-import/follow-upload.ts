@@ -108,7 +108,9 @@ async function awaitShell(options: FollowUploadOptions): Promise<FullImportResul
   signal.addEventListener("abort", cancel);
 
   try {
-    return await (resumeImportId ? bridge.resumeProjectUpload(resumeImportId) : bridge.exportFullProject(checkout.id));
+    return await (resumeImportId
+      ? bridge.resumeProjectUpload(resumeImportId)
+      : bridge.exportFullProject(checkout.id));
   } finally {
     unsubscribe();
     signal.removeEventListener("abort", cancel);

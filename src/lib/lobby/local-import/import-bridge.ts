@@ -11,7 +11,11 @@ export const UPLOAD_ACTIVE_STAGES: ReadonlySet<string> = new Set<FullImportProgr
   "verifying",
 ]);
 
-const ARCHIVE_OPERATIONS = ["listProjectHistoryArchive", "readProjectHistoryArchive", "discoverProjects"] as const;
+const ARCHIVE_OPERATIONS = [
+  "listProjectHistoryArchive",
+  "readProjectHistoryArchive",
+  "discoverProjects",
+] as const;
 
 const IMPORT_BRIDGE_OPERATIONS = [
   ...ARCHIVE_OPERATIONS,
@@ -73,7 +77,10 @@ export async function isProjectUploadBusy(
 }
 
 /** Runs discovery and returns the available checkout at `path`. A failed scan finds nothing. */
-export async function findCheckout(bridge: HistoryArchiveBridge, path: string): Promise<DiscoveredCheckout | undefined> {
+export async function findCheckout(
+  bridge: HistoryArchiveBridge,
+  path: string,
+): Promise<DiscoveredCheckout | undefined> {
   const discovery = await bridge.discoverProjects().catch(() => undefined);
   return discovery?.projects
     .flatMap(({checkouts}) => checkouts)

@@ -1,7 +1,13 @@
 import {fieldOf} from "#shared/service/fields.ts";
-import {type FullRepositoryCapability, parseFullRepositoryCapability} from "#shared/service/upload-protocol.ts";
+import {
+  type FullRepositoryCapability,
+  parseFullRepositoryCapability,
+} from "#shared/service/upload-protocol.ts";
 import {type ApiRequest, errorStatus} from "#src/lib/api.ts";
-import {parseTranscriptCapability, type TranscriptCapability} from "../transcript-copy/transcript-protocol.ts";
+import {
+  parseTranscriptCapability,
+  type TranscriptCapability,
+} from "../transcript-copy/transcript-protocol.ts";
 
 export interface ImportCapabilities {
   readonly fullRepository: FullRepositoryCapability | null;

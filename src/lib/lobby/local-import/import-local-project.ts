@@ -11,7 +11,13 @@ import {hasConnectBridge, hasImportBridge, ignoreFailure, listUploads} from "./i
 import {readImportCapabilities} from "./import-capabilities.ts";
 import {ImportFailure, throwIfInterrupted, UPDATE_REQUIRED} from "./import-failures.ts";
 import {type ImportNoticeContent, importNoticeFor, withGithubLines} from "./import-notice.ts";
-import {entryFor, newEntry, withConversationsComplete, withEntry, withoutPendingLink} from "./imported-checkouts.ts";
+import {
+  entryFor,
+  newEntry,
+  withConversationsComplete,
+  withEntry,
+  withoutPendingLink,
+} from "./imported-checkouts.ts";
 
 const SERVER_UNSUPPORTED = "This Lumora server can’t copy complete projects yet. Nothing was copied.";
 
@@ -20,7 +26,9 @@ export interface CommittedProject {
   readonly notice: ImportNoticeContent | null;
 }
 
-export interface LocalImportOptions extends Omit<AccountScope, "accountId">, Omit<FollowUploadOptions, "bridge"> {
+export interface LocalImportOptions
+  extends Omit<AccountScope, "accountId">,
+    Omit<FollowUploadOptions, "bridge"> {
   readonly bridge: ShellBridge | undefined;
   /** Connects the folder to Git sync after the upload. */
   readonly connect: boolean;
@@ -39,15 +47,24 @@ export interface LocalImportResult extends CommittedProject {
 }
 
 /** Opens a project. Returns undefined if the response is not a bundle of that project. */
-export async function openImportedProject(api: ApiRequest, roomId: string): Promise<SessionBundle | undefined> {
+export async function openImportedProject(
+  api: ApiRequest,
+  roomId: string,
+): Promise<SessionBundle | undefined> {
   const response = await api(apiPath`/rooms/${roomId}/open`, {method: "POST", body: {}});
   return isSessionBundle(response, roomId) ? parseResponse(sessionBundleSchema, response) : undefined;
 }
 
-async function findPausedUpload({bridge, checkout, serverUrl, resumeImportId}: FollowUploadOptions & {readonly serverUrl: string}) {
+async function findPausedUpload({
+  bridge,
+  checkout,
+  serverUrl,
+  resumeImportId,
+}: FollowUploadOptions & {readonly serverUrl: string}) {
   if (resumeImportId) return resumeImportId;
   const uploads = await listUploads(bridge, serverUrl);
-  return uploads.find(({stage, checkoutPath}) => stage === "paused" && checkoutPath === checkout.path)?.importId;
+  return uploads.find(({stage, checkoutPath}) => stage === "paused" && checkoutPath === checkout.path)
+    ?.importId;
 }
 
 /**
@@ -72,7 +89,11 @@ export async function importLocalProject(options: LocalImportOptions): Promise<L
   const {importId, roomId, receipt, hints, bundle} = await followUpload({...options, bridge});
   store.update(record => {
     const pendingLink = entryFor(record, path, roomId, serverUrl)?.githubPendingLink;
-    return withEntry(record, path, newEntry(roomId, serverUrl, options.githubRepositoryId ?? pendingLink?.repositoryId));
+    return withEntry(
+      record,
+      path,
+      newEntry(roomId, serverUrl, options.githubRepositoryId ?? pendingLink?.repositoryId),
+    );
   });
   await bridge.acknowledgeProjectUpload(importId).catch(ignoreFailure);
   let notice = importNoticeFor(roomId, receipt);
@@ -103,7 +124,8 @@ export async function importLocalProject(options: LocalImportOptions): Promise<L
       if (progress.total > 0) onStage({stage: "copying-conversations", ...progress});
     },
   });
-  if (isCleanTranscriptResult(transcripts)) store.update(record => withConversationsComplete(record, path, true));
+  if (isCleanTranscriptResult(transcripts))
+    store.update(record => withConversationsComplete(record, path, true));
 
   onStage({stage: "opening"});
   // The upload's bundle predates the conversations, but it still opens the project.

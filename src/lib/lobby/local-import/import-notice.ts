@@ -1,6 +1,13 @@
 import * as z from "zod/mini";
 import type {FullImportReceipt} from "#shared/bridge/project-copies.ts";
-import {filteredList, lenient, lenientList, nonEmptyString, stringOrEmpty, withFallback} from "#shared/service/lenient.ts";
+import {
+  filteredList,
+  lenient,
+  lenientList,
+  nonEmptyString,
+  stringOrEmpty,
+  withFallback,
+} from "#shared/service/lenient.ts";
 import {compareText} from "#src/lib/text/compare-text.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
 
@@ -66,7 +73,8 @@ export function importNoticeFor(roomId: string, raw: Partial<FullImportReceipt>)
   const gitNotCarried = gitNotCarriedLines(receipt.refsNotCarried, receipt.stashCount);
 
   const hasWithheld = withheld.length + withheldUnlisted + contentWithheld.length > 0;
-  if (!hasWithheld && filteredNotCopied.length + foldersNotCopied.length + gitNotCarried.length === 0) return null;
+  if (!hasWithheld && filteredNotCopied.length + foldersNotCopied.length + gitNotCarried.length === 0)
+    return null;
   const hasHistory = Boolean(receipt.head?.commit) || receipt.commitCount > 0;
   return {
     roomId,

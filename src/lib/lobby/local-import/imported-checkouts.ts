@@ -45,7 +45,10 @@ export interface ImportedCheckouts {
 
 type Entries = readonly (readonly [string, ImportedCheckoutEntry])[];
 
-const recordOf = (entries: Entries): ImportedCheckouts => ({version: 2, entries: Object.fromEntries(entries)});
+const recordOf = (entries: Entries): ImportedCheckouts => ({
+  version: 2,
+  entries: Object.fromEntries(entries),
+});
 
 const storedSchema = z.object({version: z.literal(2), entries: z.record(z.string(), z.unknown())});
 
@@ -67,7 +70,10 @@ export interface ImportedCheckoutsStore {
   readonly update: (change: (record: ImportedCheckouts) => ImportedCheckouts) => void;
 }
 
-export function importedCheckoutsStore(storage: StorageArea | undefined, accountId: string): ImportedCheckoutsStore {
+export function importedCheckoutsStore(
+  storage: StorageArea | undefined,
+  accountId: string,
+): ImportedCheckoutsStore {
   const key = `orbelle:user:${accountId}:imported-checkouts-v2`;
 
   const read = () => {
@@ -98,7 +104,11 @@ export function importedCheckoutsStore(storage: StorageArea | undefined, account
 }
 
 /** An entry for a folder that is linked now and whose conversations are still to be copied. */
-export function newEntry(roomId: string, serverUrl: string, pendingRepositoryId?: number): ImportedCheckoutEntry {
+export function newEntry(
+  roomId: string,
+  serverUrl: string,
+  pendingRepositoryId?: number,
+): ImportedCheckoutEntry {
   return {
     roomId,
     serverUrl,
@@ -109,14 +119,20 @@ export function newEntry(roomId: string, serverUrl: string, pendingRepositoryId?
 }
 
 /** Sets the path's entry and keeps the most recently imported entries. */
-export function withEntry(record: ImportedCheckouts, path: string, entry: ImportedCheckoutEntry): ImportedCheckouts {
+export function withEntry(
+  record: ImportedCheckouts,
+  path: string,
+  entry: ImportedCheckoutEntry,
+): ImportedCheckouts {
   const entries = Object.entries({...record.entries, [path]: entry});
   entries.sort(([, a], [, b]) => Date.parse(b.importedAt) - Date.parse(a.importedAt));
   return recordOf(entries.slice(0, MAX_ENTRIES));
 }
 
 export function withoutEntry(record: ImportedCheckouts, path: string): ImportedCheckouts {
-  return record.entries[path] ? recordOf(Object.entries(record.entries).filter(([key]) => key !== path)) : record;
+  return record.entries[path]
+    ? recordOf(Object.entries(record.entries).filter(([key]) => key !== path))
+    : record;
 }
 
 export function withoutPendingLink(record: ImportedCheckouts, path: string): ImportedCheckouts {
@@ -126,7 +142,11 @@ export function withoutPendingLink(record: ImportedCheckouts, path: string): Imp
   return {...record, entries: {...record.entries, [path]: connected}};
 }
 
-export function withConversationsComplete(record: ImportedCheckouts, path: string, value: boolean): ImportedCheckouts {
+export function withConversationsComplete(
+  record: ImportedCheckouts,
+  path: string,
+  value: boolean,
+): ImportedCheckouts {
   const entry = record.entries[path];
   if (!entry || entry.conversationsComplete === value) return record;
   return {...record, entries: {...record.entries, [path]: {...entry, conversationsComplete: value}}};

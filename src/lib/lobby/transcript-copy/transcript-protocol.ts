@@ -35,7 +35,8 @@ export type ArchivePosition = HistoryArchivePosition;
 export const comparePositions = (a: ArchivePosition, b: ArchivePosition): number =>
   a.byteOffset - b.byteOffset || a.fragmentOffset - b.fragmentOffset;
 
-export const isSamePosition = (a: ArchivePosition, b: ArchivePosition): boolean => comparePositions(a, b) === 0;
+export const isSamePosition = (a: ArchivePosition, b: ArchivePosition): boolean =>
+  comparePositions(a, b) === 0;
 
 export function recordStart({provenance, fragment}: HistoryArchiveRecord): ArchivePosition {
   return {byteOffset: provenance.byteOffset, fragmentOffset: fragment?.characterOffset ?? 0};
@@ -62,7 +63,11 @@ const keySchema = z.object({
 });
 
 /** Returns undefined for ids that the service does not accept. */
-export function importedSourceKey(tool: string, sessionId: string, agentId = ""): ImportedSourceKey | undefined {
+export function importedSourceKey(
+  tool: string,
+  sessionId: string,
+  agentId = "",
+): ImportedSourceKey | undefined {
   return keySchema.safeParse({tool, sessionId, agentId}).data;
 }
 
@@ -72,7 +77,9 @@ export const keyText = ({tool, sessionId, agentId}: ImportedSourceKey): string =
 export const importedSourcesPath = (roomId: string): string => apiPath`/rooms/${roomId}/imported-sources`;
 
 export function importedSourcePath(roomId: string, {tool, sessionId, agentId}: ImportedSourceKey): string {
-  return importedSourcesPath(roomId) + apiPath`/${tool}/${sessionId}` + (agentId && apiPath`/agents/${agentId}`);
+  return (
+    importedSourcesPath(roomId) + apiPath`/${tool}/${sessionId}` + (agentId && apiPath`/agents/${agentId}`)
+  );
 }
 
 const lookupEntrySchema = z.object({
@@ -84,7 +91,10 @@ export type ImportedSourceEntry = Readonly<z.infer<typeof lookupEntrySchema>>;
 
 export const importedSourceLookupSchema = z.object({sources: lenientList(lookupEntrySchema)});
 
-export function isAlreadyCopied(entry: ImportedSourceEntry | undefined, source: HistoryArchiveSource): boolean {
+export function isAlreadyCopied(
+  entry: ImportedSourceEntry | undefined,
+  source: HistoryArchiveSource,
+): boolean {
   return (
     entry?.state === "complete" &&
     entry.completed?.revision === source.revision &&

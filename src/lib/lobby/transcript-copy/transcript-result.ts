@@ -65,7 +65,12 @@ export function failedTranscriptResult(
 }
 
 /** Nothing is left to copy. */
-export function isCleanTranscriptResult({stopped, failed, issues, stillWriting}: TranscriptCopyResult): boolean {
+export function isCleanTranscriptResult({
+  stopped,
+  failed,
+  issues,
+  stillWriting,
+}: TranscriptCopyResult): boolean {
   return !stopped && failed.length === 0 && issues.length === 0 && stillWriting === 0;
 }
 

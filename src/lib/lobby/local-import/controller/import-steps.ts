@@ -6,8 +6,21 @@ import {importedProjectName} from "../folder-names.ts";
 import {connectFolder, connectNoticeLines} from "../github/connect-folder.ts";
 import {conversionNotice, convertToGithub} from "../github/github-conversion.ts";
 import {prepareGithubLink} from "../github/github-link.ts";
-import {hasConnectBridge, hasGithubBridge, type ImportBridge, type ImportCheckout, offersConnect} from "../import-bridge.ts";
-import {GithubStepError, IMPORT_FAILED, ImportCancelled, ImportStopped, importErrorText, throwIfInterrupted} from "../import-failures.ts";
+import {
+  hasConnectBridge,
+  hasGithubBridge,
+  type ImportBridge,
+  type ImportCheckout,
+  offersConnect,
+} from "../import-bridge.ts";
+import {
+  GithubStepError,
+  IMPORT_FAILED,
+  ImportCancelled,
+  ImportStopped,
+  importErrorText,
+  throwIfInterrupted,
+} from "../import-failures.ts";
 import {type CommittedProject, importLocalProject, openImportedProject} from "../import-local-project.ts";
 import {type ImportNoticeContent, withGithubLines} from "../import-notice.ts";
 import {newEntry, withEntry, withoutEntry, withoutPendingLink} from "../imported-checkouts.ts";
@@ -31,7 +44,13 @@ interface ImportStepsOptions {
 export function createImportSteps({scope, bridge, state}: ImportStepsOptions) {
   const {api, store, serverUrl, isSameAccount} = scope;
 
-  const optionsFor = ({signal, onStage}: RowStep, checkout: ImportCheckout) => ({...scope, bridge, checkout, signal, onStage});
+  const optionsFor = ({signal, onStage}: RowStep, checkout: ImportCheckout) => ({
+    ...scope,
+    bridge,
+    checkout,
+    signal,
+    onStage,
+  });
 
   function markConnected(path: string, roomId: string): void {
     store.update(record => withoutPendingLink(record, path));
@@ -54,11 +73,17 @@ export function createImportSteps({scope, bridge, state}: ImportStepsOptions) {
   }
 
   /** The folder's repository already has a project, so nothing is uploaded. */
-  async function openLinkedProject(step: RowStep, checkout: ImportCheckout, link: GithubProjectLink, join: JoinProject) {
+  async function openLinkedProject(
+    step: RowStep,
+    checkout: ImportCheckout,
+    link: GithubProjectLink,
+    join: JoinProject,
+  ) {
     const {roomId, repositoryId} = link;
     const bundle = await openImportedProject(api, roomId);
     throwIfInterrupted({signal: step.signal, isSameAccount});
-    if (!bundle) throw new GithubStepError("Could not open the linked project. Try again.", {retryable: true});
+    if (!bundle)
+      throw new GithubStepError("Could not open the linked project. Try again.", {retryable: true});
     store.update(record => withEntry(record, checkout.path, newEntry(roomId, serverUrl, repositoryId)));
     const result = hasConnectBridge(bridge) ? await connectInStep(step, checkout, roomId) : undefined;
     step.end();
@@ -73,7 +98,12 @@ export function createImportSteps({scope, bridge, state}: ImportStepsOptions) {
   ): Promise<void> {
     const {id, path} = checkout;
     const offer = connect ? "connect" : "import";
-    const step = state.beginStep(path, {stage: {stage: "reading"}, checkoutId: id, importId: resumeImportId, offer});
+    const step = state.beginStep(path, {
+      stage: {stage: "reading"},
+      checkoutId: id,
+      importId: resumeImportId,
+      offer,
+    });
     const options = optionsFor(step, checkout);
 
     const onCommitted = (committed: CommittedProject) => {
@@ -108,7 +138,11 @@ export function createImportSteps({scope, bridge, state}: ImportStepsOptions) {
     }
   }
 
-  async function openExisting(checkout: ImportCheckout, {roomId, notice}: CommittedProject, join: JoinProject): Promise<void> {
+  async function openExisting(
+    checkout: ImportCheckout,
+    {roomId, notice}: CommittedProject,
+    join: JoinProject,
+  ): Promise<void> {
     const {id, path} = checkout;
     const step = state.beginStep(path, {stage: {stage: "opening"}, checkoutId: id});
     try {
@@ -126,8 +160,16 @@ export function createImportSteps({scope, bridge, state}: ImportStepsOptions) {
   }
 
   /** Connects an imported folder. With GitHub, its repository must still be the one that was prepared. */
-  async function connect(checkout: ImportCheckout, roomId: string, repositoryId: number | undefined): Promise<void> {
-    const step = state.beginStep(checkout.path, {stage: {stage: "connecting"}, checkoutId: checkout.id, offer: "open"});
+  async function connect(
+    checkout: ImportCheckout,
+    roomId: string,
+    repositoryId: number | undefined,
+  ): Promise<void> {
+    const step = state.beginStep(checkout.path, {
+      stage: {stage: "connecting"},
+      checkoutId: checkout.id,
+      offer: "open",
+    });
     try {
       if (hasGithubBridge(bridge)) {
         const options = optionsFor(step, {...checkout, remote: "github"});
@@ -157,7 +199,11 @@ export function createImportSteps({scope, bridge, state}: ImportStepsOptions) {
     });
     let notice: string;
     try {
-      const result = await convertToGithub({...optionsFor(step, checkout), roomId, newAttemptId: () => crypto.randomUUID()});
+      const result = await convertToGithub({
+        ...optionsFor(step, checkout),
+        roomId,
+        newAttemptId: () => crypto.randomUUID(),
+      });
       if (result.connect.ok) markConnected(path, roomId);
       notice = conversionNotice(result);
     } catch (error) {

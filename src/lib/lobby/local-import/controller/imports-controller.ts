@@ -28,7 +28,12 @@ interface ImportsControllerOptions {
 }
 
 /** The user's actions on local folders, one at a time, and the background work for one account. */
-export function createImportsController({scope: accountScope, bridge, state, prepareJoin}: ImportsControllerOptions) {
+export function createImportsController({
+  scope: accountScope,
+  bridge,
+  state,
+  prepareJoin,
+}: ImportsControllerOptions) {
   const {serverUrl, isSameAccount} = accountScope;
   const store: AccountScope["store"] = {
     ...accountScope.store,
@@ -75,13 +80,17 @@ export function createImportsController({scope: accountScope, bridge, state, pre
     const roomId = linkedRoom(path);
     const isUploading = state
       .get()
-      .uploads.some(({checkoutPath, stage}) => checkoutPath === path && (stage === "paused" || UPLOAD_ACTIVE_STAGES.has(stage)));
+      .uploads.some(
+        ({checkoutPath, stage}) =>
+          checkoutPath === path && (stage === "paused" || UPLOAD_ACTIVE_STAGES.has(stage)),
+      );
     if (!canAct() || !id || !hasConnectBridge(bridge) || isUploading || !roomId) return;
     const {githubConversion, githubPendingLink} = store.read().entries[path] ?? {};
-    if (githubConversion) return convert({...checkout, remote: "github"});
-    if (hasGithubBridge(bridge) && !githubPendingLink) return;
-    select(checkout);
-    void steps.connect(checkout, roomId, githubPendingLink?.repositoryId);
+    if (githubConversion) convert({...checkout, remote: "github"});
+    else if (githubPendingLink || !hasGithubBridge(bridge)) {
+      select(checkout);
+      void steps.connect(checkout, roomId, githubPendingLink?.repositoryId);
+    }
   }
 
   function convert(checkout: ImportCheckout): void {
@@ -97,7 +106,8 @@ export function createImportsController({scope: accountScope, bridge, state, pre
     if (row?.kind !== "busy" || !isCancellable(row, bridge)) return;
     if (row.stage.stage !== "connecting") {
       state.setRow(path, {...row, cancelled: true});
-      return row.controller.abort();
+      row.controller.abort();
+      return;
     }
     state.setRow(path, {...row, connectCancelled: true});
     // Once the project exists, its import continues with the conversations.
@@ -114,7 +124,8 @@ export function createImportsController({scope: accountScope, bridge, state, pre
   }
 
   function openNowForRoom(roomId: string): void {
-    for (const [path, row] of state.get().rows) if (row.kind === "busy" && row.committed?.roomId === roomId) openNow(path);
+    for (const [path, row] of state.get().rows)
+      if (row.kind === "busy" && row.committed?.roomId === roomId) openNow(path);
   }
 
   async function retry(path: string): Promise<void> {
@@ -148,7 +159,12 @@ export function createImportsController({scope: accountScope, bridge, state, pre
       if (signal.aborted) return;
       if (state.get().rows.has(path)) continue;
       if (stage === "paused")
-        state.setRow(path, {kind: "error", message: error?.message || COPYING_PAUSED, retryable: true, importId});
+        state.setRow(path, {
+          kind: "error",
+          message: error?.message || COPYING_PAUSED,
+          retryable: true,
+          importId,
+        });
       else if (checkout) {
         remembered.set(path, checkout);
         void steps.startImport(checkout, prepareJoin());
@@ -159,10 +175,19 @@ export function createImportsController({scope: accountScope, bridge, state, pre
   function recordFinishedUploads(): void {
     const {uploads, roomIds} = state.get();
     if (!roomIds || uploads.length === 0) return;
-    const {map, acknowledge} = reconcileCompletedUploads(store.read(), uploads, serverUrl, roomIds, new Date().toISOString());
+    const {map, acknowledge} = reconcileCompletedUploads(
+      store.read(),
+      uploads,
+      serverUrl,
+      roomIds,
+      new Date().toISOString(),
+    );
     if (acknowledge.length === 0) return;
     store.write(map);
-    state.patch({record: store.read(), uploads: uploads.filter(({importId}) => !acknowledge.includes(importId))});
+    state.patch({
+      record: store.read(),
+      uploads: uploads.filter(({importId}) => !acknowledge.includes(importId)),
+    });
     for (const importId of acknowledge) bridge.acknowledgeProjectUpload(importId).catch(ignoreFailure);
   }
 
@@ -183,7 +208,8 @@ export function createImportsController({scope: accountScope, bridge, state, pre
     return () => {
       lifetime.abort();
       unsubscribe();
-      for (const row of state.get().rows.values()) if (row.kind === "busy") row.controller.abort(new ImportStopped());
+      for (const row of state.get().rows.values())
+        if (row.kind === "busy") row.controller.abort(new ImportStopped());
       state.patch({rows: new Map()});
     };
   }

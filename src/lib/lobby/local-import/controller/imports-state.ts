@@ -59,7 +59,11 @@ export interface ImportsState {
 }
 
 /** Returns a copy of the map with one entry set, or removed if `value` is undefined. */
-export function withValue<Value>(map: ReadonlyMap<string, Value>, key: string, value: Value | undefined): Map<string, Value> {
+export function withValue<Value>(
+  map: ReadonlyMap<string, Value>,
+  key: string,
+  value: Value | undefined,
+): Map<string, Value> {
   const copy = new Map(map);
   if (value === undefined) copy.delete(key);
   else copy.set(key, value);
@@ -68,6 +72,11 @@ export function withValue<Value>(map: ReadonlyMap<string, Value>, key: string, v
 
 export function findBusyRow({rows}: ImportsState): BusyRow | undefined {
   return [...rows.values()].find(row => row.kind === "busy");
+}
+
+function errorRow(failure: unknown): ErrorRow {
+  const importId = failure instanceof ImportFailure ? failure.importId : undefined;
+  return {kind: "error", message: importErrorText(failure), retryable: isRetryable(failure), importId};
 }
 
 export function createImportsStore(record: ImportedCheckouts) {
@@ -84,7 +93,8 @@ export function createImportsStore(record: ImportedCheckouts) {
     committedProjects: 0,
   });
 
-  const setRow = (path: string, row: ImportRow | undefined) => store.patch({rows: withValue(store.get().rows, path, row)});
+  const setRow = (path: string, row: ImportRow | undefined) =>
+    store.patch({rows: withValue(store.get().rows, path, row)});
 
   /** Marks a row busy. Once another step takes the row, this step's changes are ignored. */
   function beginStep(path: string, fields: Omit<BusyRow, "kind" | "controller">) {
@@ -112,9 +122,7 @@ export function createImportsStore(record: ImportedCheckouts) {
         if (!shallowEqual(row()?.stage, stage)) update({stage});
       },
       fail(failure: unknown, fields?: Pick<ErrorRow, "connect">): void {
-        if (isSilentFailure(failure)) return end();
-        const importId = failure instanceof ImportFailure ? failure.importId : undefined;
-        end({kind: "error", message: importErrorText(failure), retryable: isRetryable(failure), importId, ...fields});
+        end(isSilentFailure(failure) ? undefined : {...errorRow(failure), ...fields});
       },
     };
   }

@@ -1,7 +1,14 @@
 import type {ShellBridge} from "#src/lib/bridge.ts";
 import {CONNECTION_PENDING} from "../github/github-conversion.ts";
 import {isSameRepository} from "../github/github-link.ts";
-import {hasConnectBridge, hasGithubBridge, hasImportBridge, type ImportCheckout, offersConnect, suitsGithub} from "../import-bridge.ts";
+import {
+  hasConnectBridge,
+  hasGithubBridge,
+  hasImportBridge,
+  type ImportCheckout,
+  offersConnect,
+  suitsGithub,
+} from "../import-bridge.ts";
 import {type ImportStageName, importStageLabel, isCancellableStage} from "../import-stages.ts";
 import {entryFor, linkedRoomFor} from "../imported-checkouts.ts";
 import type {BusyRow, ImportsState, RowOffer} from "./imports-state.ts";
@@ -47,7 +54,9 @@ export function isCancellable(row: BusyRow, bridge: ShellBridge | undefined): bo
 
 /** The project can be opened before the step has finished. */
 export function isOpenable({cancelled, committed, converting, stage}: BusyRow): boolean {
-  return !cancelled && committed !== undefined && (converting === true || stage.stage === "copying-conversations");
+  return (
+    !cancelled && committed !== undefined && (converting === true || stage.stage === "copying-conversations")
+  );
 }
 
 /** The folder's action depends on whether the service offers GitHub, which is not known yet. */
@@ -89,7 +98,8 @@ export function rowState(context: RowContext, checkout: ImportCheckout): ImportR
 }
 
 function linkedRowState(context: RowContext, checkout: ImportCheckout, roomId: string): IdleRowState {
-  const {bridge, serverUrl, record, githubAvailable, syncStatuses, conversionNotices, connectedHere} = context;
+  const {bridge, serverUrl, record, githubAvailable, syncStatuses, conversionNotices, connectedHere} =
+    context;
   const {id, path, tobbleProject} = checkout;
   const entry = entryFor(record, path, roomId, serverUrl);
   const recovery = entry?.githubConversion;
@@ -105,7 +115,8 @@ function linkedRowState(context: RowContext, checkout: ImportCheckout, roomId: s
     ? githubAvailable && (entry?.githubPendingLink || isConverted) && !tobbleProject
     : offersConnect(bridge, checkout);
   const isConnectable = needsConnect && connectedHere.get(path) !== roomId;
-  const canUseGithub = githubAvailable && hasGithubBridge(bridge) && hasConnectBridge(bridge) && id && suitsGithub(checkout);
+  const canUseGithub =
+    githubAvailable && hasGithubBridge(bridge) && hasConnectBridge(bridge) && id && suitsGithub(checkout);
   const isConvertible =
     canUseGithub && status?.available && !status.linked && status.capabilities.convert && !isPendingElsewhere;
   const conversionNotice =

@@ -63,7 +63,10 @@ export function useLocalProjectImports<Guard>(input: LocalImportsInput<Guard>): 
       return (bundle, notice, transcript) => latest.current.join(bundle, notice, guard, transcript);
     };
     const canImport = isSignedIn && hasImportBridge(bridge);
-    return {store: state, controller: canImport ? createImportsController({scope, bridge, state, prepareJoin}) : undefined};
+    return {
+      store: state,
+      controller: canImport ? createImportsController({scope, bridge, state, prepareJoin}) : undefined,
+    };
   }, [scope, bridge, isSignedIn, latest]);
 
   useLayoutEffect(() => store.patch({roomIds: recentRoomIds}), [store, recentRoomIds]);

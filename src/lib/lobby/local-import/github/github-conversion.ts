@@ -29,7 +29,11 @@ const retryable = (message: string) => new GithubStepError(message, {retryable: 
 const permanent = (message: string) => new GithubStepError(message, {retryable: false});
 
 const confirmationSchema = z.object({
-  conversion: z.object({state: z.literal("complete"), branch: z.literal(IMPORTED_WORK_BRANCH), commit: commitIdSchema}),
+  conversion: z.object({
+    state: z.literal("complete"),
+    branch: z.literal(IMPORTED_WORK_BRANCH),
+    commit: commitIdSchema,
+  }),
 });
 
 /** The commit of the imported work, if the response confirms the conversion. */
@@ -74,13 +78,19 @@ export async function convertToGithub(options: ConversionOptions): Promise<Conve
     return options.api(path, {...request, signal}).finally(guard);
   }
 
-  const readStatus = async () => parseResponse(PROJECT_SYNC_STATUS_SCHEMA, await call(syncStatusPath(roomId)));
+  const readStatus = async () =>
+    parseResponse(PROJECT_SYNC_STATUS_SCHEMA, await call(syncStatusPath(roomId)));
 
-  function save(githubConversion: GithubConversion, link?: Pick<ImportedCheckoutEntry, "githubPendingLink">): void {
+  function save(
+    githubConversion: GithubConversion,
+    link?: Pick<ImportedCheckoutEntry, "githubPendingLink">,
+  ): void {
     const entry = {...guard(), githubConversion, ...link};
     store.update(record => withEntry(record, checkout.path, entry));
     if (!hasSameRecovery(entry, store.read().entries[checkout.path]))
-      throw permanent("Could not save the conversion recovery record. Enable local storage before converting.");
+      throw permanent(
+        "Could not save the conversion recovery record. Enable local storage before converting.",
+      );
   }
 
   async function requestConversion(status: ProjectSyncStatus): Promise<GithubConversion> {
@@ -100,7 +110,9 @@ export async function convertToGithub(options: ConversionOptions): Promise<Conve
     if (earlier && !isSameRepository(earlier.repository, repository))
       throw permanent("The repository changed. The original conversion recovery record is preserved.");
     const recovery =
-      earlier ?? githubConversionSchema.safeParse({attemptId: options.newAttemptId(), repository, state: "pending"}).data;
+      earlier ??
+      githubConversionSchema.safeParse({attemptId: options.newAttemptId(), repository, state: "pending"})
+        .data;
     if (!recovery) throw permanent("The conversion recovery record is invalid.");
 
     save(recovery);
@@ -115,7 +127,8 @@ export async function convertToGithub(options: ConversionOptions): Promise<Conve
         ...(earlier && {resume: true}),
       },
     });
-    if (!confirmedCommit(response)) throw retryable("Conversion has not been confirmed. Its recovery record is preserved.");
+    if (!confirmedCommit(response))
+      throw retryable("Conversion has not been confirmed. Its recovery record is preserved.");
     return recovery;
   }
 
@@ -129,7 +142,9 @@ export async function convertToGithub(options: ConversionOptions): Promise<Conve
   const after = await readStatus();
   const commit = confirmedCommit(after);
   if (!recovery || !after.linked || !isSameRepository(recovery.repository, after.repository) || !commit)
-    throw retryable("Conversion has not been confirmed for this repository. Its recovery record is preserved.");
+    throw retryable(
+      "Conversion has not been confirmed for this repository. Its recovery record is preserved.",
+    );
   save({...recovery, state: "complete", commit}, {githubPendingLink: {repositoryId: recovery.repository.id}});
 
   onStage({stage: "connecting"});

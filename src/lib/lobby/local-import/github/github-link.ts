@@ -16,7 +16,10 @@ const resolutionSchema = z
     project: z.nullish(z.object({repositoryId: id, installationId: id, ...fullName, roomId: nonEmptyString})),
   })
   .check(
-    z.refine(({repository, project}) => !project || isSameRepository(repository, {...project, id: project.repositoryId})),
+    z.refine(
+      ({repository, project}) =>
+        !project || isSameRepository(repository, {...project, id: project.repositoryId}),
+    ),
   );
 
 interface RepositoryIdentity {
@@ -41,7 +44,11 @@ const stepError = ({message, retryable}: ConnectError, fallback: string) =>
   new GithubStepError(message || fallback, {retryable: retryable !== false});
 
 /** Awaits a bridge call, but throws as soon as the signal aborts: the user may never finish authorizing. */
-async function interruptible<Result>(guard: StepGuard, call: Promise<Result>, onAbort?: () => void): Promise<Result> {
+async function interruptible<Result>(
+  guard: StepGuard,
+  call: Promise<Result>,
+  onAbort?: () => void,
+): Promise<Result> {
   const aborted = Promise.withResolvers<never>();
   const abort = () => {
     aborted.reject(new ImportCancelled());
@@ -77,7 +84,9 @@ export async function prepareGithubLink(options: GithubLinkOptions): Promise<Git
   const outcome = await interruptible(
     options,
     isNew
-      ? bridge.prepareTobbleGithubProject(checkout.id, {createPrivate: {name: privateRepositoryName(checkout.path)}})
+      ? bridge.prepareTobbleGithubProject(checkout.id, {
+          createPrivate: {name: privateRepositoryName(checkout.path)},
+        })
       : bridge.prepareTobbleGithubProject(checkout.id),
     () => void bridge.cancelTobbleGithubProject(checkout.id).catch(ignoreFailure),
   );

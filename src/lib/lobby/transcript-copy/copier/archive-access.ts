@@ -16,7 +16,12 @@ const MAX_ACCOUNT_RETRIES = 3;
 type ArchiveCode = HistoryArchiveFailure["code"];
 
 /** Errors that a fresh listing resolves. */
-const STALE_CODES: readonly ArchiveCode[] = ["CURSOR_EXPIRED", "INVALID_CURSOR", "SOURCE_CHANGED", "ACCOUNT_CHANGED"];
+const STALE_CODES: readonly ArchiveCode[] = [
+  "CURSOR_EXPIRED",
+  "INVALID_CURSOR",
+  "SOURCE_CHANGED",
+  "ACCOUNT_CHANGED",
+];
 
 const FAILURE_CODES: Partial<Record<ArchiveCode, TranscriptFailureCode>> = {
   UNSAFE_SOURCE: "UNSAFE",
@@ -24,7 +29,8 @@ const FAILURE_CODES: Partial<Record<ArchiveCode, TranscriptFailureCode>> = {
   UNSUPPORTED_SOURCE: "UNSUPPORTED",
 };
 
-export const failureCodeFor = (code: ArchiveCode): TranscriptFailureCode => FAILURE_CODES[code] ?? "UNREADABLE";
+export const failureCodeFor = (code: ArchiveCode): TranscriptFailureCode =>
+  FAILURE_CODES[code] ?? "UNREADABLE";
 
 const UNREADABLE = {ok: false, error: {code: "UNREADABLE_SOURCE", message: ""}} as const;
 
@@ -78,7 +84,9 @@ export function createArchiveAccess(options: ArchiveAccessOptions) {
     let cursor: string | null = null;
     do {
       const page: {cursor?: string} = cursor === null ? {} : {cursor};
-      const response = await archive(id => bridge.listProjectHistoryArchive(id, {...page, limit: SOURCES_PER_PAGE}));
+      const response = await archive(id =>
+        bridge.listProjectHistoryArchive(id, {...page, limit: SOURCES_PER_PAGE}),
+      );
       if (!response.ok) return response.error.code;
       for (const source of response.value.sources) sources.set(source.id, source);
       issues.push(...response.value.issues);
@@ -120,7 +128,8 @@ export function createArchiveAccess(options: ArchiveAccessOptions) {
     /** Lists again and finds the source, whose id changes if its file was moved. */
     async relist(source: HistoryArchiveSource): Promise<HistoryArchiveSource> {
       const {sources} = await listAll();
-      const found = sources.find(({id}) => id === source.id) ?? sources.find(other => isSameSession(other, source));
+      const found =
+        sources.find(({id}) => id === source.id) ?? sources.find(other => isSameSession(other, source));
       if (!found) throw new SourceFailure("CHANGED");
       return found;
     },

@@ -82,7 +82,8 @@ export class InheritedHistoryFolder {
     const resumesInside =
       comparePositions(this.#resume, recordStart(placeholder)) > 0 &&
       comparePositions(this.#resume, recordEnd(placeholder)) < 0;
-    if (whole.length !== 1 || !whole.every(isCodexBoundaryRecord) || resumesInside) throw new PassRestart("raw");
+    if (whole.length !== 1 || !whole.every(isCodexBoundaryRecord) || resumesInside)
+      throw new PassRestart("raw");
     return [placeholder, ...this.#boundary];
   }
 }

@@ -17,7 +17,12 @@ interface RetryingRequestOptions {
  * Retries 429, 5xx and network failures for one run. Once the service is unreachable, every later request fails at
  * once. Other `ApiError`s are left to the caller.
  */
-export function createRetryingRequest({api, isSameAccount, checkStop, wait}: RetryingRequestOptions): ApiRequest {
+export function createRetryingRequest({
+  api,
+  isSameAccount,
+  checkStop,
+  wait,
+}: RetryingRequestOptions): ApiRequest {
   let isNetworkDown = false;
 
   return async (path, options) => {

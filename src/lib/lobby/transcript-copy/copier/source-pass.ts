@@ -26,7 +26,11 @@ const BATCH_ENVELOPE_BYTES = 512;
 
 type ArchiveCode = HistoryArchiveFailure["code"];
 
-const BAD_RECORD_CODES: readonly ArchiveCode[] = ["RECORD_TOO_LARGE", "RECORD_TOO_COMPLEX", "MALFORMED_RECORD"];
+const BAD_RECORD_CODES: readonly ArchiveCode[] = [
+  "RECORD_TOO_LARGE",
+  "RECORD_TOO_COMPLEX",
+  "MALFORMED_RECORD",
+];
 
 const RESTARTS: Partial<Record<ArchiveCode, RestartReason>> = {
   CURSOR_EXPIRED: "relist",
@@ -64,16 +68,21 @@ function createBatcher({requests, capability}: PassContext, state: TransferState
     const records = batch;
     batch = [];
     batchBytes = BATCH_ENVELOPE_BYTES;
-    if (records.length > 0) await requests.post(state, records, next => Object.assign(state, {next, from: next}));
+    if (records.length > 0)
+      await requests.post(state, records, next => Object.assign(state, {next, from: next}));
   }
 
   async function add(record: HistoryArchiveRecord): Promise<void> {
     if (comparePositions(recordStart(record), state.from) < 0) return;
-    if (anchorEnd && !(isSamePosition(recordStart(record), state.from) && isSamePosition(recordEnd(record), anchorEnd)))
+    if (
+      anchorEnd &&
+      !(isSamePosition(recordStart(record), state.from) && isSamePosition(recordEnd(record), anchorEnd))
+    )
       throw new PassRestart("rewritten");
     anchorEnd = undefined;
     const bytes = utf8Length(JSON.stringify(record)) + 1;
-    if (batch.length >= capability.maxRecordsPerRequest || batchBytes + bytes > capability.maxBodyBytes) await flush();
+    if (batch.length >= capability.maxRecordsPerRequest || batchBytes + bytes > capability.maxBodyBytes)
+      await flush();
     batch.push(record);
     batchBytes += bytes;
   }
@@ -131,7 +140,8 @@ export async function pass(
     }
 
     if (blocked.code === "INCOMPLETE_RECORD") return finish("incomplete-record");
-    if (!blocked.recoveryCursor || skippedOffsets.has(blocked.byteOffset)) throw new SourceFailure("UNREADABLE");
+    if (!blocked.recoveryCursor || skippedOffsets.has(blocked.byteOffset))
+      throw new SourceFailure("UNREADABLE");
     skippedOffsets.add(blocked.byteOffset);
     start = {cursor: blocked.recoveryCursor};
   }

@@ -35,14 +35,20 @@ function httpFailure(error: unknown): unknown {
   if (!(error instanceof ApiError)) return error;
   const {status, code} = error;
   if (status === 422) return new SourceFailure("REJECTED");
-  if (hasError(error, 413, "PROJECT_TRANSCRIPTS_TOO_LARGE")) return new RunFailure("TOO_LARGE", PROJECT_TOO_LARGE);
+  if (hasError(error, 413, "PROJECT_TRANSCRIPTS_TOO_LARGE"))
+    return new RunFailure("TOO_LARGE", PROJECT_TOO_LARGE);
   if (status === 413) return new SourceFailure("TOO_LARGE");
-  if (status === 403 || (status === 404 && code !== "SOURCE_NOT_FOUND")) return new RunFailure("SERVER", PROJECT_GONE);
+  if (status === 403 || (status === 404 && code !== "SOURCE_NOT_FOUND"))
+    return new RunFailure("SERVER", PROJECT_GONE);
   return new SourceFailure(status === 400 ? "UNSUPPORTED" : "SERVER");
 }
 
 /** The three routes of one imported source. */
-export function createSourceRequests(request: ApiRequest, roomId: string, {key, titleHint}: TranscriptMember) {
+export function createSourceRequests(
+  request: ApiRequest,
+  roomId: string,
+  {key, titleHint}: TranscriptMember,
+) {
   const path = importedSourcePath(roomId, key);
 
   async function put(source: HistoryArchiveSource, expectedStream?: string): Promise<unknown> {
@@ -52,7 +58,8 @@ export function createSourceRequests(request: ApiRequest, roomId: string, {key, 
       bytes: source.bytes,
       nativeSessionId: source.sessionId,
       titleHint,
-      agent: link?.childId === key.agentId && link.parentSessionId === key.sessionId ? source.agent : undefined,
+      agent:
+        link?.childId === key.agentId && link.parentSessionId === key.sessionId ? source.agent : undefined,
       restart: expectedStream === undefined ? undefined : {expectedStream},
     };
     try {
@@ -99,7 +106,9 @@ export function createSourceRequests(request: ApiRequest, roomId: string, {key, 
   ): Promise<void> {
     const body = {stream: upload.status.stream, revision: upload.source.revision, records};
     try {
-      const {data} = storedBatchSchema.safeParse(await request(`${path}/records`, {method: "POST", body, gzip: true}));
+      const {data} = storedBatchSchema.safeParse(
+        await request(`${path}/records`, {method: "POST", body, gzip: true}),
+      );
       if (!data) throw new SourceFailure("SERVER");
       onStored(data.next);
     } catch (error) {
@@ -114,7 +123,11 @@ export function createSourceRequests(request: ApiRequest, roomId: string, {key, 
     }
   }
 
-  async function complete({source, status}: Upload, through: number, reason: CompletionReason): Promise<void> {
+  async function complete(
+    {source, status}: Upload,
+    through: number,
+    reason: CompletionReason,
+  ): Promise<void> {
     const body = {stream: status.stream, revision: source.revision, bytes: source.bytes, through, reason};
     try {
       await request(`${path}/complete`, {method: "POST", body});

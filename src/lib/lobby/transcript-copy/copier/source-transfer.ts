@@ -1,4 +1,9 @@
-import {type ArchivePosition, comparePositions, type ImportedSourceStatus, isSamePosition} from "../transcript-protocol.ts";
+import {
+  type ArchivePosition,
+  comparePositions,
+  type ImportedSourceStatus,
+  isSamePosition,
+} from "../transcript-protocol.ts";
 import {SourceFailure} from "../transcript-result.ts";
 import {PassRestart, type RestartReason} from "./pass-restart.ts";
 import {type PassContext, pass, type TransferState} from "./source-pass.ts";

@@ -58,15 +58,32 @@ export interface TranscriptCopyInput {
   readonly onFailure?: (failure: TranscriptFailure) => void;
 }
 
-const noHints = (ledger: TranscriptHints["ledger"]): TranscriptHints => ({ledger, mirrors: [], codexTitles: {}});
+const noHints = (ledger: TranscriptHints["ledger"]): TranscriptHints => ({
+  ledger,
+  mirrors: [],
+  codexTitles: {},
+});
 
 async function readHints({hints, bridge}: TranscriptCopyInput): Promise<TranscriptHints> {
-  return hints ?? (await bridge.readTranscriptHints?.().catch(() => noHints("unreadable"))) ?? noHints("absent");
+  return (
+    hints ?? (await bridge.readTranscriptHints?.().catch(() => noHints("unreadable"))) ?? noHints("absent")
+  );
 }
 
-function failureOf({main}: TranscriptGroup, {key}: TranscriptMember, {code, message}: CopyFailure): TranscriptFailure {
+function failureOf(
+  {main}: TranscriptGroup,
+  {key}: TranscriptMember,
+  {code, message}: CopyFailure,
+): TranscriptFailure {
   const {tool, sessionId, agentId} = key;
-  return {tool, sessionId, code, message, ...(agentId && {agentId}), ...(main.titleHint && {title: main.titleHint})};
+  return {
+    tool,
+    sessionId,
+    code,
+    message,
+    ...(agentId && {agentId}),
+    ...(main.titleHint && {title: main.titleHint}),
+  };
 }
 
 /** Sub-agents go first, so that a session is complete when it appears. */
@@ -174,7 +191,9 @@ export async function runTranscriptCopy(input: TranscriptCopyInput): Promise<Tra
     if (error instanceof TranscriptStop) return {...result, stopped: true};
     const failure = error instanceof CopyFailure ? error : new RunFailure("SERVER");
     const unfinished = groups.slice(done).map(group => failureOf(group, group.main, failure));
-    result.failed.push(...(unfinished.length > 0 ? unfinished : [{code: failure.code, message: failure.message}]));
+    result.failed.push(
+      ...(unfinished.length > 0 ? unfinished : [{code: failure.code, message: failure.message}]),
+    );
   }
   return result;
 }

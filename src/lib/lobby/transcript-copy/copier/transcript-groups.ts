@@ -46,8 +46,14 @@ function childLink(
   return {tool, childId, parentSessionId, ...(hasLine && {ownHistoryStartLine: line})};
 }
 
-export function childLinkFromAgent({tool, subagent, agent}: HistoryArchiveSource): TranscriptChildLink | undefined {
-  return subagent ? childLink(tool, agent?.agentId, agent?.parentSessionId, agent?.ownHistoryStartLine) : undefined;
+export function childLinkFromAgent({
+  tool,
+  subagent,
+  agent,
+}: HistoryArchiveSource): TranscriptChildLink | undefined {
+  return subagent
+    ? childLink(tool, agent?.agentId, agent?.parentSessionId, agent?.ownHistoryStartLine)
+    : undefined;
 }
 
 /** Derives the link from a source's first records, for listings that have none. */
@@ -107,7 +113,8 @@ export function groupTranscriptSources(
 
   for (const source of sources.filter(({subagent}) => subagent)) {
     const link = links.get(source.id) ?? childLinkFromAgent(source);
-    const key = link?.tool === source.tool && importedSourceKey(link.tool, link.parentSessionId, link.childId);
+    const key =
+      link?.tool === source.tool && importedSourceKey(link.tool, link.parentSessionId, link.childId);
     const group = key && byKey.get(keyText({...key, agentId: ""}));
     if (!key || !group || group.children.some(child => child.key.agentId === key.agentId)) {
       outOfScope++;

@@ -15,7 +15,8 @@ export function linkedCheckoutsFor(
   const targets = new Map<string, TranscriptSyncTarget>();
   for (const {path, available, tobbleProject} of projects.flatMap(({checkouts}) => checkouts)) {
     const roomId = tobbleProject || linkedRoomFor(map, path, serverUrl, null);
-    if (available && roomId && rooms?.has(roomId) && !targets.has(path)) targets.set(path, {roomId, checkoutPath: path});
+    if (available && roomId && rooms?.has(roomId) && !targets.has(path))
+      targets.set(path, {roomId, checkoutPath: path});
   }
   return [...targets.values()];
 }
@@ -28,5 +29,7 @@ export async function withTranscriptSyncLock<Result>(
   task: () => Promise<Result>,
   locks: LockManager | undefined = navigator.locks,
 ): Promise<Result> {
-  return locks ? await locks.request(`lumora:transcript-sync:${accountId}:${roomId}`, {signal}, task) : task();
+  return locks
+    ? await locks.request(`lumora:transcript-sync:${accountId}:${roomId}`, {signal}, task)
+    : task();
 }

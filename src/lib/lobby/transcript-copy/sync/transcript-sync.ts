@@ -6,7 +6,11 @@ import {withConversationsComplete} from "#src/lib/lobby/local-import/imported-ch
 import {createStore} from "#src/lib/state/store.ts";
 import {anyOf, onFocus, onOnline, onVisible} from "#src/lib/state/wake-sources.ts";
 import {runTranscriptCopy, type TranscriptCopyProgress} from "../copier/transcript-copier.ts";
-import {failedTranscriptResult, isCleanTranscriptResult, type TranscriptCopyResult} from "../transcript-result.ts";
+import {
+  failedTranscriptResult,
+  isCleanTranscriptResult,
+  type TranscriptCopyResult,
+} from "../transcript-result.ts";
 import {createScanScheduler} from "./scan-scheduler.ts";
 import {linkedCheckoutsFor, type TranscriptSyncTarget, withTranscriptSyncLock} from "./sync-targets.ts";
 
@@ -25,7 +29,10 @@ export interface TranscriptSyncState {
   readonly dismissed: readonly string[];
 }
 
-function finalStatus(target: TranscriptSyncTarget, result: TranscriptCopyResult): TranscriptSyncStatus | null {
+function finalStatus(
+  target: TranscriptSyncTarget,
+  result: TranscriptCopyResult,
+): TranscriptSyncStatus | null {
   if (result.failed.length > 0 || result.issues.length > 0) return {...target, phase: "failed", result};
   return result.stillWriting > 0 ? {...target, phase: "waiting", result} : null;
 }
@@ -33,12 +40,27 @@ function finalStatus(target: TranscriptSyncTarget, result: TranscriptCopyResult)
 /** Runs one window's transcript copies for one account, one at a time. */
 export function createTranscriptSync(scope: AccountScope, bridge: ShellBridge | undefined) {
   const {accountId, serverUrl, store, isSameAccount} = scope;
-  const state = createStore<TranscriptSyncState>({status: null, runningRoomId: null, copiedRoomId: null, dismissed: []});
+  const state = createStore<TranscriptSyncState>({
+    status: null,
+    runningRoomId: null,
+    copiedRoomId: null,
+    dismissed: [],
+  });
   let current: AbortController | undefined;
 
   /** A foreground run aborts the run in progress; a background run yields to it. */
-  async function start(target: TranscriptSyncTarget, background = false, outerSignal?: AbortSignal): Promise<void> {
-    if (!isSameAccount() || !hasHistoryArchiveBridge(bridge) || outerSignal?.aborted || (background && current)) return;
+  async function start(
+    target: TranscriptSyncTarget,
+    background = false,
+    outerSignal?: AbortSignal,
+  ): Promise<void> {
+    if (
+      !isSameAccount() ||
+      !hasHistoryArchiveBridge(bridge) ||
+      outerSignal?.aborted ||
+      (background && current)
+    )
+      return;
     const {roomId, checkoutPath} = target;
     const run = new AbortController();
     const signal = outerSignal ? AbortSignal.any([run.signal, outerSignal]) : run.signal;
@@ -59,11 +81,20 @@ export function createTranscriptSync(scope: AccountScope, bridge: ShellBridge | 
       const capability = (await readImportCapabilities(scope.api).catch(() => undefined))?.transcripts;
       if (!capability || signal.aborted) return;
       const result = await withTranscriptSyncLock(accountId, roomId, signal, () =>
-        runTranscriptCopy({...target, bridge, api: scope.transcriptApi, capability, isSameAccount, signal, onProgress}),
+        runTranscriptCopy({
+          ...target,
+          bridge,
+          api: scope.transcriptApi,
+          capability,
+          isSameAccount,
+          signal,
+          onProgress,
+        }),
       );
       if (signal.aborted || result.stopped) return;
       if (result.copied > 0) state.patch({copiedRoomId: roomId});
-      if (isCleanTranscriptResult(result)) store.update(map => withConversationsComplete(map, checkoutPath, true));
+      if (isCleanTranscriptResult(result))
+        store.update(map => withConversationsComplete(map, checkoutPath, true));
       publish(finalStatus(target, result));
     } catch {
       publish(finalStatus(target, failedTranscriptResult(SYNC_FAILED, "NETWORK")));
