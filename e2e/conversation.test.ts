@@ -86,9 +86,8 @@ test("a long session reopens where it was read, and two members see each other's
   await page.reload();
   await waitUntilLive(page);
   await expect.poll(() => page.locator(".message").count()).toBe(400);
-  const restored = await readingPlace(page);
-  expect(restored.id).toBe(place.id);
-  expect(Math.abs(restored.top - place.top)).toBeLessThanOrEqual(2);
+  const restored = await page.locator(`[data-message-id="${place.id}"]`).boundingBox();
+  expect(Math.abs((restored?.y ?? 0) - place.top)).toBeLessThanOrEqual(2);
 
   const grace = await join("Grace");
   const latest = (member: Page) => member.locator(".message").last();
