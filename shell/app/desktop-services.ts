@@ -1,12 +1,8 @@
 import type {LocalFileScope, LocalFileSharingState} from "#shared/bridge/device.ts";
 import type {FolderRegistration, TobbleSyncState} from "#shared/bridge/tobble.ts";
-import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
 import type {GetOwner} from "../account/account-transition.ts";
-import type {BridgeHandlers, ChannelOptions, TrustedSender} from "../bridge/channels.ts";
-import type {ConfigurationFile} from "../configuration.ts";
-import type {App, Net} from "../electron-types.ts";
+import type {ChannelOptions} from "../bridge/channels.ts";
 import type {DiscoveryService} from "../local-projects/project-discovery.ts";
-import type {InterfaceUpdater, NativeUpdater} from "../updates/updaters.ts";
 import type {WindowPage} from "../windows/platform-window.ts";
 import type {StoppableWork} from "../windows/stoppable-work.ts";
 
@@ -22,10 +18,6 @@ export interface DesktopServices {
   readonly dictation?: DictationServices;
 
   readonly localFiles?: LocalFileServices;
-
-  readonly nativeUpdates?: NativeUpdateServices;
-
-  readonly interfaceUpdates?: InterfaceUpdateServices;
 }
 
 export interface ConnectedFolder {
@@ -133,47 +125,4 @@ export interface LocalFileServices {
     readonly getAccount: () => {readonly id: string; readonly token: string} | null;
     readonly preferencesFile: string;
   }): LocalFileSharing;
-}
-
-export interface NativeUpdateServices {
-  /** Loads the package that downloads and installs; called only where it can update something. */
-  createMacUpdater(options: object): unknown;
-  createDesktopUpdater(options: {
-    readonly app: App;
-    readonly feedUrl: string;
-    readonly loadUpdater: NativeUpdateServices["createMacUpdater"];
-    readonly onState: (state: NativeUpdateState) => void;
-    readonly onReady: () => void;
-    readonly onInstallFailed: () => void;
-  }): NativeUpdater;
-  registerUpdateIPC(
-    handlers: BridgeHandlers,
-    trusted: TrustedSender,
-    updater: NativeUpdater,
-    confirmInstall: () => Promise<boolean>,
-  ): void;
-}
-
-export interface InterfaceUpdateServices {
-  createRendererUpdater(options: {
-    readonly app: App;
-    readonly feedUrl: string;
-    readonly keys: NonNullable<ConfigurationFile["rendererUpdateKeys"]>;
-    readonly directory: string;
-    readonly fetch: Net["fetch"];
-    readonly onState: (state: InterfaceUpdateState) => void;
-    readonly onReady: () => void;
-    readonly onQuarantine: () => void;
-    readonly evaluateInPage: (script: string) => Promise<unknown>;
-  }): InterfaceUpdater;
-  registerRendererUpdateIPC(
-    handlers: BridgeHandlers,
-    trusted: TrustedSender,
-    updater: InterfaceUpdater,
-    hooks: {
-      readonly confirmApply: () => Promise<boolean>;
-      readonly confirmUseBuiltIn: () => Promise<boolean>;
-      readonly getActiveVersion: () => string | null;
-    },
-  ): void;
 }

@@ -1,11 +1,12 @@
 import * as z from "zod/mini";
 import type {GithubPrepareOutcome, GithubResolution} from "#shared/bridge/tobble.ts";
+import {untilAborted} from "#shared/until-aborted.ts";
 import type {ChannelOptions} from "../bridge/channels.ts";
 import {onlyTrusted} from "../bridge/sender-check.ts";
 import type {CheckoutLookup} from "../local-projects/checkout-lookup.ts";
 import {CANCELLED, connectErrorOf} from "./error-copy.ts";
 import type {GithubDesktop} from "./github-desktop.ts";
-import {createJobs, untilAborted} from "./jobs.ts";
+import {createJobs} from "./jobs.ts";
 import {NAME_PATTERN, type RepositoryName} from "./repository-names.ts";
 
 const CHECKOUT_ID = /^[A-Za-z0-9_-]{1,128}$/;

@@ -34,14 +34,13 @@ async function setUp({isAccountWindowChild = false} = {}) {
     ...common,
     check: async () => states.native,
     getState: () => states.native,
-    install: vi.fn(async () => true),
+    install: vi.fn(() => true),
   } satisfies NativeUpdater;
   const updater = {
     ...common,
     stop: vi.fn(),
     check: async () => states.interface,
     getState: () => states.interface,
-    initialize: async () => {},
     activeRoot: () => active.root,
     armHealthWindow: () => () => {},
     markFailed: async () => {},
@@ -89,7 +88,7 @@ test("an install commits the quit and leaves the windows to the installer", asyn
   const {actions, states, windows, first, native, updater, work, quit} = await setUp();
   expect(await actions.installNativeUpdate()).toBe(false);
   states.native = {...states.native, status: "ready"};
-  native.install.mockImplementation(async () => {
+  native.install.mockImplementation(() => {
     expect(windows.isQuitting()).toBe(true);
     return true;
   });
@@ -103,7 +102,7 @@ test("an install commits the quit and leaves the windows to the installer", asyn
 test("an install that fails to start restores every window to its project", async () => {
   const {actions, states, windows, first, second, native, updater, work, quit} = await setUp();
   states.native = {...states.native, status: "ready"};
-  native.install.mockResolvedValueOnce(false);
+  native.install.mockReturnValueOnce(false);
   expect(await actions.installNativeUpdate()).toBe(false);
   work.stopAccountWork.mockRejectedValueOnce(new Error("still stopping"));
   await expect(actions.installNativeUpdate()).rejects.toThrow("still stopping");

@@ -42,7 +42,7 @@ export function createUpdateActions({
       try {
         return await updaters.interface[change]();
       } finally {
-        // Even after a failure: the updater may have removed the files in use.
+        // A change that could not be saved still takes effect, and the windows must load what gets health-checked.
         pinActiveRoot();
       }
     });

@@ -1,30 +1,13 @@
-import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
-import type {ActiveInterfaceRoot} from "../windows/interface/interface-files.ts";
 import type {InterfaceHealth} from "../windows/window-wiring.ts";
+import type {InterfaceUpdateController} from "./interface/renderer-updater.ts";
+import type {DesktopUpdateController} from "./native/updater.ts";
 
-interface Updater<State> {
-  /** Checks for an update, downloads it if there is one, and returns the resulting state. */
-  check(): Promise<State>;
-  getState(): State;
-  /** Starts the periodic checks. */
-  start(): Promise<unknown>;
-  /** A stopped updater cannot be restarted. */
-  stop(): void;
-}
+type CommonOperation = "check" | "getState" | "start" | "stop";
 
-/** Replaces the whole application with a signed installer. */
-export interface NativeUpdater extends Updater<NativeUpdateState> {
-  /** Quits and installs; returns false if the install could not start. */
-  install(): boolean | Promise<boolean>;
-}
-
-/** Replaces only the renderer bundle with a signed package. */
-export interface InterfaceUpdater extends Updater<InterfaceUpdateState>, InterfaceHealth {
-  initialize(): Promise<unknown>;
-  activeRoot(): ActiveInterfaceRoot | null;
-  apply(): Promise<boolean>;
-  useBuiltIn(): Promise<boolean>;
-}
+/** What the menu, the windows and the quit path need of each updater. */
+export type NativeUpdater = Pick<DesktopUpdateController, CommonOperation | "install">;
+export type InterfaceUpdater = InterfaceHealth &
+  Pick<InterfaceUpdateController, CommonOperation | "activeRoot" | "apply" | "useBuiltIn">;
 
 /** Both are null until Electron is ready. */
 export interface Updaters {

@@ -1,0 +1,83 @@
+import {lstat, mkdir} from "node:fs/promises";
+import {dirname, join} from "node:path";
+import {sha256Hex} from "#shared/bytes/digests.ts";
+import {isErrno} from "#shared/files/errno.ts";
+import {within} from "#shared/files/plain-files.ts";
+import {boundedRead} from "#shell/files/bounded-read.ts";
+import {fsyncDirectory, writeNewFile} from "#shell/files/private-files.ts";
+import {type PinnedUpdateKey, verifyEnvelope} from "../format/envelope.ts";
+import {LIMITS} from "../format/limits.ts";
+import {
+  applicable,
+  type GateOptions,
+  type InterfaceUpdateManifest,
+  RECEIPT_NAME,
+  validateManifest,
+} from "../format/manifest.ts";
+
+/** Durably writes a version's files, and its envelope as the receipt, into a new folder. */
+export async function stage(
+  target: string,
+  files: ReadonlyMap<string, Uint8Array>,
+  envelope: Uint8Array,
+): Promise<void> {
+  await mkdir(target, {recursive: true, mode: 0o700});
+  const folders = new Set([target]);
+  for (const [path, bytes] of [...files, [RECEIPT_NAME, envelope] as const]) {
+    const destination = join(target, path);
+    if (!within(target, destination)) throw new Error("path escapes staging");
+    const folder = dirname(destination);
+    if (!folders.has(folder)) await mkdir(folder, {recursive: true, mode: 0o755});
+    folders.add(folder);
+    await writeNewFile(destination, bytes, {mode: 0o644, flush: true});
+  }
+  for (const folder of folders) await fsyncDirectory(folder);
+}
+
+/**
+ * - `missing`: the folder is gone.
+ * - `dropped`: the manifest is signed but breaks this shell's rules, so it is outdated rather than tampered with.
+ * - `incompatible`: the compatibility gate refuses it.
+ * - `verification`: anything else.
+ */
+export type VerificationFailure = "missing" | "dropped" | "incompatible" | "verification";
+
+export interface VerifyOptions extends Pick<GateOptions, "appVersion" | "quarantined"> {
+  readonly keys: readonly PinnedUpdateKey[];
+}
+
+/** Verifies every byte of an installed version against its signed receipt. Never throws. */
+export async function verifyInstalled(
+  folder: string,
+  version: string,
+  {keys, ...gate}: VerifyOptions,
+): Promise<InterfaceUpdateManifest | VerificationFailure> {
+  try {
+    if (!(await lstat(folder)).isDirectory()) return "verification";
+  } catch (error) {
+    return isErrno(error, "ENOENT") ? "missing" : "verification";
+  }
+  try {
+    const receipt = await boundedRead(join(folder, RECEIPT_NAME), LIMITS.envelope);
+    const manifest = tryValidateManifest(verifyEnvelope(receipt, keys).payload);
+    if (!manifest) return "dropped";
+    if (manifest.version !== version) return "verification";
+    if (!applicable(manifest, gate).ok) return "incompatible";
+    // Unlisted files are never served, so they need no check.
+    for (const {path, size, sha256} of manifest.files) {
+      const bytes = await boundedRead(join(folder, path), size);
+      if (bytes.length !== size || sha256Hex(bytes) !== sha256) return "verification";
+    }
+    return manifest;
+  } catch {
+    return "verification";
+  }
+}
+
+function tryValidateManifest(payload: Uint8Array): InterfaceUpdateManifest | undefined {
+  try {
+    return validateManifest(payload, {freshness: false});
+  } catch {
+    return undefined;
+  }
+}
