@@ -51,9 +51,11 @@ const withPlainPuts = async () => {
         "x-tobble-chunk-sha256": createHash("sha256").update(body).digest("hex"),
       };
       const put = request(`${state?.serviceOrigin}/chunk`, {method: "PUT", agent, headers});
+      const responded = once(put, "response");
       for (let offset = 0; offset < bytesRead; offset += PLAIN_WRITE_BYTES)
-        if (!put.write(body.subarray(offset, offset + PLAIN_WRITE_BYTES))) await once(put, "drain");
-      const [response] = await once(put.end(), "response");
+        await new Promise(flushed => put.write(body.subarray(offset, offset + PLAIN_WRITE_BYTES), flushed));
+      put.end();
+      const [response] = await responded;
       await once(response.resume(), "end");
     }
   }
