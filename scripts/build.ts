@@ -75,6 +75,12 @@ const buildShell = () =>
     ]);
   });
 
+/** The Tobble CLI is one self-contained script, which a packaged app ships outside its archive. */
+const buildTobble = () =>
+  replaceFolder(join(output, "tobble"), folder =>
+    build(shellFile("tobble/bin/tobble.ts", join(folder, "bin"), "tobble.mjs", "es")),
+  );
+
 const buildInterface = () =>
   replaceFolder(join(output, "interface"), async folder => {
     await drawArtwork();
@@ -84,7 +90,7 @@ const buildInterface = () =>
 /** A fingerprint of the sources' paths, sizes and modification times. */
 async function sourceDigest(): Promise<string> {
   const sources = [
-    "{shell,shared,src,assets}/**/*.*",
+    "{shell,shared,src,tobble,assets}/**/*.*",
     "{index.html,vite.config.ts,package-lock.json,scripts/build.ts}",
   ];
   const exclude = ["**/*.test.{ts,tsx}"];
@@ -102,7 +108,7 @@ export async function buildProgram(): Promise<void> {
   const digest = await sourceDigest();
   if ((await readFile(stamp, "utf8").catch(() => "")) === digest) return;
   const started = performance.now();
-  await Promise.all([buildShell(), buildInterface()]);
+  await Promise.all([buildShell(), buildTobble(), buildInterface()]);
   await writeFile(stamp, digest);
   console.log(`Built in ${((performance.now() - started) / 1000).toFixed(1)} s.`);
 }

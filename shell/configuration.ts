@@ -6,6 +6,9 @@ import {packageFs} from "./files/app-package.ts";
 /** The user-visible name. */
 export const PRODUCT_NAME = "Lumora";
 
+/** The macOS bundle identifier. The Tobble launcher uses it to find the app after a move. */
+export const BUNDLE_ID = "example.lumora.studio";
+
 /** Names the user-data folder and the OS keychain entry; changing it would lose both. */
 export const STORAGE_NAME = "Orbelle";
 

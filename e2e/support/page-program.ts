@@ -10,7 +10,8 @@ import {makePrivateFolder, removePrivateFolder} from "#shared/files/plain-files.
 export async function programWithPage(html: string): Promise<string> {
   const folder = await makePrivateFolder("lumora-program-");
   onTestFinished(() => removePrivateFolder(folder));
-  await cp(join(import.meta.dirname, "../../dist/shell"), join(folder, "shell"), {recursive: true});
+  for (const name of ["shell", "tobble"])
+    await cp(join(import.meta.dirname, "../../dist", name), join(folder, name), {recursive: true});
   await mkdir(join(folder, "interface"));
   await writeFile(join(folder, "interface/index.html"), html);
   const manifest = {name: "lumora", version: "0.1.0", type: "module", main: "shell/main.js"};

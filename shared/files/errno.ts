@@ -8,3 +8,8 @@ export function isErrno(error: unknown, ...codes: readonly string[]): boolean {
   const code = errnoCode(error);
   return code !== undefined && codes.includes(code);
 }
+
+/** A short description for a log line: the system error's code, or else the message. */
+export function errorReason(error: unknown): string {
+  return errnoCode(error) ?? (error instanceof Error ? error.message : String(error));
+}

@@ -7,7 +7,7 @@ import type {StoppableWork} from "../windows/stoppable-work.ts";
 export interface StoppableFeatures {
   readonly discovery: {readonly fullImport: {shutdown(): void} | null};
   readonly archive: {invalidate(page?: WindowPage): void};
-  readonly tobble?: {readonly sync: {stop(): void}; readonly connect?: StoppableWork};
+  readonly tobble: {readonly sync: {stop(): void}; readonly connect?: StoppableWork};
   readonly github?: {
     readonly desktop: Omit<StoppableWork, "invalidateSender">;
     readonly handlers: StoppableWork;
@@ -43,7 +43,7 @@ export function createDesktopWork({features, accountWindows, updaters}: DesktopW
         () => localFiles?.invalidate(),
         () => archive.invalidate(),
         () => dictation?.cancelAll(),
-        () => tobble?.connect?.invalidate(),
+        () => tobble.connect?.invalidate(),
         () => github?.handlers.invalidate(),
         () => github?.desktop.invalidate(),
         () => memory?.invalidate(),
@@ -57,7 +57,7 @@ export function createDesktopWork({features, accountWindows, updaters}: DesktopW
       await settleAll([
         () => accountWindows.closeChildren(),
         () => dictation?.cancelAll(),
-        () => tobble?.connect?.invalidate(),
+        () => tobble.connect?.invalidate(),
         () => github?.handlers.invalidate(),
         () => github?.desktop.invalidate(),
         () => memory?.close(),
@@ -71,10 +71,10 @@ export function createDesktopWork({features, accountWindows, updaters}: DesktopW
     shutdown(): void {
       void settleAll([
         () => discovery.fullImport?.shutdown(),
-        () => tobble?.connect?.shutdown(),
+        () => tobble.connect?.shutdown(),
         () => github?.handlers.shutdown(),
         () => github?.desktop.shutdown(),
-        () => tobble?.sync.stop(),
+        () => tobble.sync.stop(),
         () => accountWindows.dispose(),
       ]).catch(() => {
         // The process is exiting.
@@ -87,7 +87,7 @@ export function createDesktopWork({features, accountWindows, updaters}: DesktopW
         () => localFiles?.releaseLocalFiles(page),
         () => archive.invalidate(page),
         () => dictation?.cancelSender(page),
-        () => tobble?.connect?.invalidateSender(page),
+        () => tobble.connect?.invalidateSender(page),
         () => github?.handlers.invalidateSender(page),
       ]).catch(() => {
         // The next account-wide stop retries.

@@ -48,17 +48,14 @@ export async function openShell(shell: ShellParts): Promise<void> {
   });
   if (app.isPackaged && !profile.isChild) {
     app.setAsDefaultProtocolClient("orbelle");
-    await features.tobble?.placeLauncher("repair");
+    await features.tobble.placeLauncher("repair");
   }
 
   const status = createMenu(shell);
   await createUpdaters(shell, status);
   status.refreshUpdateMenu();
 
-  const catchUp = () =>
-    void (features.tobble?.catchUpTobble() ?? features.github?.desktop.resumeCredentials())?.catch(() => {
-      // The next catch-up retries.
-    });
+  const catchUp = () => void features.tobble.catchUpTobble();
   app.on("activate", () => {
     if (windows.all().length > 0 || windows.isQuitting()) return;
     wiring.createWindow().catch(() => {
@@ -70,7 +67,7 @@ export async function openShell(shell: ShellParts): Promise<void> {
   void updaters.native?.start();
   void updaters.interface?.start();
   if (!profile.isChild) {
-    features.tobble?.sync.start();
+    features.tobble.sync.start();
     catchUp();
     powerMonitor.on("resume", catchUp);
     app.on("activate", catchUp);

@@ -13,7 +13,7 @@ export interface QuitOptions {
   readonly accountWindows: Pick<AccountWindows, "acceptWindows">;
   readonly features: {
     readonly memory?: Pick<ProjectMemory, "reopen">;
-    readonly tobble?: Pick<TobbleWiring, "catchUpTobble">;
+    readonly tobble: Pick<TobbleWiring, "catchUpTobble">;
   };
   readonly stopAccountWork: DesktopWork["stopAccountWork"];
   readonly restoreWindows: () => Promise<unknown>;
@@ -54,7 +54,7 @@ export function createQuit({
   function abort({reload = true} = {}): void {
     keepRunning();
     accountWindows.acceptWindows();
-    if (features.memory?.reopen()) void features.tobble?.catchUpTobble();
+    if (features.memory?.reopen()) void features.tobble.catchUpTobble();
     const wasCommitted = windows.abortCommittedQuit({reload});
     if (wasCommitted && reload && app.isReady() && windows.all().length === 0)
       restoreWindows().catch(() => {

@@ -85,7 +85,7 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
     pinnedRoot: () => updates.pinnedRoot(),
     shell,
     dialog,
-    catchUpTobble: () => void features.tobble?.catchUpTobble(),
+    catchUpTobble: () => void features.tobble.catchUpTobble(),
     developmentUrl,
   });
   const leadWindow = (): BrowserWindow | null => {

@@ -1,10 +1,12 @@
-import {randomUUID} from "node:crypto";
+import {randomBytes, randomUUID} from "node:crypto";
 import {mkdirSync, renameSync, rmSync, writeFileSync} from "node:fs";
 import {mkdir, open, rename, rm} from "node:fs/promises";
 import {dirname} from "node:path";
 
 export interface NewFileOptions {
   readonly mode?: number;
+  /** Sets `mode` exactly, even if the umask would narrow it. */
+  readonly ignoreUmask?: boolean;
   /** Calls fsync before closing the file. */
   readonly flush?: boolean;
 }
@@ -13,11 +15,12 @@ export interface NewFileOptions {
 export async function writeNewFile(
   path: string,
   data: string | Uint8Array,
-  {mode = 0o600, flush = false}: NewFileOptions = {},
+  {mode = 0o600, ignoreUmask = false, flush = false}: NewFileOptions = {},
 ): Promise<void> {
   const file = await open(path, "wx", mode);
   try {
     await file.writeFile(data);
+    if (ignoreUmask) await file.chmod(mode);
     if (flush) await file.sync();
   } finally {
     await file.close();
@@ -78,6 +81,11 @@ export function replacePrivateFileSync(
     rmSync(temporaryPath, {force: true});
     throw error;
   }
+}
+
+/** A temporary name that identifies the process that writes it. */
+export function processTemporaryPath(path: string): string {
+  return `${path}.${process.pid}.${randomBytes(4).toString("hex")}.tmp`;
 }
 
 function temporaryPathFor(path: string): string {

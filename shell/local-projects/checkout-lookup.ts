@@ -1,4 +1,6 @@
 /** Resolves a checkout id from the renderer to its folder; rejects for an unknown id. */
 export interface CheckoutLookup {
-  getCheckout(checkoutId: string): Promise<{readonly checkout: {readonly path: string}}>;
+  getCheckout(
+    checkoutId: string,
+  ): Promise<{readonly checkout: {readonly path: string; readonly tobbleProject?: string | null}}>;
 }

@@ -14,10 +14,7 @@ const SSH_ADDRESS = new RegExp(
   "i",
 );
 
-/**
- * Whether Git resolves this URL to a GitHub repository. Keep in sync with the Tobble CLI, which uses the same
- * rules to decide which folders it connects.
- */
+/** Whether Git resolves this URL to a GitHub repository. The Tobble CLI connects only such folders. */
 export function isGitHubUrl(url: unknown): boolean {
   // These characters let a URL parse as GitHub here while Git connects to another host.
   if (typeof url !== "string" || /[#?\\]/.test(url)) return false;

@@ -31,6 +31,7 @@ import {uploads} from "./uploads/uploads.ts";
 import {cloudWorkspaces} from "./workspace/cloud-workspaces.ts";
 import {collaboration} from "./workspace/collaboration.ts";
 import {conflicts} from "./workspace/conflicts.ts";
+import {externalKnowledge} from "./workspace/external-knowledge.ts";
 import {files} from "./workspace/files.ts";
 import {knowledgeActivity} from "./workspace/knowledge-activity.ts";
 import {knowledgePages} from "./workspace/knowledge-pages.ts";
@@ -57,6 +58,7 @@ export const modules: readonly ServiceModule[] = [
   cloudWorkspaces,
   knowledgePages,
   knowledgeActivity,
+  externalKnowledge,
   secrets,
   importCapabilities,
   uploads,

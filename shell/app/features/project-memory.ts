@@ -1,18 +1,18 @@
-import type {ConnectedFolder, ProjectMemoryBroker} from "../desktop-services.ts";
+import {
+  createProjectMemoryBroker,
+  type ProjectMemoryBroker,
+} from "#shell/github/brokers/project-memory/memory-broker.ts";
+import type {ConnectedFolder} from "#shell/tobble/connected-folders.ts";
 import {canRunBrokers, type FeatureContext, inLumoraHome} from "./context.ts";
 
 export type ProjectMemory = ReturnType<typeof createProjectMemory>;
 
 /** Starts the broker through which agents in connected folders read their project's knowledge. */
 export function startProjectMemory(context: FeatureContext): ProjectMemory | undefined {
-  const {
-    services: {projectMemory},
-    serviceUrl,
-    getOwner,
-  } = context;
-  if (!projectMemory || !canRunBrokers(context)) return undefined;
+  const {serviceUrl, getOwner} = context;
+  if (!canRunBrokers(context)) return undefined;
   return createProjectMemory(() =>
-    projectMemory.createProjectMemoryBroker({
+    createProjectMemoryBroker({
       serviceUrl,
       controlRoot: inLumoraHome("memory"),
       getOwnerToken: getOwner,

@@ -1,13 +1,12 @@
 import {expect, test, vi} from "vitest";
 import {createFakeBridge} from "#shell/bridge/testing/fake-bridge.ts";
 import {testFolder} from "#shell/files/testing/temporary-folder.ts";
-import {fakeServices} from "../testing/fake-services.ts";
 import {startFeatures} from "./start-features.ts";
 
 function start({serviceUrl = "https://a.example", isChild = false}) {
   const directory = testFolder();
   return startFeatures({
-    services: fakeServices,
+    services: {},
     runtime: {
       app: {isPackaged: false, getAppPath: () => "/application", getVersion: () => "1.0.0"},
       dialog: {showOpenDialog: vi.fn()},
@@ -28,7 +27,7 @@ function start({serviceUrl = "https://a.example", isChild = false}) {
 test("Connect runs only in the primary process, and the brokers also require HTTPS", () => {
   const running = (options: Parameters<typeof start>[0]) => {
     const {memory, github, tobble} = start(options);
-    return [memory, github, tobble?.connect].map(feature => feature !== undefined);
+    return [memory, github, tobble.connect].map(feature => feature !== undefined);
   };
   expect(running({})).toEqual([true, true, true]);
   expect(running({serviceUrl: "http://localhost:3001"})).toEqual([false, false, true]);

@@ -1,4 +1,8 @@
-import {expect, test} from "vitest";
+import {writeFileSync} from "node:fs";
+import {join} from "node:path";
+import {expect, test, vi} from "vitest";
+import {writeTestFiles} from "#shell/git/testing/repositories.ts";
+import {installedApp} from "#shell/tobble/testing/installed-app.ts";
 import {createCallLog} from "../testing/call-log.ts";
 import {createTobbleWiring} from "./tobble-wiring.ts";
 
@@ -8,19 +12,15 @@ const folders = [
   {path: "/c", project: "c"},
 ];
 
-function setUp({isPackaged = false} = {}) {
+function setUp({packaged = false} = {}) {
   const {record, recorder, failing, taken} = createCallLog();
   const state = {stopping: false, stopAt: ""};
+  const app = installedApp();
+  const registryFile = join(app.home, "connected-repos.json");
+  writeFileSync(registryFile, JSON.stringify({version: 1, repos: folders}));
+  const warn = vi.fn();
   const wiring = createTobbleWiring({
-    services: {
-      readRegistry: async () => folders,
-      installLauncher: async ({mode}) => {
-        record(`launcher ${mode}`);
-        return {status: "installed", launcher: "/bin/tobble", links: [], warning: null};
-      },
-      launcherReady: install => install?.status === "installed",
-      runnerFor: ({install}) => ({file: install?.launcher ?? "/application", args: [], env: {}}),
-    },
+    location: {...app, packaged, codeFolder: "/dist"},
     github: {resumeCredentials: recorder("github resumeCredentials")},
     memory: {
       register: async ({path}) => {
@@ -29,12 +29,12 @@ function setUp({isPackaged = false} = {}) {
       },
     },
     catchUpSync: () => record("refresh catchUp"),
-    app: {isPackaged, getAppPath: () => "/application"},
     isPrimary: true,
-    registryFile: "/data/connected-repos.json",
+    registryFile,
     isStopping: () => state.stopping,
+    warn,
   });
-  return {wiring, state, failing, taken};
+  return {wiring, app, state, failing, taken, warn};
 }
 
 test("catch-up registers connected folders until a quit or account change starts", async () => {
@@ -52,10 +52,23 @@ test("catch-up registers connected folders until a quit or account change starts
 });
 
 test("Connect installs the launcher first, in a packaged build only", async () => {
-  const {wiring, taken} = setUp({isPackaged: true});
-  expect((await wiring.tobbleRunner()).file).toBe("/application");
-  expect((await wiring.tobbleRunner({install: true})).file).toBe("/bin/tobble");
-  await wiring.tobbleRunner({install: true});
-  expect(taken()).toEqual(["launcher install"]);
-  expect((await setUp().wiring.tobbleRunner({install: true})).file).toBe("/application");
+  const {wiring, app, warn} = setUp({packaged: true});
+  await wiring.placeLauncher("repair");
+  expect(warn).not.toHaveBeenCalled();
+  expect((await wiring.tobbleRunner()).file).toBe(app.execPath);
+  expect(await wiring.tobbleRunner({install: true})).toEqual({file: app.launcher, args: [], env: {}});
+  expect((await setUp().wiring.tobbleRunner({install: true})).args).toEqual(["/dist/tobble/bin/tobble.mjs"]);
+});
+
+test("falls back to the app's executable, with a warning, while another file is at the launcher's path", async () => {
+  const {wiring, app, warn} = setUp({packaged: true});
+  writeTestFiles("/", {[app.launcher]: "mine"});
+  expect(await wiring.tobbleRunner({install: true})).toEqual({
+    file: app.execPath,
+    args: [join(app.resourcesPath, "tobble/bin/tobble.mjs")],
+    env: {ELECTRON_RUN_AS_NODE: "1"},
+  });
+  expect(warn).toHaveBeenCalledExactlyOnceWith(
+    expect.stringMatching(/^tobble launcher: foreign \(foreign-file\)/),
+  );
 });

@@ -1,19 +1,20 @@
-import {homedir} from "node:os";
-import type {App} from "#shell/electron-types.ts";
-import type {
-  ApplicationLocation,
-  LauncherInstall,
-  TobbleRunner,
-  TobbleServices,
-} from "../desktop-services.ts";
+import {readRegistry} from "#shell/tobble/connected-folders.ts";
+import {
+  type ApplicationLocation,
+  installLauncher,
+  type LauncherInstall,
+  type LauncherMode,
+  launcherReady,
+  runnerFor,
+} from "#shell/tobble/launcher/launcher.ts";
+import type {TobbleRunner} from "#shell/tobble/runner.ts";
 import type {ProjectMemory} from "./project-memory.ts";
 
 export interface TobbleWiringOptions {
-  readonly services: Pick<TobbleServices, "installLauncher" | "launcherReady" | "runnerFor" | "readRegistry">;
   readonly github: {resumeCredentials(): Promise<unknown>} | undefined;
   readonly memory: Pick<ProjectMemory, "register"> | undefined;
   readonly catchUpSync: () => unknown;
-  readonly app: Pick<App, "isPackaged" | "getAppPath">;
+  readonly location: ApplicationLocation & {readonly home: string; readonly codeFolder: string};
   readonly isPrimary: boolean;
   /** The list of connected folders. */
   readonly registryFile: string;
@@ -26,27 +27,21 @@ export type TobbleWiring = ReturnType<typeof createTobbleWiring>;
 
 /** Installs the Tobble launcher, resolves how to run the CLI, and catches up on connected folders. */
 export function createTobbleWiring({
-  services,
   github,
   memory,
   catchUpSync,
-  app,
+  location,
   isPrimary,
   registryFile,
   isStopping,
   warn = console.warn,
 }: TobbleWiringOptions) {
-  let launcher: LauncherInstall | null = null;
-  const location = (): ApplicationLocation => ({
-    packaged: app.isPackaged,
-    execPath: process.execPath,
-    resourcesPath: process.resourcesPath,
-  });
+  let launcher: LauncherInstall | undefined;
 
-  async function placeLauncher(mode: "install" | "repair"): Promise<void> {
-    launcher = await services.installLauncher({...location(), home: homedir(), mode});
+  async function placeLauncher(mode: LauncherMode): Promise<void> {
+    launcher = await installLauncher({...location, mode});
     const {status, reason, links, warning} = launcher;
-    if (!services.launcherReady(launcher) && status !== "absent")
+    if (!launcherReady(launcher) && status !== "absent")
       warn(
         `tobble launcher: ${status}${reason ? ` (${reason})` : ""}; the tool runs on the application's own runtime instead.`,
       );
@@ -60,9 +55,9 @@ export function createTobbleWiring({
     placeLauncher,
 
     async tobbleRunner({install = false} = {}): Promise<TobbleRunner> {
-      if (install && app.isPackaged && isPrimary && !services.launcherReady(launcher))
+      if (install && location.packaged && isPrimary && !launcherReady(launcher))
         await placeLauncher("install");
-      return services.runnerFor({...location(), install: launcher, appPath: app.getAppPath()});
+      return runnerFor({...location, install: launcher});
     },
 
     async catchUpTobble(): Promise<void> {
@@ -72,7 +67,7 @@ export function createTobbleWiring({
       });
       if (isStopping()) return;
       catchUpSync();
-      for (const folder of await services.readRegistry(registryFile)) {
+      for (const folder of await readRegistry(registryFile)) {
         if (isStopping()) return;
         await memory?.register(folder).catch(() => {
           // A folder whose project is gone must not block the others.

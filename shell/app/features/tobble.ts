@@ -1,41 +1,34 @@
+import {homedir} from "node:os";
+import {dirname} from "node:path";
 import {onlyTrusted} from "#shell/bridge/sender-check.ts";
+import type {GithubDesktop} from "#shell/github/github-desktop.ts";
 import type {DiscoveryService} from "#shell/local-projects/project-discovery.ts";
-import type {ConnectedFolder} from "../desktop-services.ts";
+import {registerTobbleConnect} from "#shell/tobble/connect/tobble-connect.ts";
+import type {ConnectedFolder} from "#shell/tobble/connected-folders.ts";
+import {createTobbleSyncService} from "#shell/tobble/refresh/sync-service.ts";
 import {type FeatureContext, inUserData} from "./context.ts";
 import type {ProjectMemory} from "./project-memory.ts";
 import {createTobbleWiring} from "./tobble-wiring.ts";
 
 interface TobbleDependencies {
   readonly discovery: DiscoveryService;
-  readonly memory: Pick<ProjectMemory, "register"> | undefined;
-  readonly github:
-    | {
-        beforeConnect(task: ConnectedFolder & {readonly signal: AbortSignal}): Promise<unknown>;
-        resumeCredentials(): Promise<unknown>;
-      }
-    | undefined;
+  readonly memory: ProjectMemory | undefined;
+  readonly github: GithubDesktop | undefined;
 }
 
 /** Wires up the Tobble CLI: its launcher, the background refresh and, in the primary process, Connect. */
 export function startTobble(context: FeatureContext, {discovery, memory, github}: TobbleDependencies) {
-  const {
-    services: {tobble},
-    runtime,
-    channels,
-    profile,
-    broadcast,
-    isStopping,
-  } = context;
-  const {handle} = onlyTrusted(channels.handlers, channels.trusted);
-  if (!tobble) {
-    handle("kivo:tobble:get", () => ({repos: {}}));
-    return undefined;
-  }
-
+  const {runtime, channels, profile, broadcast, isStopping} = context;
   const registryFile = inUserData(context, "connected-repos.json");
   const wiring = createTobbleWiring({
-    services: tobble,
-    app: runtime.app,
+    location: {
+      packaged: runtime.app.isPackaged,
+      execPath: process.execPath,
+      resourcesPath: process.resourcesPath,
+      // This module is bundled into dist/shell.
+      codeFolder: dirname(import.meta.dirname),
+      home: homedir(),
+    },
     isPrimary: !profile.isChild,
     registryFile,
     isStopping,
@@ -43,13 +36,13 @@ export function startTobble(context: FeatureContext, {discovery, memory, github}
     memory,
     catchUpSync: (): unknown => sync.catchUp(),
   });
-  const sync = tobble.createTobbleSyncService({
+  const sync = createTobbleSyncService({
     file: registryFile,
     getRunner: () => wiring.tobbleRunner(),
     isOnline: () => runtime.net.isOnline(),
     onState: state => broadcast("kivo:tobble:state", state),
   });
-  handle("kivo:tobble:get", () => sync.getState());
+  onlyTrusted(channels.handlers, channels.trusted).handle("kivo:tobble:get", () => sync.getState());
 
   const registerFolder = (folder: ConnectedFolder) => {
     memory?.register(folder).catch(() => {
@@ -59,11 +52,11 @@ export function startTobble(context: FeatureContext, {discovery, memory, github}
   };
   const connect = profile.isChild
     ? undefined
-    : tobble.registerTobbleConnect({
+    : registerTobbleConnect({
         ...channels,
         discovery,
         getRunner: () => wiring.tobbleRunner({install: true}),
-        beforeConnect: async task => github?.beforeConnect(task),
+        beforeConnect: github?.beforeConnect,
         onConnected: registerFolder,
         onRegister: registerFolder,
       });

@@ -1,5 +1,6 @@
 import type {GetOwner} from "#shell/account/account-transition.ts";
 import {githubError, refusedRequest, requestFailure} from "../error-copy.ts";
+import {discard, readJSON} from "./response-body.ts";
 
 const REQUEST_TIMEOUT_MS = 25_000;
 const CLEANUP_TIMEOUT_MS = 5000;
@@ -65,7 +66,7 @@ export function pinOwner(
         await discard(response);
         throw error;
       }
-      const json = await readJSON(response).catch(error => fail(error, true));
+      const json = await readJSON(response, MAX_RESPONSE_BYTES).catch(error => fail(error, true));
       assertOwner();
       return json;
     },
@@ -75,21 +76,4 @@ export function pinOwner(
       });
     },
   };
-}
-
-async function discard(response: Response): Promise<void> {
-  await response.body?.cancel().catch(() => {
-    // The stream has already failed.
-  });
-}
-
-async function readJSON(response: Response): Promise<unknown> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for await (const chunk of response.body ?? []) {
-    size += chunk.length;
-    if (size > MAX_RESPONSE_BYTES) throw new RangeError("The response is too large.");
-    chunks.push(chunk);
-  }
-  return JSON.parse(Buffer.concat(chunks).toString("utf8"));
 }

@@ -1,0 +1,143 @@
+import {randomUUID} from "node:crypto";
+import * as z from "zod/mini";
+import {sha256Hex} from "#shared/bytes/digests.ts";
+import type {GetOwner} from "#shell/account/account-transition.ts";
+import {discard, readJSON} from "#shell/github/client/response-body.ts";
+import {isSecureUrl} from "../identity.ts";
+import {MAX_ANSWER_BYTES, MemoryUnavailableError, type ProjectMemoryCall} from "./protocol.ts";
+
+const REQUEST_TIMEOUT_MS = 20_000;
+const REVOKE_TIMEOUT_MS = 5000;
+/** Leaves room for the envelope of the broker's own response. */
+const MAX_RESPONSE_BYTES = MAX_ANSWER_BYTES - 256;
+const MAX_GRANTS = 256;
+const MAX_GRANT_LIFETIME_MS = 300_000;
+const RENEWAL_MARGIN_MS = 5000;
+
+const grantSchema = z.object({
+  /** The prefix is fixed by the service. */
+  token: z.string().check(z.regex(/^lumoramem_[A-Za-z0-9_-]{43}$/)),
+  id: z.string().check(z.regex(/^[0-9a-f-]{36}$/i)),
+  expiresAt: z.int(),
+});
+
+/** The account that an operation began with. */
+export interface Owner {
+  readonly token: string;
+  /** Aborted by the next invalidation. */
+  readonly signal: AbortSignal;
+}
+
+type AgentSession = Pick<ProjectMemoryCall, "projectId" | "clientSessionId" | "tool">;
+type HeldGrant = z.infer<typeof grantSchema> & {readonly projectId: string; readonly ownerToken: string};
+
+export interface MemoryClientOptions {
+  readonly serviceUrl: string;
+  readonly getOwnerToken: GetOwner;
+  readonly fetch?: typeof globalThis.fetch;
+  /** Accepts plain HTTP on a loopback address. */
+  readonly allowLoopback?: boolean;
+}
+
+const sessionsPath = (projectId: string) =>
+  `/api/rooms/${encodeURIComponent(projectId)}/memory/external-sessions`;
+
+/** Sends knowledge operations to the service, each with a short-lived grant for its agent session. */
+export function createMemoryClient({
+  serviceUrl,
+  getOwnerToken,
+  fetch = globalThis.fetch,
+  allowLoopback = false,
+}: MemoryClientOptions) {
+  const service = URL.parse(serviceUrl);
+  if (!service || service.href !== `${service.origin}/` || !isSecureUrl(service, allowLoopback))
+    throw new MemoryUnavailableError();
+  const {origin} = service;
+  const grants = new Map<string, HeldGrant>();
+  let generation = new AbortController();
+  /** Salts session ids, so that the service sees new ones after each invalidation. */
+  let secret = randomUUID();
+
+  function check(owner: Owner): void {
+    if (owner.signal.aborted || getOwnerToken() !== owner.token) throw new MemoryUnavailableError();
+  }
+
+  async function request(owner: Owner, path: string, body: unknown, token = owner.token): Promise<unknown> {
+    check(owner);
+    const response = await fetch(`${origin}${path}`, {
+      method: "POST",
+      headers: {Authorization: `Bearer ${token}`, "Content-Type": "application/json"},
+      body: JSON.stringify(body),
+      redirect: "error",
+      signal: AbortSignal.any([owner.signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS)]),
+    });
+    try {
+      check(owner);
+      if (!response.ok) throw new MemoryUnavailableError(response.status);
+      const result = await readJSON(response, MAX_RESPONSE_BYTES);
+      check(owner);
+      return result;
+    } catch (error) {
+      await discard(response);
+      throw error instanceof RangeError ? new MemoryUnavailableError(413) : error;
+    }
+  }
+
+  function assertCapacity(): void {
+    for (const [key, {expiresAt}] of grants) if (expiresAt <= Date.now()) grants.delete(key);
+    if (grants.size >= MAX_GRANTS) throw new MemoryUnavailableError(429);
+  }
+
+  async function grant(owner: Owner, {projectId, clientSessionId, tool}: AgentSession): Promise<HeldGrant> {
+    const hashedId = sha256Hex(`${secret}:${clientSessionId}`);
+    const key = JSON.stringify([projectId, hashedId, tool]);
+    const cached = grants.get(key);
+    if (cached?.ownerToken === owner.token && cached.expiresAt > Date.now() + RENEWAL_MARGIN_MS)
+      return cached;
+    if (!cached) assertCapacity();
+
+    const body = {clientSessionId: hashedId, sessionKey: sha256Hex(clientSessionId), tool};
+    const {data} = grantSchema.safeParse(await request(owner, sessionsPath(projectId), body));
+    const lifetime = (data?.expiresAt ?? 0) - Date.now();
+    if (!data || lifetime <= 0 || lifetime > MAX_GRANT_LIFETIME_MS) throw new MemoryUnavailableError();
+    const held = {...data, projectId, ownerToken: owner.token};
+    grants.set(key, held);
+    return held;
+  }
+
+  async function revoke({projectId, id, ownerToken}: HeldGrant): Promise<void> {
+    const response = await fetch(`${origin}${sessionsPath(projectId)}/${id}`, {
+      method: "DELETE",
+      headers: {Authorization: `Bearer ${ownerToken}`},
+      redirect: "error",
+      signal: AbortSignal.timeout(REVOKE_TIMEOUT_MS),
+    });
+    await discard(response);
+  }
+
+  return {
+    /** Throws while signed out. */
+    pin(): Owner {
+      const token = getOwnerToken();
+      if (!token) throw new MemoryUnavailableError();
+      return {token, signal: generation.signal};
+    },
+    /** Throws if the account has changed or the client was invalidated since `pin`. */
+    check,
+
+    async send(owner: Owner, session: AgentSession, operation: unknown): Promise<unknown> {
+      const {token} = await grant(owner, session);
+      return request(owner, "/api/project-memory/external", operation, token);
+    },
+
+    /** Aborts all requests and revokes all grants. One that cannot be revoked expires by itself. */
+    async invalidate(): Promise<void> {
+      generation.abort();
+      generation = new AbortController();
+      secret = randomUUID();
+      const held = [...grants.values()];
+      grants.clear();
+      await Promise.allSettled(held.map(revoke));
+    },
+  };
+}

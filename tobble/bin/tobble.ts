@@ -1,0 +1,46 @@
+/** The Tobble CLI. The build bundles it into `dist/tobble/bin/tobble.mjs`, which the app runs as a child process. */
+import {errnoCode} from "#shared/files/errno.ts";
+import {connect, disconnect, hooks} from "../commands/connect.ts";
+import {knowledge} from "../commands/knowledge.ts";
+import {refresh} from "../commands/refresh.ts";
+import {asFailure, Failure} from "../failure.ts";
+import {createGit, type Git} from "../git.ts";
+
+const USAGE = `Usage: tobble <command>
+
+  connect --project <id>   connect this checkout to a Lumora project
+  disconnect               stop keeping this checkout up to date
+  refresh [--json]         fetch the default branch and fast-forward it if that is safe
+  hooks                    report whether agent hooks are set up
+  knowledge [--tool codex|claude|external] [--session <id>] <json>
+                           send an operation to the project's Knowledge`;
+
+type Command = (git: Git, args: string[], signal: AbortSignal) => Promise<void>;
+
+const COMMANDS = new Map<string, Command>([
+  ["connect", connect],
+  ["disconnect", disconnect],
+  ["refresh", refresh],
+  ["hooks", hooks],
+  ["knowledge", knowledge],
+  // Called by agents' hooks, whose turn it must never fail.
+  ["hook", async () => {}],
+  ["--help", async () => console.log(USAGE)],
+]);
+
+// Unwinding instead of exiting stops Git and releases the connect lock.
+const termination = new AbortController();
+for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"]) process.on(signal, () => termination.abort());
+
+const [name = "--help", ...args] = process.argv.slice(2);
+try {
+  const command = COMMANDS.get(name);
+  if (!command) throw new Failure("usage", USAGE);
+  await command(createGit(termination.signal), args, termination.signal);
+} catch (error) {
+  const failure = errnoCode(error)?.startsWith("ERR_PARSE_ARGS")
+    ? new Failure("usage", USAGE)
+    : asFailure(error);
+  console.error(`tobble: ${failure.message}`);
+  process.exitCode = failure.exitCode;
+}

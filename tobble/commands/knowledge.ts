@@ -1,0 +1,53 @@
+import {realpath} from "node:fs/promises";
+import {createConnection} from "node:net";
+import {homedir} from "node:os";
+import {join} from "node:path";
+import {json} from "node:stream/consumers";
+import {parseArgs} from "node:util";
+import {readPrivateJSON} from "#shell/github/brokers/private-records.ts";
+import {
+  descriptorFileIn,
+  MEMORY_UNAVAILABLE,
+  memoryAnswerSchema,
+  memoryBrokerRecordSchema,
+} from "#shell/github/brokers/project-memory/protocol.ts";
+import {Failure} from "../failure.ts";
+import type {Git} from "../git.ts";
+import {connectedRepository} from "../repository.ts";
+
+const TIMEOUT_MS = 60_000;
+
+/** Sends one knowledge operation through the running app's project-memory broker and prints the result. */
+export async function knowledge(git: Git, args: string[], signal: AbortSignal): Promise<void> {
+  const {values, positionals} = parseArgs({
+    args,
+    allowPositionals: true,
+    options: {session: {type: "string", default: "terminal"}, tool: {type: "string", default: "external"}},
+  });
+  const operation = parseOperation(positionals);
+  const {commonDir, project} = await connectedRepository(git);
+  const call = {clientSessionId: values.session, commonDir, operation, projectId: project, tool: values.tool};
+  const response = await callBroker(call, signal).catch((cause: unknown) => {
+    throw new Failure("refused", `${MEMORY_UNAVAILABLE} Open Lumora and try again.`, {cause});
+  });
+  if (!response.ok) throw new Failure("refused", `${MEMORY_UNAVAILABLE} (${response.status})`);
+  console.log(JSON.stringify(response.value));
+}
+
+function parseOperation(positionals: readonly string[]): unknown {
+  try {
+    return JSON.parse(positionals.join(" "));
+  } catch (cause) {
+    throw new Failure("usage", "Pass the operation as JSON.", {cause});
+  }
+}
+
+async function callBroker(call: object, signal: AbortSignal) {
+  const descriptor = descriptorFileIn(join(await realpath(homedir()), ".lumora", "memory"));
+  const {socketPath, binding} = memoryBrokerRecordSchema.parse(await readPrivateJSON(descriptor));
+  const connection = createConnection({
+    path: socketPath,
+    signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
+  });
+  return memoryAnswerSchema.parse(await json(connection.end(JSON.stringify({binding, ...call}))));
+}
