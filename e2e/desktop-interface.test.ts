@@ -34,7 +34,7 @@ test("the switcher opens another project, or focuses the window that has it open
   const notes = rooms(service.core).create(ada, "Notes");
   const desktop = await launchDesktopFor(service);
   const page = await signInDesktop(service, desktop, ada.email);
-  await page.getByRole("button", {name: /Notes/}).click();
+  await page.getByRole("button", {name: /^Notes/}).click();
   await page.getByText("Live", {exact: true}).waitFor();
 
   const switchTo = async (name: string) => {

@@ -14,7 +14,7 @@ async function openProject() {
   await page.goto("/");
   await page.getByLabel("Project name").fill("Tide tables");
   await page.getByRole("button", {name: "Create project"}).click();
-  await page.getByRole("button", {name: "Tide tables"}).waitFor();
+  await page.getByRole("button", {name: /^Tide tables/}).waitFor();
   const [room] = rooms(service.core).all();
   if (!room) throw new Error("The service has no project.");
   return {service, user, page, room, live: page.getByText("Live", {exact: true})};

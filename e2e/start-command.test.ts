@@ -34,7 +34,7 @@ test.runIf(process.platform === "linux")(
     await page.goto(await printed(/^Sign-in link for grace@lumora\.test:\n\s+(\S+)/m));
     await page.getByLabel("Your name").fill("Grace");
     await page.getByRole("button", {name: "Continue to projects"}).click();
-    await page.getByRole("button", {name: /Welcome to Lumora/}).waitFor();
+    await page.getByRole("button", {name: /^Welcome to Lumora/}).waitFor();
 
     const ended = once(program, "exit");
     program.kill("SIGINT");

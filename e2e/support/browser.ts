@@ -5,9 +5,11 @@ import {findChromium} from "#scripts/chromium.ts";
 import type {ServiceOptions, StandInService} from "#standins/service/service.ts";
 import {startService} from "./service.ts";
 
+export const INTERFACE_FOLDER = join(import.meta.dirname, "../../dist/interface");
+
 /** Starts a service that also serves the built renderer. */
 export function startWebService(options: ServiceOptions = {}): Promise<StandInService> {
-  return startService({interfaceFolder: join(import.meta.dirname, "../../dist/interface"), ...options});
+  return startService({interfaceFolder: INTERFACE_FOLDER, ...options});
 }
 
 /**

@@ -17,7 +17,7 @@ export function InvitationHistory({invitations, now, disabled, onRevoke}: Invita
   const [confirmingId, setConfirmingId] = useState<string | null>(null);
   return (
     <div className="settings-stack invitation-history">
-      <h4>Your invitations</h4>
+      <h3>Your invitations</h3>
       <ul className="settings-list" aria-label="Your invitations">
         {invitations.map(invitation => {
           const {id, mark, note, refunded, createdAt} = invitation;
@@ -50,7 +50,7 @@ export function InvitationHistory({invitations, now, disabled, onRevoke}: Invita
                   <Button kind="danger" disabled={disabled} onClick={() => onRevoke(id)}>
                     Revoke link
                   </Button>
-                  <Button disabled={disabled} onClick={() => setConfirmingId(null)}>
+                  <Button autoFocus disabled={disabled} onClick={() => setConfirmingId(null)}>
                     Keep invitation
                   </Button>
                 </div>
