@@ -17,7 +17,7 @@ export interface InvitationLinkFieldProps {
   readonly onCopy: () => void;
 }
 
-/** A read-only link that is selected on focus, with a copy button. */
+/** A read-only link with a copy button. Focus selects it backwards, which keeps its start in view. */
 export function InvitationLinkField(props: InvitationLinkFieldProps) {
   const {label = "Invitation link", link, copyLabel, copied, disabled, onCopy} = props;
   const id = useId();
@@ -27,7 +27,12 @@ export function InvitationLinkField(props: InvitationLinkFieldProps) {
         <label htmlFor={id}>{label}</label>
       </div>
       <div className="invitation-link">
-        <input id={id} readOnly value={link} onFocus={event => event.target.select()} />
+        <input
+          id={id}
+          readOnly
+          value={link}
+          onFocus={({target}) => target.setSelectionRange(0, link.length, "backward")}
+        />
         <IconButton label={copyLabel} disabled={disabled} onClick={onCopy}>
           {copied ? <Check size={16} /> : <Copy size={16} />}
         </IconButton>
