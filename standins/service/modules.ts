@@ -22,6 +22,9 @@ import {importedSources} from "./imports/imported-sources.ts";
 import {decisions} from "./models/decisions.ts";
 import {models} from "./models/models.ts";
 import {usage} from "./models/usage.ts";
+import {friends} from "./people/friends.ts";
+import {humanChat} from "./people/human-chat.ts";
+import {party} from "./people/party.ts";
 import {invitations} from "./projects/invitations.ts";
 import {roomSocket} from "./projects/room-socket.ts";
 import {rooms} from "./projects/rooms.ts";
@@ -75,6 +78,9 @@ export const modules: readonly ServiceModule[] = [
   attachments,
   sessionMessages,
   telemetry,
+  friends,
+  party,
+  humanChat,
   githubAuthorization,
   githubRepositories,
   githubRelay,

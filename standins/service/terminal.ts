@@ -1,6 +1,7 @@
 import {accounts} from "./accounts/accounts.ts";
 import {signIn} from "./accounts/sign-in.ts";
 import {seedAccountSettings} from "./examples/example-account.ts";
+import {createExampleParty} from "./examples/example-party.ts";
 import {createExampleProject} from "./examples/example-project.ts";
 import {githubAuthorization} from "./github/authorization.ts";
 import {createService, type ServiceOptions, type StandInService} from "./service.ts";
@@ -11,7 +12,9 @@ import {createService, type ServiceOptions, type StandInService} from "./service
  */
 export async function startTerminalService(options: ServiceOptions): Promise<StandInService> {
   const service = createService({agentPace: 1, ...options});
-  accounts(service.core).onCreated(user => void createExampleProject(service.core, user));
+  accounts(service.core).onCreated(
+    user => void createExampleProject(service.core, user).then(() => createExampleParty(service.core, user)),
+  );
   accounts(service.core).onCreated(user => seedAccountSettings(service.core, user));
   // The real GitHub knows nothing of this service, so nobody could approve it there.
   accounts(service.core).onCreated(githubAuthorization(service.core).connect);

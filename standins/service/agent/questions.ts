@@ -58,6 +58,7 @@ export const questions = defineModule(core => {
   const encryption = requestEncryption(core);
   const agentRuns = runs(core);
   const entries: QuestionEntry[] = [];
+  const askListeners: (() => void)[] = [];
 
   core.routes.get("/rooms/:room/threads/:thread/questions", (ctx, id, threadId) => {
     const thread = sessions.find(projects.authorize(ctx, id).room, threadId);
@@ -103,6 +104,10 @@ export const questions = defineModule(core => {
   );
 
   return {
+    /** The runs that are waiting for an answer. */
+    waitingRuns: () => entries.filter(({request}) => request.status === "pending").map(({run}) => run),
+    onAsked: (listener: () => void) => void askListeners.push(listener),
+
     /** Resolves with the thread owner's answers; rejects if the run is cancelled. */
     async ask(run: Run, list: readonly Question[]): Promise<readonly Answer[]> {
       const request: QuestionRequest = {
@@ -113,6 +118,7 @@ export const questions = defineModule(core => {
       };
       const answered = Promise.withResolvers<readonly Answer[]>();
       entries.push({run, request, answered});
+      for (const listener of askListeners) listener();
       run.abortController.signal.addEventListener("abort", () => {
         if (request.status === "pending") request.status = "cancelled";
         answered.reject(run.abortController.signal.reason);

@@ -14,7 +14,7 @@ export interface Room {
   updatedAt: string;
   revision: number;
   readonly inviteCode: string;
-  /** Whether the members' friends see the project. */
+  /** Whether the owner's friends may watch the project. */
   visible: boolean;
   /** Keyed by user id, in join order. */
   readonly members: Map<string, {readonly role: Role; readonly color: string}>;
@@ -37,6 +37,7 @@ export const rooms = defineModule(core => {
   const all = new Map<string, Room>();
   const snapshotExtensions = new Set<(room: Room) => object>();
   const changeListeners = new Set<(room: Room) => void>();
+  const joinListeners = new Set<(room: Room) => void>();
   const removalListeners = new Set<(room: Room, userId: string) => void>();
 
   function memberOf(room: Room, userId: string): Member | undefined {
@@ -73,6 +74,7 @@ export const rooms = defineModule(core => {
   function join(room: Room, user: User, role: Role): void {
     if (room.members.has(user.id)) return;
     room.members.set(user.id, {role, color: COLORS[room.members.size % COLORS.length] ?? "#3559b7"});
+    for (const listener of joinListeners) listener(room);
   }
 
   function create(owner: User, name: string): Room {
@@ -84,7 +86,7 @@ export const rooms = defineModule(core => {
       updatedAt: now,
       revision: 1,
       inviteCode: `project_${core.secret()}`,
-      visible: true,
+      visible: false,
       members: new Map(),
     };
     all.set(room.id, room);
@@ -153,6 +155,8 @@ export const rooms = defineModule(core => {
       if (!room.members.delete(userId)) return;
       for (const listener of removalListeners) listener(room, userId);
     },
+    /** Also fires for the owner of a new room. */
+    onJoined: (listener: (room: Room) => void) => void joinListeners.add(listener),
     onRemoved: (listener: (room: Room, userId: string) => void) => void removalListeners.add(listener),
   };
 });

@@ -3,7 +3,7 @@ import {defineModule} from "../core.ts";
 import {HttpError} from "../http/router.ts";
 import {rooms} from "./rooms.ts";
 
-/** Whether a project is listed in the party of its members' friends. */
+/** Whether a project is listed in the party of its owner's friends. */
 export const visibility = defineModule(core => {
   const projects = rooms(core);
 
