@@ -13,6 +13,7 @@ import {leaveWithGuards} from "../lib/app/leaving/leave-guards.ts";
 import {openLinkedProject, openProject} from "../lib/app/projects/open-project.ts";
 import {recordRecentProject} from "../lib/app/projects/recent-projects.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
+import {closeCurrentPartyConnection} from "../lib/people/party/party-slot.ts";
 import {clearSignInCallback} from "../lib/sign-in/sign-in.ts";
 import {showToast} from "../lib/state/toasts.ts";
 import {persist, removeLegacySessions, setPreferenceScope, stored} from "../lib/storage/preferences.ts";
@@ -49,8 +50,6 @@ export interface AccountFlowOptions {
   readonly root: RootStore;
   readonly invitation: PendingInvitation;
   readonly cancelSwitch: () => void;
-  /** Disposes of per-account resources: the party connection and attachment drafts. */
-  readonly dropAccountWork: () => void;
 }
 
 const chosen = (from: ProjectChoice["from"], id: unknown): ProjectChoice | undefined =>
@@ -61,7 +60,7 @@ const projectFromLocation = () =>
   chosen("window", projectFromUrl()) ?? chosen("knowledge link", knowledgeProjectFromUrl());
 
 /** Session restore, sign-in, sign-out and expiry. Every flow checks for staleness after each await. */
-export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWork}: AccountFlowOptions) {
+export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowOptions) {
   let latestRestore = 0;
   /** The project that was open when the session expired; the same account's next sign-in reopens it. */
   let interrupted: {readonly accountId: string; readonly projectId: string | null} | null = null;
@@ -253,7 +252,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
         root.beginNavigation();
         let notice = SIGNED_OUT;
         try {
-          dropAccountWork();
+          closeCurrentPartyConnection();
           resetAttachmentDrafts();
           const signal = AbortSignal.timeout(SIGN_OUT_TIMEOUT_MS);
           await api("/auth/sign-out", {method: "POST", body: {}, signal}).catch(() => {
@@ -279,7 +278,7 @@ export function createAccountFlow({root, invitation, cancelSwitch, dropAccountWo
       if (windDown?.ready) return;
       if (account) interrupted = {accountId: account.user.id, projectId: openProjectId()};
       cancelSwitch();
-      dropAccountWork();
+      closeCurrentPartyConnection();
       resetAttachmentDrafts();
       root.beginNavigation();
       void expireAccountSession(getAccountToken());

@@ -9,14 +9,14 @@ import {setFishCollector} from "../lib/account/fish-catching.ts";
 import {errorText} from "../lib/api.ts";
 import {readRecentProjects} from "../lib/app/projects/recent-projects.ts";
 import {useWindowClaims, useWindowClaimsLoaded} from "../lib/app/windows/use-window-claims.ts";
+import {useOwnProjects} from "../lib/people/party/use-own-projects.ts";
 import {useStore} from "../lib/state/use-store.ts";
 import {useProjectRail} from "../lib/workspace/rail/use-project-rail.ts";
 import {usePersonalCustomizationDocument} from "../people/use-personal-customization-document.ts";
 import {ProfileSetup} from "../sign-in/profile-setup.tsx";
 import {SignInGate} from "../sign-in/sign-in-gate.tsx";
-import {NO_AREAS, type RootAreas} from "./areas.ts";
 import {ErrorScreen} from "./error-screen.tsx";
-import {AccountDialog, Lobby, preloadScreens} from "./lazy-screens.tsx";
+import {AccountDialog, Lobby, PeoplePanels, preloadScreens} from "./lazy-screens.tsx";
 import {useLocalImports} from "./local-imports.ts";
 import {invitationKind} from "./pending-invitation.ts";
 import {ProjectScreen} from "./project-screen.tsx";
@@ -43,8 +43,8 @@ const WIND_DOWN_NOTES: Partial<Record<PrepareReason, string>> = {
 };
 
 /** The root component of a window: the current screen plus the title bar, panels, dialogs and toasts. */
-export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
-  const [root] = useState(() => createRoot(areas));
+export function AppRoot() {
+  const [root] = useState(createRoot);
   const {store, invitation, navigation, account: flow} = root;
   const state = useStore(store);
   const {account, session, windDown, loading, reconnectError} = state;
@@ -76,6 +76,7 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
     accountId,
     currentId,
     recent: readRecentProjects,
+    ownProjects: useOwnProjects(isNamed ? account?.token : undefined),
     windows,
     windowsLoaded: useWindowClaimsLoaded(),
   });
@@ -164,22 +165,15 @@ export function AppRoot({areas = NO_AREAS}: {readonly areas?: RootAreas}) {
         {screen()}
       </ErrorBoundary>
       {hasPanels && (
-        <areas.HumanChatPanel
-          key={`chat:${accountId}`}
-          account={account}
-          project={session}
-          onJoinProject={joinLater}
-        />
-      )}
-      {hasPanels && (
-        <areas.PartyPanel
-          key={`party:${accountId}`}
-          account={account}
-          project={session}
-          invitation={inviteKind === "party" ? state.invite : ""}
-          onInvitationHandled={() => invitation.set("")}
-          onJoinProject={joinLater}
-        />
+        <ErrorBoundary key={accountId} resetKey={session?.room.id} fallback={() => null}>
+          <PeoplePanels
+            account={account}
+            project={session}
+            invitation={inviteKind === "party" ? state.invite : ""}
+            onInvitationHandled={() => invitation.set("")}
+            onJoinProject={joinLater}
+          />
+        </ErrorBoundary>
       )}
       {account && !loading && inviteKind === "access" && (
         <NewMemberInvitation onDismiss={invitation.dismiss} />

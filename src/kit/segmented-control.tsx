@@ -9,6 +9,8 @@ export interface SegmentedOption<Value extends string> {
   readonly label: string;
   readonly icon?: ReactNode;
   readonly disabled?: boolean;
+  /** Shows an attention dot after the label. */
+  readonly marked?: boolean;
   /** The button's id, for a tab panel's `aria-labelledby`. */
   readonly id?: string;
   /** The id of the tab's panel. */
@@ -21,6 +23,8 @@ export interface SegmentedControlProps<Value extends string> {
   readonly onChange: (value: Value) => void;
   readonly label: string;
   readonly kind?: keyof typeof GROUP_ROLES;
+  /** Also calls `onChange` for a click on the current option. */
+  readonly reselectable?: boolean;
 }
 
 /** A row of mutually exclusive buttons, as radios, tabs or toggle buttons. Selection follows the focus. */
@@ -30,6 +34,7 @@ export function SegmentedControl<Value extends string>({
   onChange,
   label,
   kind = "radio",
+  reselectable = false,
 }: SegmentedControlProps<Value>) {
   const roving = useRovingFocus({
     ids: options.filter(option => !option.disabled).map(option => option.value),
@@ -61,10 +66,11 @@ export function SegmentedControl<Value extends string>({
             {...roving.itemProps(option.value)}
             id={option.id}
             disabled={option.disabled}
-            onClick={() => !isCurrent && onChange(option.value)}
+            onClick={() => (reselectable || !isCurrent) && onChange(option.value)}
           >
             {option.icon}
             {option.label}
+            {option.marked && <i className="segmented-mark" />}
           </button>
         );
       })}

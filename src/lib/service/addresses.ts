@@ -38,6 +38,9 @@ export const {serverUrl, collaborationUrl} = resolveServiceUrls(
   import.meta.env?.VITE_COLLABORATION_URL,
 );
 
+/** Without TLS the service is on this computer, and its links are useless to anyone else. */
+export const isLocalDevelopmentServer = URL.parse(serverUrl)?.protocol !== "https:";
+
 /** The repository protocol version sent on both of a project's sockets. */
 export const REPOSITORY_VERSION = 2;
 

@@ -5,6 +5,7 @@ import {useRoom} from "#src/lib/studio/room/room-context.ts";
 import {BROWSER_PANE_ID} from "#src/lib/studio/state/studio-focus.ts";
 import {KnowledgeSection} from "#src/workspace/knowledge/knowledge-panel.tsx";
 import {RepositoryFilesPanel} from "#src/workspace/project-files/repository-files-panel.tsx";
+import {PanePointers} from "../frame/pane-pointers.tsx";
 import {usePointerReports} from "../frame/use-pointer-reports.ts";
 import {useStudio, useStudioState} from "../studio-context.ts";
 import {CloudTool} from "./cloud-tool.tsx";
@@ -34,6 +35,7 @@ export const BrowserPane = memo(function BrowserPane() {
       {wasOpened && (
         <div className="pane-surface" hidden={knowledgeOpen}>
           {repository ? <RepositoryFiles reference={repository} /> : <SharedWorkspace />}
+          <PanePointers pane={view} />
         </div>
       )}
       {knowledgeMounted && (

@@ -1,5 +1,6 @@
 import {memo} from "react";
 import {ConversationPane} from "../conversation/conversation-pane.tsx";
+import {PanePointers} from "./pane-pointers.tsx";
 import {usePointerReports} from "./use-pointer-reports.ts";
 
 export const ChatPane = memo(function ChatPane() {
@@ -7,6 +8,7 @@ export const ChatPane = memo(function ChatPane() {
   return (
     <div className="chat-pane" {...pointerHandlers}>
       <ConversationPane />
+      <PanePointers pane="chat" />
     </div>
   );
 });

@@ -65,7 +65,7 @@ function NavigationButtons({attention}: AttentionProps) {
   };
   return (
     <IconButton
-      className="navigation-button"
+      className="navigation-button desktop-navigation"
       label={withAttentionCount("Show sidebar", attention)}
       onClick={showSidebar}
     >

@@ -2,6 +2,8 @@ import {BookOpen, ChevronRight, Lock, Search, SquarePen, X} from "lucide-react";
 import {type ReactNode, useRef, useState} from "react";
 import {IconButton} from "#src/kit/controls.tsx";
 import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
+import {collaborationDock, OPEN_COLLABORATION_EVENT} from "#src/lib/people/panel-events.ts";
+import {useStore} from "#src/lib/state/use-store.ts";
 import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
 import {Avatar} from "#src/people/avatar.tsx";
 import {ProjectBadge} from "#src/people/emblems/emblem-variants.tsx";
@@ -29,10 +31,9 @@ export function Sidebar({rail, onLeave, onAccount}: SidebarProps) {
   const member = useStudioState(state => state.member);
   const sidebar = useRef<HTMLDivElement>(null);
   const [archiveDock, setArchiveDock] = useState<HTMLElement | null>(null);
-  const [collaborationDock, setCollaborationDock] = useState<HTMLElement | null>(null);
 
   useMobileSidebarFocus(sidebar, isModal);
-  useEventListener(collaborationDock, "lumora:open-collaboration", () => closeMobileSidebar());
+  useEventListener(useStore(collaborationDock), OPEN_COLLABORATION_EVENT, () => closeMobileSidebar());
 
   const openAccount = () => {
     closeMobileSidebar();
@@ -67,7 +68,7 @@ export function Sidebar({rail, onLeave, onAccount}: SidebarProps) {
         </div>
         {/* The party and chat panels portal their toggles into this element. */}
         <section
-          ref={setCollaborationDock}
+          ref={collaborationDock.set}
           id="workspace-collaboration"
           className="sidebar-dock"
           aria-label="People and chats"

@@ -1,0 +1,97 @@
+import * as z from "zod/mini";
+import {
+  filteredList,
+  lenient,
+  lenientList,
+  lenientString,
+  nonEmptyString,
+  stringOrEmpty,
+  withFallback,
+} from "#shared/service/lenient.ts";
+import {messageSchema} from "#shared/service/records.ts";
+import {personSchema} from "../person.ts";
+
+const count = withFallback(z.number(), 0);
+const flag = withFallback(z.boolean(), false);
+const projectSchema = z.object({id: nonEmptyString, name: stringOrEmpty});
+
+const friendSchema = z.extend(personSchema, {
+  online: flag,
+  /** The project that the friend has open, if the user may watch it. */
+  project: lenient(projectSchema),
+});
+export type PartyFriend = Readonly<z.infer<typeof friendSchema>>;
+
+export const partyInvitationSchema = z.object({
+  id: nonEmptyString,
+  /** Only guaranteed in the response that creates the invitation. */
+  code: stringOrEmpty,
+  used: flag,
+  revoked: flag,
+  /** Epoch milliseconds. */
+  expiresAt: count,
+  createdAt: withFallback(z.union([z.number(), z.string()]), ""),
+});
+export type PartyInvitation = Readonly<z.infer<typeof partyInvitationSchema>>;
+
+export const partyInvitationPreviewSchema = z.object({person: personSchema});
+export type PartyInvitationPreview = Readonly<z.infer<typeof partyInvitationPreviewSchema>>;
+
+const ownProjectSchema = z.object({
+  id: nonEmptyString,
+  activeRuns: count,
+  waitingQuestions: count,
+  lastRunEndedAt: lenientString,
+  lastRunOutcome: lenientString,
+});
+export type PartyOwnProject = Readonly<z.infer<typeof ownProjectSchema>>;
+
+export const partyStateSchema = z.object({
+  friends: lenientList(friendSchema),
+  /** The friends' projects that the user may watch. */
+  projects: lenientList(z.extend(projectSchema, {owner: personSchema, activeRuns: count})),
+  invitations: lenientList(partyInvitationSchema),
+  /** Invitations from friends to edit one of their projects. */
+  offers: lenientList(
+    z.object({
+      id: nonEmptyString,
+      project: projectSchema,
+      from: withFallback(z.object({name: stringOrEmpty}), {name: ""}),
+    }),
+  ),
+  /** The user's own projects that the party may watch. */
+  visibleProjectIds: lenientList(nonEmptyString),
+  /** Stays undefined when missing: "no activity" would let the rail prune projects that are busy. */
+  ownProjects: lenient(filteredList(ownProjectSchema)),
+});
+export type PartyState = Readonly<z.infer<typeof partyStateSchema>>;
+
+export const EMPTY_PARTY_STATE: PartyState = {
+  friends: [],
+  projects: [],
+  invitations: [],
+  offers: [],
+  visibleProjectIds: [],
+};
+
+const watchedMessageSchema = z.pick(messageSchema, {
+  id: true,
+  threadId: true,
+  role: true,
+  authorName: true,
+  status: true,
+  content: true,
+  agents: true,
+  tools: true,
+});
+export type WatchedMessage = Readonly<z.infer<typeof watchedMessageSchema>>;
+
+/** The live, read-only view of a friend's project. */
+export const partyProjectViewSchema = z.extend(projectSchema, {
+  owner: personSchema,
+  threads: lenientList(z.object({id: nonEmptyString, title: stringOrEmpty})),
+  messages: lenientList(watchedMessageSchema),
+  files: withFallback(z.record(z.string(), stringOrEmpty), {}),
+  activeRuns: lenientList(z.unknown()),
+});
+export type PartyProjectView = Readonly<z.infer<typeof partyProjectViewSchema>>;

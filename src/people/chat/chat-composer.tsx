@@ -1,0 +1,74 @@
+import {ArrowUp} from "lucide-react";
+import {type KeyboardEvent, type RefObject, type SyntheticEvent, useEffect} from "react";
+import {IconButton, StatusLine} from "#src/kit/controls.tsx";
+import {isCoarsePointer} from "#src/lib/focus.ts";
+import {channelKey, HUMAN_CHAT_MAX_CHARS, type HumanChatChannel} from "#src/lib/people/chat/chat-records.ts";
+import type {HumanChatController} from "#src/lib/people/chat/use-human-chat.ts";
+import {isSendKey} from "#src/lib/send-key.ts";
+import type {Store} from "#src/lib/state/store.ts";
+import {useStore} from "#src/lib/state/use-store.ts";
+import "./chat-composer.css";
+
+const FIELD_ID = "human-chat-message";
+
+export interface ChatComposerProps {
+  readonly chat: HumanChatController;
+  readonly channel: HumanChatChannel;
+  /** By channel key. */
+  readonly drafts: Store<Readonly<Record<string, string>>>;
+  readonly field: RefObject<HTMLTextAreaElement | null>;
+  readonly onSent: () => void;
+}
+
+/** Key it by channel: it takes the focus when it mounts. */
+export function ChatComposer({chat, channel, drafts, field, onSent}: ChatComposerProps) {
+  const key = channelKey(channel);
+  const draft = useStore(drafts, all => all[key] ?? "");
+  const setDraft = (text: string) => drafts.patch({[key]: text});
+  const canSend = chat.connected && draft.trim() !== "" && draft.length <= HUMAN_CHAT_MAX_CHARS;
+
+  useEffect(() => {
+    if (!isCoarsePointer()) field.current?.focus({preventScroll: true});
+  }, [field]);
+
+  const submit = (event: SyntheticEvent) => {
+    event.preventDefault();
+    if (!canSend) return;
+    void chat.send(channel, draft.trim());
+    setDraft("");
+    onSent();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isSendKey(event.nativeEvent, isCoarsePointer())) submit(event);
+  };
+
+  return (
+    <form className="chat-composer" onSubmit={submit}>
+      <label className="visually-hidden" htmlFor={FIELD_ID}>
+        {channel.kind === "friend" ? `Message ${channel.name}` : "Message the project"}
+      </label>
+      <div className="chat-composer-box">
+        <textarea
+          ref={field}
+          id={FIELD_ID}
+          rows={2}
+          maxLength={HUMAN_CHAT_MAX_CHARS}
+          placeholder="Say something human…"
+          value={draft}
+          onChange={event => setDraft(event.target.value)}
+          onKeyDown={onKeyDown}
+        />
+        <IconButton type="submit" className="chat-send" label="Send message" disabled={!canSend}>
+          <ArrowUp size={16} />
+        </IconButton>
+      </div>
+      <p className="people-note chat-composer-hints">
+        <span>{isCoarsePointer() ? "Tap Send to send" : "Enter to send · Shift + Enter for a new line"}</span>
+        <span>
+          {draft.length}/{HUMAN_CHAT_MAX_CHARS}
+        </span>
+      </p>
+      {chat.readError && <StatusLine>{chat.readError}</StatusLine>}
+    </form>
+  );
+}
