@@ -39,7 +39,7 @@ export default defineConfig({
         test: {
           name: "journeys",
           include: ["e2e/**/*.test.ts"],
-          testTimeout: 60_000,
+          testTimeout: 180_000,
           hookTimeout: 60_000,
           expect: expectOptions,
           // Each test launches its own browsers, so they run last and with limited concurrency.

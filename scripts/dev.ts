@@ -10,7 +10,7 @@ import {parseArgs} from "node:util";
 import {createServer} from "vite";
 import {buildProgram} from "./build.ts";
 import {drawArtwork} from "./draw-artwork.ts";
-import {findElectron, launchElectron, printBrowserUrl, startService} from "./launcher.ts";
+import {findElectron, launchWithStandIn, printBrowserUrl, startService} from "./launcher.ts";
 
 const {values} = parseArgs({options: {port: {type: "string", default: "5173"}, browser: {type: "boolean"}}});
 const rendererOrigin = `https://127.0.0.1:${values.port}`;
@@ -35,5 +35,5 @@ const vite = await createServer({
 });
 await vite.listen();
 
-if (electron) await launchElectron(electron, service, {KIVO_DEV_URL: rendererOrigin});
+if (electron) await launchWithStandIn(electron, service, {KIVO_DEV_URL: rendererOrigin});
 else printBrowserUrl(rendererOrigin);

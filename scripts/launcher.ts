@@ -1,4 +1,4 @@
-import {spawn, spawnSync} from "node:child_process";
+import {type ChildProcess, spawn, spawnSync} from "node:child_process";
 import {readdir, rm} from "node:fs/promises";
 import {createRequire} from "node:module";
 import {join} from "node:path";
@@ -10,6 +10,7 @@ import {startTerminalService} from "#standins/service/terminal.ts";
 
 const root = join(import.meta.dirname, "..");
 const SERVICE_PORT = 3001;
+const SIGN_IN_HINT = "Enter any e-mail address; no mail is sent, and the sign-in link is printed here.";
 
 /** Returns Electron's executable if it can run here. Its package downloads the binary on first use. */
 export function findElectron(): string | undefined {
@@ -27,6 +28,9 @@ export function findElectron(): string | undefined {
 
 /** Prefers a fixed port, so that the browser remembers its certificate exception. */
 export async function startService(options: ServiceOptions): Promise<StandInService> {
+  console.log(
+    "Starting a stand-in service on this computer. Its agent is scripted, and it forgets everything when you stop it (Ctrl-C).",
+  );
   try {
     return await startTerminalService({...options, port: SERVICE_PORT});
   } catch (error) {
@@ -35,8 +39,21 @@ export async function startService(options: ServiceOptions): Promise<StandInServ
   }
 }
 
+/** Starts the app from the repository. A second instance passes its arguments to the first and exits. */
+export function launchElectron(
+  executable: string,
+  args: readonly string[] = [],
+  env: Readonly<Record<string, string>> = {},
+): ChildProcess {
+  // The folder, not the entry file: Electron takes the app path and version from its package.json.
+  return spawn(executable, [root, ...args], {
+    stdio: ["ignore", "inherit", "inherit"],
+    env: {...process.env, ...env},
+  });
+}
+
 /** Runs the app against `service`, and exits when the app does. */
-export async function launchElectron(
+export async function launchWithStandIn(
   executable: string,
   service: StandInService,
   env: Readonly<Record<string, string>> = {},
@@ -47,26 +64,18 @@ export async function launchElectron(
   for (const name of await readdir(userData).catch(() => []))
     if (name !== "github-preparation") await rm(join(userData, name), {recursive: true, force: true});
   const launch = (...links: string[]) =>
-    spawn(
+    launchElectron(
       executable,
-      [
-        // The folder, not the entry file: Electron takes the app path and version from its package.json.
-        root,
-        `--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`,
-        ...links,
-      ],
+      [`--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`, ...links],
       {
-        stdio: ["ignore", "inherit", "inherit"],
-        env: {
-          ...process.env,
-          KIVO_API_URL: service.address(),
-          KIVO_COLLAB_URL: service.collaborationAddress(),
-          KIVO_USER_DATA_DIR: userData,
-          NODE_EXTRA_CA_CERTS: service.certificate().file,
-          ...env,
-        },
+        KIVO_API_URL: service.address(),
+        KIVO_COLLAB_URL: service.collaborationAddress(),
+        KIVO_USER_DATA_DIR: userData,
+        NODE_EXTRA_CA_CERTS: service.certificate().file,
+        ...env,
       },
     );
+  console.log(`\nLumora is opening. ${SIGN_IN_HINT}`);
   signIn(service.core).onMail(() => console.log("Press Enter to open it in Lumora."));
   createInterface({input: process.stdin}).on("line", () => {
     const mail = service.outbox.at(-1);
@@ -76,5 +85,5 @@ export async function launchElectron(
 }
 
 export function printBrowserUrl(url: string): void {
-  console.log(`Open ${url} in a browser and accept its self-signed certificate.`);
+  console.log(`\nOpen ${url} in a browser and accept its self-signed certificate.\n${SIGN_IN_HINT}`);
 }

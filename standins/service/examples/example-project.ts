@@ -38,7 +38,7 @@ const SESSIONS: readonly {readonly title: string; readonly lines: readonly Line[
           "- **Browser** shows the project running, and lets you edit its code together.",
           "- **Knowledge** holds the notes and secrets that people and agents share.",
           "",
-          "Open the project in a second window, and both stay in sync.",
+          "I am a scripted stand-in, so send `/landing` to watch a whole run, or anything else for my other commands.",
         ].join("\n"),
       ],
     ],
