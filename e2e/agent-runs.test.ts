@@ -1,5 +1,5 @@
 import type {Page} from "playwright-core";
-import {expect, test, vi} from "vitest";
+import {expect, test} from "vitest";
 import {browserHandoffs} from "#standins/service/agent/browser-handoffs.ts";
 import {
   accessibilityViolations,
@@ -9,9 +9,6 @@ import {
   openProjectOnDesktop,
   sendMessage,
 } from "./support/studio.ts";
-
-// Each journey plays several runs.
-vi.setConfig({testTimeout: 120_000});
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", {name, exact: true});
 const reply = (page: Page, text: string) => messagesWith(page, "assistant", text).waitFor();

@@ -1,5 +1,5 @@
 import type {Page} from "playwright-core";
-import {expect, test, vi} from "vitest";
+import {expect, test} from "vitest";
 import {threads} from "#standins/service/conversation/threads.ts";
 import {decisions} from "#standins/service/models/decisions.ts";
 import {models} from "#standins/service/models/models.ts";
@@ -13,9 +13,6 @@ import {
   sendMessage,
   waitUntilLive,
 } from "./support/studio.ts";
-
-// Each journey covers many scenes, and took a full minute on a saturated machine.
-vi.setConfig({testTimeout: 180_000});
 
 const MESSAGES = /\/messages$/;
 

@@ -115,4 +115,4 @@ test("a cancelled upload leaves nothing, and another survives a reload, a quit a
   await desktop.quit();
   await desktop.waitForExit();
   for (const secret of [token, newToken]) expect(filesContaining(workshop.home, secret)).toEqual([]);
-}, 180_000);
+});

@@ -1,5 +1,5 @@
 import type {Locator, Page} from "playwright-core";
-import {expect, test, vi} from "vitest";
+import {expect, test} from "vitest";
 import {threads} from "#standins/service/conversation/threads.ts";
 import {collaboration} from "#standins/service/workspace/collaboration.ts";
 import {conflicts} from "#standins/service/workspace/conflicts.ts";
@@ -9,9 +9,6 @@ import {
   startExampleProject,
   waitUntilLive,
 } from "./support/studio.ts";
-
-// Each journey covers several scenes, two of them in two browsers.
-vi.setConfig({testTimeout: 180_000});
 
 const button = (within: Page | Locator, name: string) => within.getByRole("button", {name, exact: true});
 const sessionTitle = (page: Page, name: string) => page.getByRole("heading", {level: 1, name, exact: true});

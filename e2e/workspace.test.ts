@@ -1,6 +1,6 @@
 import {readFile} from "node:fs/promises";
 import type {Page} from "playwright-core";
-import {expect, test, vi} from "vitest";
+import {expect, test} from "vitest";
 import {collaboration} from "#standins/service/workspace/collaboration.ts";
 import {knowledgePages} from "#standins/service/workspace/knowledge-pages.ts";
 import {repositories, repositoryFile} from "#standins/service/workspace/repositories.ts";
@@ -11,9 +11,6 @@ import {
   sendMessage,
   startExampleProject,
 } from "./support/studio.ts";
-
-// Two browsers and many steps, on a machine that may be heavily loaded.
-vi.setConfig({testTimeout: 180_000});
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", {name, exact: true});
 const shown = (page: Page, text: string | RegExp) => page.getByText(text, {exact: true}).first().waitFor();
