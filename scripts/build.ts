@@ -60,6 +60,12 @@ export function shellFile(
 const buildForElectron = (entry: string, folder: string, fileName: string) =>
   build({...shellFile(entry, folder, fileName, "es"), plugins: [originalFs]});
 
+/** Packaging must leave this folder outside app.asar, and keep the launcher executable. */
+async function buildDictationHelper(folder: string): Promise<void> {
+  await build(shellFile("native/dictation/main.ts", folder, "tobble-dictation.mjs", "es"));
+  await copyFile(join(root, "native/dictation/tobble-dictation"), join(folder, "tobble-dictation"));
+}
+
 const buildShell = () =>
   replaceFolder(join(output, "shell"), async folder => {
     // Each worker thread has its own bundle, which the shell loads from next to main.js.
@@ -71,6 +77,7 @@ const buildShell = () =>
       build(shellFile("shell/bridge/preload.ts", folder, "preload.cjs", "cjs")),
       // Git runs the credential helper in Electron's Node mode, as a program of its own.
       build(shellFile(CREDENTIAL_HELPER, folder, `${basename(CREDENTIAL_HELPER, ".ts")}.js`, "es")),
+      buildDictationHelper(join(folder, "vendor/dictation")),
       copyFile(join(root, "shell/configuration.json"), join(folder, "configuration.json")),
     ]);
   });
@@ -90,8 +97,8 @@ const buildInterface = () =>
 /** A fingerprint of the sources' paths, sizes and modification times. */
 async function sourceDigest(): Promise<string> {
   const sources = [
-    "{shell,shared,src,tobble,assets}/**/*.*",
-    "{index.html,vite.config.ts,package-lock.json,scripts/build.ts}",
+    "{shell,native,shared,src,tobble,assets}/**/*.*",
+    "{index.html,vite.config.ts,package-lock.json,scripts/build.ts,native/dictation/tobble-dictation}",
   ];
   const exclude = ["**/*.test.{ts,tsx}"];
   const files = (await Array.fromAsync(glob(sources, {cwd: root, exclude}))).sort();

@@ -11,6 +11,8 @@ export interface LocalFileScope {
   readonly threadId: string;
 }
 
+export const scopeKey = ({roomId, threadId}: LocalFileScope) => JSON.stringify([roomId, threadId]);
+
 export interface LocalFileSharingState {
   readonly allowed: boolean;
   /** Number of files sent since access was last granted. */

@@ -32,9 +32,10 @@ export interface ProcessOptions {
   readonly abandonOnStop?: boolean;
   /**
    * A string or buffer may be left unread by the child. An iterable is streamed with backpressure, and the run is
-   * stopped if it throws or the pipe breaks. Default: the null device.
+   * stopped if it throws or the pipe breaks. A function receives the pipe for interactive use, and write errors
+   * are ignored. Default: the null device.
    */
-  readonly input?: Bytes | Iterable<Bytes> | AsyncIterable<Bytes>;
+  readonly input?: Bytes | Iterable<Bytes> | AsyncIterable<Bytes> | ((stdin: Writable) => void);
   /** Captured, piped to a stream (ended with the run) or written to a file descriptor. Default: discarded. */
   readonly stdout?: OutputPolicy | Writable | number;
   /** Default: discarded. */
@@ -217,10 +218,11 @@ function forward(source: Readable | null, destination: Writable): void {
 
 async function feed(stdin: Writable | null, input: ProcessOptions["input"]): Promise<void> {
   if (!stdin || input === undefined) return;
-  if (typeof input === "string" || input instanceof Uint8Array) {
+  if (typeof input === "string" || typeof input === "function" || input instanceof Uint8Array) {
     // EPIPE: the child exited without reading everything, and its exit code says whether that was an error.
     stdin.on("error", () => {});
-    stdin.end(input);
+    if (typeof input === "function") input(stdin);
+    else stdin.end(input);
   } else await pipeline(input, stdin);
 }
 

@@ -13,8 +13,8 @@ export interface StoppableFeatures {
     readonly handlers: StoppableWork;
   };
   readonly memory?: {invalidate(): unknown; close(): unknown};
-  readonly dictation?: {cancelAll(): unknown; cancelSender(page: WindowPage): unknown};
-  readonly localFiles?: {invalidate(): void; releaseLocalFiles(page: WindowPage): void};
+  readonly dictation: {cancelAll(): unknown; cancelSender(page: WindowPage): unknown};
+  readonly localFiles: {invalidate(): void; releaseLocalFiles(page: WindowPage): void};
 }
 
 export interface DesktopWorkOptions {
@@ -40,9 +40,9 @@ export function createDesktopWork({features, accountWindows, updaters}: DesktopW
     /** Called before an account change or an interface update. */
     async stopDesktopWork(): Promise<void> {
       await settleAll([
-        () => localFiles?.invalidate(),
+        () => localFiles.invalidate(),
         () => archive.invalidate(),
-        () => dictation?.cancelAll(),
+        () => dictation.cancelAll(),
         () => tobble.connect?.invalidate(),
         () => github?.handlers.invalidate(),
         () => github?.desktop.invalidate(),
@@ -56,7 +56,7 @@ export function createDesktopWork({features, accountWindows, updaters}: DesktopW
     async stopAccountWork({install = false} = {}): Promise<void> {
       await settleAll([
         () => accountWindows.closeChildren(),
-        () => dictation?.cancelAll(),
+        () => dictation.cancelAll(),
         () => tobble.connect?.invalidate(),
         () => github?.handlers.invalidate(),
         () => github?.desktop.invalidate(),
@@ -84,9 +84,9 @@ export function createDesktopWork({features, accountWindows, updaters}: DesktopW
     /** Called when a window closes, crashes or navigates. Does not wait for the cleanup. */
     stopWindowWork(page: WindowPage): void {
       void settleAll([
-        () => localFiles?.releaseLocalFiles(page),
+        () => localFiles.releaseLocalFiles(page),
         () => archive.invalidate(page),
-        () => dictation?.cancelSender(page),
+        () => dictation.cancelSender(page),
         () => tobble.connect?.invalidateSender(page),
         () => github?.handlers.invalidateSender(page),
       ]).catch(() => {

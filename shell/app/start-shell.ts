@@ -19,7 +19,6 @@ import {createAppWindows} from "../windows/app-windows.ts";
 import {registerInterfaceScheme} from "../windows/interface/interface-scheme.ts";
 import {createWindowOptions} from "../windows/window-options.ts";
 import {createWindowWiring} from "../windows/window-wiring.ts";
-import type {DesktopServices} from "./desktop-services.ts";
 import {createDesktopWork} from "./desktop-work.ts";
 import {startFeatures} from "./features/start-features.ts";
 import {openShell} from "./open-shell.ts";
@@ -28,7 +27,6 @@ import {createQuit} from "./quit.ts";
 export interface ShellOptions {
   /** Contains the configuration file and the preload script; the `interface` folder is its sibling. */
   readonly directory: string;
-  readonly services: DesktopServices;
 }
 
 /**
@@ -36,7 +34,7 @@ export interface ShellOptions {
  * arguments, so nothing here may open a window or modify the first instance's files. `openShell` does the
  * rest.
  */
-export function startShell(runtime: DesktopRuntime, {directory, services}: ShellOptions): void {
+export function startShell(runtime: DesktopRuntime, {directory}: ShellOptions): void {
   const {app, dialog, ipcMain, shell} = runtime;
   const environment = process.env;
   const configuration = readConfiguration(join(directory, "configuration.json"), environment);
@@ -104,7 +102,6 @@ export function startShell(runtime: DesktopRuntime, {directory, services}: Shell
   registerInvitationSharing({bridge, configuration, openExternal: url => shell.openExternal(url)});
 
   const features = startFeatures({
-    services,
     runtime,
     profile,
     serviceUrl: serverUrl,

@@ -13,6 +13,7 @@ import {sessionMessages} from "./conversation/session-messages.ts";
 import {telemetry} from "./conversation/telemetry.ts";
 import {threads} from "./conversation/threads.ts";
 import type {ServiceModule} from "./core.ts";
+import {localFiles} from "./device/local-files.ts";
 import {githubAuthorization} from "./github/authorization.ts";
 import {githubRelay} from "./github/relay.ts";
 import {githubRepositories} from "./github/repositories.ts";
@@ -72,6 +73,7 @@ export const modules: readonly ServiceModule[] = [
   runs,
   questions,
   browserHandoffs,
+  localFiles,
   usage,
   decisions,
   sending,

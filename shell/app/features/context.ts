@@ -13,11 +13,9 @@ import type {
   Shell,
   WebContents,
 } from "#shell/electron-types.ts";
-import type {DesktopServices} from "../desktop-services.ts";
 
 /** What the composition root provides to every feature. */
 export interface FeatureContext {
-  readonly services: DesktopServices;
   readonly runtime: {
     readonly app: Pick<App, "isPackaged" | "getAppPath" | "getVersion">;
     readonly dialog: Pick<Dialog, "showOpenDialog">;

@@ -1,5 +1,6 @@
+import {registerDictation} from "#shell/device/dictation/dictation-channels.ts";
 import type {FeatureContext} from "./context.ts";
 
-export function startDictation({services, channels, getOwner}: FeatureContext) {
-  return services.dictation?.registerDictation({...channels, getOwner});
+export function startDictation({channels, getOwner}: FeatureContext) {
+  return registerDictation({...channels, getOwner});
 }

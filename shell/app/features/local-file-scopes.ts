@@ -1,7 +1,5 @@
-import type {LocalFileScope} from "#shared/bridge/device.ts";
+import {type LocalFileScope, scopeKey} from "#shared/bridge/device.ts";
 import type {WindowPage} from "#shell/windows/platform-window.ts";
-
-const keyOf = ({roomId, threadId}: LocalFileScope) => JSON.stringify([roomId, threadId]);
 
 /**
  * Tracks which windows have shown which local-file sessions. A session's live access is released when the
@@ -15,7 +13,7 @@ export function createLocalFileScopes(release: (scope: LocalFileScope) => void) 
       const {roomId, threadId}: {roomId?: unknown; threadId?: unknown} = Object(scope);
       if (typeof roomId !== "string" || typeof threadId !== "string") return;
       const scopes = shown.get(page) ?? new Map<string, LocalFileScope>();
-      shown.set(page, scopes.set(keyOf({roomId, threadId}), {roomId, threadId}));
+      shown.set(page, scopes.set(scopeKey({roomId, threadId}), {roomId, threadId}));
     },
 
     releaseLocalFiles(page: WindowPage): void {

@@ -1,12 +1,12 @@
 import {onlyTrusted} from "#shell/bridge/sender-check.ts";
+import {createLocalFileSharing} from "#shell/device/local-files/local-file-sharing.ts";
 import {type FeatureContext, inUserData} from "./context.ts";
 import {createLocalFileScopes} from "./local-file-scopes.ts";
 
 /** Shares local files with the agents of the sessions that the user has allowed. */
 export function startLocalFiles(context: FeatureContext) {
-  const {services, channels, serviceUrl, getOwner} = context;
-  if (!services.localFiles) return undefined;
-  const sharing = services.localFiles.createLocalFileSharing({
+  const {channels, serviceUrl, getOwner} = context;
+  const sharing = createLocalFileSharing({
     serviceUrl,
     getAccount: () => {
       const token = getOwner();
@@ -14,7 +14,7 @@ export function startLocalFiles(context: FeatureContext) {
     },
     preferencesFile: inUserData(context, "local-file-preferences.json"),
   });
-  const {rememberLocalFiles, releaseLocalFiles} = createLocalFileScopes(scope => sharing.release(scope));
+  const {rememberLocalFiles, releaseLocalFiles} = createLocalFileScopes(sharing.release);
 
   const {handle} = onlyTrusted(channels.handlers, channels.trusted);
   handle("kivo:local-files:get", ({sender}, scope) => {
@@ -25,5 +25,5 @@ export function startLocalFiles(context: FeatureContext) {
     rememberLocalFiles(sender, scope);
     return sharing.set(scope, allowed);
   });
-  return {invalidate: () => sharing.invalidate(), releaseLocalFiles};
+  return {invalidate: sharing.invalidate, releaseLocalFiles};
 }

@@ -6,7 +6,6 @@ import {startFeatures} from "./start-features.ts";
 function start({serviceUrl = "https://a.example", isChild = false}) {
   const directory = testFolder();
   return startFeatures({
-    services: {},
     runtime: {
       app: {isPackaged: false, getAppPath: () => "/application", getVersion: () => "1.0.0"},
       dialog: {showOpenDialog: vi.fn()},

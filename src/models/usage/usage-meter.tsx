@@ -27,7 +27,7 @@ export function UsageMeter(props: UsageMeterProps) {
       title="Session usage"
       label="Session usage"
       className="usage-popover"
-      triggerClassName="usage-trigger"
+      triggerClassName="popover-row"
       trigger={
         <>
           <Gauge size={15} aria-hidden="true" />

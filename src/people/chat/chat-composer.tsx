@@ -1,5 +1,6 @@
 import {ArrowUp} from "lucide-react";
-import {type KeyboardEvent, type RefObject, type SyntheticEvent, useEffect} from "react";
+import {type KeyboardEvent, type RefObject, type SyntheticEvent, useEffect, useState} from "react";
+import {AvailableDictationControl} from "#src/device/dictation-control.tsx";
 import {IconButton, StatusLine} from "#src/kit/controls.tsx";
 import {isCoarsePointer} from "#src/lib/focus.ts";
 import {channelKey, HUMAN_CHAT_MAX_CHARS, type HumanChatChannel} from "#src/lib/people/chat/chat-records.ts";
@@ -12,6 +13,7 @@ import "./chat-composer.css";
 const FIELD_ID = "human-chat-message";
 
 export interface ChatComposerProps {
+  readonly userId: string;
   readonly chat: HumanChatController;
   readonly channel: HumanChatChannel;
   /** By channel key. */
@@ -21,10 +23,11 @@ export interface ChatComposerProps {
 }
 
 /** Key it by channel: it takes the focus when it mounts. */
-export function ChatComposer({chat, channel, drafts, field, onSent}: ChatComposerProps) {
+export function ChatComposer({userId, chat, channel, drafts, field, onSent}: ChatComposerProps) {
   const key = channelKey(channel);
   const draft = useStore(drafts, all => all[key] ?? "");
   const setDraft = (text: string) => drafts.patch({[key]: text});
+  const [dictationHost, setDictationHost] = useState<HTMLElement | null>(null);
   const canSend = chat.connected && draft.trim() !== "" && draft.length <= HUMAN_CHAT_MAX_CHARS;
 
   useEffect(() => {
@@ -58,10 +61,19 @@ export function ChatComposer({chat, channel, drafts, field, onSent}: ChatCompose
           onChange={event => setDraft(event.target.value)}
           onKeyDown={onKeyDown}
         />
+        <AvailableDictationControl
+          scopeKey={`${userId}:${key}`}
+          value={draft}
+          onChange={setDraft}
+          textareaRef={field}
+          previewHost={dictationHost}
+          maxLength={HUMAN_CHAT_MAX_CHARS}
+        />
         <IconButton type="submit" className="chat-send" label="Send message" disabled={!canSend}>
           <ArrowUp size={16} />
         </IconButton>
       </div>
+      <div ref={setDictationHost} className="chat-dictation" />
       <p className="people-note chat-composer-hints">
         <span>{isCoarsePointer() ? "Tap Send to send" : "Enter to send · Shift + Enter for a new line"}</span>
         <span>

@@ -1,5 +1,5 @@
 import {ArrowUp, ListPlus, Users} from "lucide-react";
-import type {FormEvent} from "react";
+import {type FormEvent, useRef, useState} from "react";
 import {isCoarsePointer} from "#src/lib/focus.ts";
 import {useComposerAttachments} from "#src/lib/studio/attachments/use-composer-attachments.ts";
 import {isPending} from "#src/lib/studio/questions/question-records.ts";
@@ -15,6 +15,7 @@ import {useStudio} from "../studio-context.ts";
 import {useComposer} from "./composer-context.tsx";
 import {ComposerOptions} from "./composer-options.tsx";
 import {ComposerSurface} from "./composer-surface.tsx";
+import {ComposerDictation} from "./device-controls.tsx";
 import {DraftField} from "./draft-field.tsx";
 import {StopControl} from "./stop-response-button.tsx";
 
@@ -29,6 +30,8 @@ export interface ComposerFormProps {
 export function ComposerForm({view, settings, questions, busy}: ComposerFormProps) {
   const {roomId, token, showError} = useStudio();
   const composer = useComposer();
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [dictationHost, setDictationHost] = useState<HTMLElement | null>(null);
   const attachments = useComposerAttachments({
     draftKey: view.attachmentKey,
     projectId: roomId,
@@ -68,6 +71,12 @@ export function ComposerForm({view, settings, questions, busy}: ComposerFormProp
         more={<ComposerOptions view={view} settings={settings} />}
         actions={
           <>
+            <ComposerDictation
+              threadId={view.threadId}
+              textareaRef={field}
+              previewHost={dictationHost}
+              disabled={isLocked}
+            />
             <StopControl threadId={view.threadId} models={settings.models} />
             <SendButton view={view} disabled={isLocked || !view.ready || !hasSettings} />
           </>
@@ -77,6 +86,7 @@ export function ComposerForm({view, settings, questions, busy}: ComposerFormProp
           <AttachmentDrafts drafts={attachments.files} onRemove={removeFile} disabled={busy} />
         )}
         <DraftField
+          ref={field}
           {...fieldTexts(view, questions.state.questions.some(isPending))}
           threadId={view.threadId}
           sending={view.sending}
@@ -84,6 +94,7 @@ export function ComposerForm({view, settings, questions, busy}: ComposerFormProp
           onSend={send}
           onPaste={acceptsFiles ? attachments.paste : undefined}
         />
+        <div ref={setDictationHost} />
       </ComposerSurface>
     </form>
   );

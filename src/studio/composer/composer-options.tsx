@@ -10,6 +10,7 @@ import {SmartRoutingToggle} from "#src/models/routing/smart-routing-toggle.tsx";
 import {useStudio} from "../studio-context.ts";
 import {useComposer} from "./composer-context.tsx";
 import {AiSettingsPopover, ComposerOption} from "./composer-surface.tsx";
+import {SessionLocalFiles} from "./device-controls.tsx";
 import {SessionUsage} from "./session-usage.tsx";
 
 const DESTINATIONS: readonly SegmentedOption<Destination>[] = [
@@ -34,6 +35,7 @@ export function ComposerOptions({view, settings}: ComposerOptionsProps) {
         label="Send to"
         control={view.foreign ? "For approval" : <DestinationChoice view={view} />}
       />
+      <SessionLocalFiles />
       <SessionUsage />
     </>
   );

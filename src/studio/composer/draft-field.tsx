@@ -1,4 +1,4 @@
-import type {ClipboardEventHandler, KeyboardEvent} from "react";
+import type {ClipboardEventHandler, KeyboardEvent, RefObject} from "react";
 import {isCoarsePointer} from "#src/lib/focus.ts";
 import {isSendKey} from "#src/lib/send-key.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
@@ -7,6 +7,7 @@ import {useComposer} from "./composer-context.tsx";
 import {useAutoHeight} from "./use-auto-height.ts";
 
 export interface DraftFieldProps {
+  readonly ref: RefObject<HTMLTextAreaElement | null>;
   readonly threadId: string;
   readonly placeholder: string;
   readonly label: string;
@@ -17,8 +18,9 @@ export interface DraftFieldProps {
   readonly onPaste: ClipboardEventHandler | undefined;
 }
 
-/** The only component that a key press re-renders. */
+/** Subscribes to the draft itself, so that a key press does not re-render the form. */
 export function DraftField({
+  ref,
   threadId,
   placeholder,
   label,
@@ -29,7 +31,7 @@ export function DraftField({
 }: DraftFieldProps) {
   const composer = useComposer();
   const value = useStore(composer.draft, draft => (sending ? "" : draft));
-  const field = useAutoHeight(value, threadId);
+  useAutoHeight(ref, value, threadId);
 
   const keyDown = (event: KeyboardEvent) => {
     if (!isSendKey(event.nativeEvent, isCoarsePointer())) return;
@@ -40,7 +42,7 @@ export function DraftField({
   return (
     <div className="draft-field">
       <textarea
-        ref={field}
+        ref={ref}
         id={COMPOSER_ID}
         rows={1}
         value={value}

@@ -19,15 +19,18 @@ function fitToContent(field: HTMLTextAreaElement, animate: boolean): void {
   wrapper.style.height = `${Math.min(content, MAX_HEIGHT)}px`;
 }
 
-/** Returns a ref for a text area that grows with its text, and shrinks smoothly when a session's text is cleared. */
-export function useAutoHeight(value: string, sessionId: string): RefObject<HTMLTextAreaElement | null> {
-  const field = useRef<HTMLTextAreaElement>(null);
+/** Grows a text area with its text, and shrinks it smoothly when a session's text is cleared. */
+export function useAutoHeight(
+  field: RefObject<HTMLTextAreaElement | null>,
+  value: string,
+  sessionId: string,
+): void {
   const lastSessionId = useRef<string>(undefined);
 
   useLayoutEffect(() => {
     if (field.current) fitToContent(field.current, value === "" && lastSessionId.current === sessionId);
     lastSessionId.current = sessionId;
-  }, [value, sessionId]);
+  }, [field, value, sessionId]);
 
   useLayoutEffect(() => {
     const element = field.current;
@@ -46,7 +49,5 @@ export function useAutoHeight(value: string, sessionId: string): RefObject<HTMLT
       observer.disconnect();
       cancelAnimationFrame(frame);
     };
-  }, []);
-
-  return field;
+  }, [field]);
 }

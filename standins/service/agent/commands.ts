@@ -3,6 +3,7 @@ import {buildHabitTracker, buildLandingPage, planFirstVersion} from "./scripts/b
 import {delegateReview} from "./scripts/delegation.ts";
 import {askOneQuestion, askSeveralQuestions, requestSignIn} from "./scripts/interactions.ts";
 import {remember} from "./scripts/knowledge.ts";
+import {readLocalFile} from "./scripts/local-file.ts";
 import {fail, reportConflict, writeAtLength} from "./scripts/mishaps.ts";
 
 export interface Command {
@@ -43,6 +44,7 @@ export const COMMANDS: readonly Command[] = [
   },
   {name: "/sign-in", description: "Hands you its browser for a sign-in", script: requestSignIn},
   {name: "/remember", description: "Saves a note in the project’s knowledge", script: remember},
+  {name: "/local", description: "Reads the file you name from your computer", script: readLocalFile},
   {name: "/conflict", description: "Makes a change that conflicts with yours", script: reportConflict},
   {name: "/fail", description: "Fails in the middle of a run", script: fail},
   {name: "/long", description: "Writes at length, so you can steer, queue or stop", script: writeAtLength},

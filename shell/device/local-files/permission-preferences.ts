@@ -1,0 +1,51 @@
+import {randomBytes} from "node:crypto";
+import {readFileSync, statSync} from "node:fs";
+import {z} from "zod";
+import {replacePrivateFileSync} from "#shell/files/private-files.ts";
+
+const MAX_HASHES = 4096;
+const MAX_FILE_BYTES = 512 * 1024;
+
+const preferencesSchema = z.strictObject({
+  version: z.literal(1),
+  allowed: z.array(z.string().regex(/^[0-9a-f]{64}$/)).max(MAX_HASHES),
+});
+
+function load(file: string): string[] {
+  try {
+    const status = statSync(file);
+    if (!status.isFile() || status.size > MAX_FILE_BYTES) return [];
+    return preferencesSchema.parse(JSON.parse(readFileSync(file, "utf8"))).allowed;
+  } catch {
+    // Every session starts off, and the next save replaces the file.
+    return [];
+  }
+}
+
+/** The consent hashes of the sessions that the user has allowed, oldest first. */
+export function permissionPreferences(file: string) {
+  const hashes = new Set(load(file));
+
+  return {
+    has: (hash: string) => hashes.has(hash),
+
+    /** Changes memory only. */
+    forget: (hash: string) => void hashes.delete(hash),
+
+    /** If saving fails, the change stays in memory. Synchronous, so that saves cannot overtake each other. */
+    set(hash: string, allowed: boolean): void {
+      if (allowed) hashes.add(hash);
+      else hashes.delete(hash);
+      // A session whose hash is dropped is off, which is the safe side.
+      const [oldest] = hashes;
+      if (oldest && hashes.size > MAX_HASHES) hashes.delete(oldest);
+      try {
+        replacePrivateFileSync(file, JSON.stringify({version: 1, allowed: [...hashes]}), {
+          temporaryPath: `${file}.${randomBytes(8).toString("hex")}.tmp`,
+        });
+      } catch (cause) {
+        throw new Error("Could not save local file preferences.", {cause});
+      }
+    },
+  };
+}
