@@ -113,6 +113,7 @@ test.each([
   [400, 2],
   [409, 2],
   [422, 2],
+  [429, 2],
   [408, 1],
   [503, 1],
 ])("after a %i the draft stays, and two attempts use %i client id(s)", async (status, distinct) => {
@@ -124,6 +125,18 @@ test.each([
   await send();
   expect(error()).toBe("");
   expect(new Set(clientIds()).size).toBe(distinct);
+});
+
+test.each([
+  [429, 1],
+  [401, 1],
+  [422, 2],
+])("an unconfirmed send whose retry gets a %i uses %i client id(s) in all", async (status, distinct) => {
+  const {composer, send, responses, clientIds} = setUp();
+  responses.push(failure(504), failure(status));
+  composer.changeDraft("Hello");
+  for (let attempt = 0; attempt < 3; attempt++) await send();
+  expect([clientIds().length, new Set(clientIds()).size]).toEqual([3, distinct]);
 });
 
 test("a retry after a reload repeats the first request; an edit starts a new one", async () => {

@@ -91,8 +91,12 @@ const freezeRouting = ({clientId, askAgent}: MessageSubmission, {ledger, routing
   ledger.freeze(clientId, askAgent ? routingPreference : undefined);
 
 /** After any other failure the service may have accepted the message, so its client id must be kept. */
-const isRejected = (error: unknown) =>
-  error instanceof ApiError && error.status >= 400 && error.status < 500 && error.status !== 408;
+function isRejected(error: unknown, isRetry: boolean): boolean {
+  if (!(error instanceof ApiError) || error.status === 408) return false;
+  // Authentication and rate limits come before deduplication, so they say nothing about an earlier attempt.
+  if (isRetry && (error.status === 401 || error.status === 429)) return false;
+  return error.status >= 400 && error.status < 500;
+}
 
 const isSteeringFinished = (error: unknown) =>
   error instanceof ApiError && error.status === 409 && error.code === "steering_finished";
@@ -206,7 +210,7 @@ export function createSendFlow({studio, state, view, drafts, scopeOf, setTyping}
     try {
       settleAccepted(await deliver(submission, outgoing.settings), submission, outgoing);
     } catch (error) {
-      if (isRejected(error)) {
+      if (isRejected(error, outgoing.view.pendingSubmission !== undefined)) {
         pendingMessageStore.discard(scope, submission.clientId);
         outgoing.settings.ledger.discard(submission.clientId);
       }
