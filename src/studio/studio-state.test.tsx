@@ -2,6 +2,7 @@ import {describe, expect, onTestFinished, test, vi} from "vitest";
 import type {Thread} from "#shared/service/records.ts";
 import {addLeaveGuard} from "../lib/app/leaving/leave-guards.ts";
 import {persist} from "../lib/storage/preferences.ts";
+import {keepEqualRecords} from "../lib/studio/runs/equal-entries.ts";
 import {
   readWorkspacePreferences,
   saveWorkspacePreferences,
@@ -84,6 +85,27 @@ describe("the selected session", () => {
     await Promise.all([studio.createSession(), studio.createSession()]);
     list(OLD, NEW);
     expect([selected(), saved().threadId, requests.length]).toEqual(["created", "created", 1]);
+  });
+
+  test("a session created here counts as deleted once a snapshot has listed it", async () => {
+    const routes = {"POST /rooms/r/threads": CREATED};
+    fakeService(routes);
+    const {studio, connection, selected, moveWork} = open({holdsWork: true});
+    const snapshot = (...threads: Thread[]) =>
+      connection.setRoom(room => keepEqualRecords(room, {...room, threads}));
+    await studio.createSession();
+    snapshot(OLD, NEW, CREATED);
+    routes["POST /rooms/r/threads"] = thread("replacement", 4);
+    snapshot(OLD, NEW);
+    await expect.poll(selected).toBe("replacement");
+    expect(moveWork.mock.calls).toEqual([["created", "replacement"]]);
+  });
+
+  test("the work of the project's only session survives its deletion", async () => {
+    fakeService({"POST /rooms/r/threads": CREATED});
+    const {list, moveWork} = open({holdsWork: true, room: {threads: [OLD]}});
+    list();
+    await expect.poll(() => moveWork.mock.calls).toEqual([["old", "created"]]);
   });
 
   test("a failed creation goes to the error line", async () => {

@@ -2,6 +2,7 @@ import {BookOpen, ChevronRight, Lock, Search, SquarePen, X} from "lucide-react";
 import {type ReactNode, useRef, useState} from "react";
 import {IconButton} from "#src/kit/controls.tsx";
 import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
+import {UNTITLED_PROJECT} from "#src/lib/app/projects/recent-projects.ts";
 import {collaborationDock, OPEN_COLLABORATION_EVENT} from "#src/lib/people/panel-events.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
@@ -97,7 +98,7 @@ function ProjectButton({onClick}: {readonly onClick: () => void}) {
   return (
     <button type="button" className="project-button" title="Back to your projects" onClick={onClick}>
       <ProjectBadge projectId={roomId} small />
-      <ScrollingTitle text={name || "Untitled project"} />
+      <ScrollingTitle text={name || UNTITLED_PROJECT} />
       {isPrivate && <Lock size={13} role="img" aria-label="Private project" />}
     </button>
   );

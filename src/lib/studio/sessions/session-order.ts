@@ -53,13 +53,12 @@ export function pickActiveThread(
   return initialThreadId(threads, messages) || current;
 }
 
-/** Adds the listed sessions to `seen`, except those that this window created. */
-export function addSeenThreads(
-  seen: Set<string>,
-  threads: readonly Thread[],
-  createdHere: ReadonlySet<string>,
-): void {
-  for (const {id} of threads) if (!createdHere.has(id)) seen.add(id);
+/** Marks a session that this window adds to the room itself. The first snapshot that lists it replaces the copy. */
+export const asUnconfirmed = (thread: Thread) => ({...thread, unconfirmed: true});
+
+/** Adds the sessions that the service has listed to `seen`. */
+export function addSeenThreads(seen: Set<string>, threads: readonly Thread[]): void {
+  for (const thread of threads) if (!("unconfirmed" in thread)) seen.add(thread.id);
 }
 
 /** The project has nothing but the untouched session that it was created with. */

@@ -1,7 +1,7 @@
 import * as z from "zod/mini";
 import {type Thread, threadSchema} from "#shared/service/records.ts";
 import {api, apiPath, errorText} from "#src/lib/api.ts";
-import {addSeenThreads, initialThreadId, pickActiveThread} from "../sessions/session-order.ts";
+import {addSeenThreads, asUnconfirmed, initialThreadId, pickActiveThread} from "../sessions/session-order.ts";
 import {REQUEST_TIMEOUT_MS, type StudioCore} from "./studio-core.ts";
 import {focusComposer} from "./studio-focus.ts";
 
@@ -20,7 +20,6 @@ export function createSessionOperations(core: StudioCore) {
   const {connection, state, token, save} = core;
   const roomId = connection.room.get().id;
   const seen = new Set(connection.room.get().threads.map(({id}) => id));
-  const createdHere = new Set<string>();
   let isReplacing = false;
 
   const show = (threadId: string) => {
@@ -35,21 +34,20 @@ export function createSessionOperations(core: StudioCore) {
     show(threadId);
   };
 
-  const postThread = async () => {
-    const thread = await api(apiPath`/rooms/${roomId}/threads`, {
+  const postThread = () =>
+    api(apiPath`/rooms/${roomId}/threads`, {
       method: "POST",
       body: {},
       token,
       schema: threadSchema,
       timeoutMs: REQUEST_TIMEOUT_MS,
     });
-    createdHere.add(thread.id);
-    return thread;
-  };
 
   const addToRoom = (thread: Thread) =>
     connection.setRoom(room =>
-      room.threads.some(({id}) => id === thread.id) ? room : {...room, threads: [...room.threads, thread]},
+      room.threads.some(({id}) => id === thread.id)
+        ? room
+        : {...room, threads: [...room.threads, asUnconfirmed(thread)]},
     );
 
   /** The selection stays on the deleted session, which keeps the composer busy, until its work has a new home. */
@@ -75,15 +73,13 @@ export function createSessionOperations(core: StudioCore) {
       conversationsCopying ||
       (conversationsCopied &&
         threads.some(({id, imported, source}) => (imported || source) && !seen.has(id)));
-    const candidate = isReplacing
-      ? threadId
-      : pickActiveThread(seen, threadId, threads, messages, followNewest && isCopying);
-    addSeenThreads(seen, threads, createdHere);
-    if (candidate === threadId) return;
+    const candidate = pickActiveThread(seen, threadId, threads, messages, followNewest && isCopying);
+    addSeenThreads(seen, threads);
+    if (isReplacing) return;
 
-    const hasVanished = threadId !== "" && !threads.some(({id}) => id === threadId);
+    const hasVanished = seen.has(threadId) && !threads.some(({id}) => id === threadId);
     if (hasVanished && work.holdsWork(threadId)) void replaceSession(threadId, work);
-    else show(candidate);
+    else if (candidate !== threadId) show(candidate);
   };
 
   return {
