@@ -1,4 +1,4 @@
-import {expect, test} from "vitest";
+import {expect, onTestFinished, test, vi} from "vitest";
 import {tokenizeCode} from "./tokenize-code.ts";
 
 test.each([
@@ -18,6 +18,15 @@ test.each([
   const segments = (await tokenizeCode(code, language)) ?? [];
   expect(segments.map(({content}) => content).join("")).toBe(code);
   expect(new Set(segments.flatMap(({color}) => color ?? [])).size).toBeGreaterThan(1);
+});
+
+test("colours a line the same however long tokenizing takes", async () => {
+  const code = "<h1>The pond</h1>";
+  const expected = await tokenizeCode(code, "html");
+  let now = 0;
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => (now += 60_000));
+  onTestFinished(() => clock.mockRestore());
+  expect(await tokenizeCode(code, "html")).toEqual(expected);
 });
 
 test("leaves unknown languages and very long code plain", async () => {

@@ -4,9 +4,6 @@ import {CODE_HIGHLIGHT_MAX_CHARS, type CodeSegment} from "./code-segments.ts";
 
 const THEME = "github-light";
 
-/** A line that runs out of time is coloured wrongly, and the first lines also pay for compiling the grammar. */
-const LINE_TIME_LIMIT_MS = 5000;
-
 const GRAMMARS = new Map<string, LanguageInput>([
   ["javascript", () => import("@shikijs/langs/javascript")],
   ["typescript", () => import("@shikijs/langs/typescript")],
@@ -60,7 +57,9 @@ export async function tokenizeCode(code: string, language: string): Promise<Code
   const shiki = await highlighter;
   if (!shiki.getLoadedLanguages().includes(lang)) await shiki.loadLanguage(grammar);
 
-  const options = {lang, theme: THEME, tokenizeTimeLimit: LINE_TIME_LIMIT_MS};
+  // No time limit: a line that exceeds it is coloured wrongly, which a busy or suspended machine can cause at any
+  // time. The cap on the code's length bounds the work.
+  const options = {lang, theme: THEME, tokenizeTimeLimit: 0};
   const segments: CodeSegment[] = [];
   let cursor = 0;
   for (const {offset, content, color} of shiki.codeToTokensBase(code, options).flat()) {
