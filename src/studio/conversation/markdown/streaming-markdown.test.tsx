@@ -38,6 +38,12 @@ test("passive text has no links, images or raw HTML", async () => {
   expect(container.textContent).toMatch(/^Inline {2}tag, script, entity/);
 });
 
+test("a task list's checkboxes are named and read-only", async () => {
+  await render(<StreamingMarkdown>{"- [x] Feed the ducks\n- [ ] Clean the pond"}</StreamingMarkdown>);
+  const tasks = page.getByRole("checkbox", {name: "Task", disabled: true}).elements();
+  expect(tasks.map(task => task.matches(":checked"))).toEqual([true, false]);
+});
+
 test("highlights code after streaming ends, but not under a selection", async () => {
   const text = '```json\n{"selected": 1}\n```\n\n```JSON\n{"other": 2}\n```';
   const {container, rerender} = await render(<StreamingMarkdown streaming>{text}</StreamingMarkdown>);

@@ -39,7 +39,12 @@ function Table({children}: ComponentProps<"table">) {
   );
 }
 
-const COMPONENTS: Partial<Components> = {pre: Pre, a: Link, img: Image, table: Table};
+/** The only input that markdown can produce. The item's text follows it. */
+function TaskCheckbox({checked}: ComponentProps<"input">) {
+  return <input type="checkbox" aria-label="Task" checked={checked ?? false} disabled />;
+}
+
+const COMPONENTS: Partial<Components> = {pre: Pre, a: Link, img: Image, table: Table, input: TaskCheckbox};
 const PASSIVE_COMPONENTS: Partial<Components> = {...COMPONENTS, a: ({children}) => children, img: () => null};
 
 function rawAsText(node: ElementContent): ElementContent {
