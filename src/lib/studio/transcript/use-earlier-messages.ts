@@ -4,6 +4,7 @@ import {api} from "#src/lib/api.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {useLatest} from "#src/lib/state/use-latest.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
+import {REQUEST_TIMEOUT_MS} from "../state/studio-core.ts";
 import {isImportMarker} from "./message-checks.ts";
 import {
   firstImportedMessageId,
@@ -87,7 +88,9 @@ function createRoomPagers(roomId: string) {
     update({loading: true});
     const path = threadMessagesPath(roomId, thread.id, firstImportedMessageId(held, tail));
     // A failed request is reported like a malformed page.
-    const body = await api(path, {token, signal: request.signal}).catch(() => undefined);
+    const body = await api(path, {token, signal: request.signal, timeoutMs: REQUEST_TIMEOUT_MS}).catch(
+      () => undefined,
+    );
     if (request.signal.aborted) return "none";
 
     const page = validateMessagePage(thread.id, new Set([...held, ...tail].map(({id}) => id)), body);

@@ -3,6 +3,7 @@ import * as z from "zod/mini";
 import type {Message} from "#shared/service/records.ts";
 import {api, apiPath} from "#src/lib/api.ts";
 import {copy} from "#src/lib/clipboard.ts";
+import {REQUEST_TIMEOUT_MS} from "#src/lib/studio/state/studio-core.ts";
 import {isContentTruncated} from "#src/lib/studio/transcript/message-checks.ts";
 import {useStudio} from "#src/studio/studio-context.ts";
 import {CopyControl, type CopyState} from "../markdown/copy-control.tsx";
@@ -26,7 +27,7 @@ export function CopyPromptButton({message}: {readonly message: Message}) {
     setState("copying");
     try {
       const text = isContentTruncated(message)
-        ? (await api(path, {token, signal, schema: fullTextSchema})).text
+        ? (await api(path, {token, signal, schema: fullTextSchema, timeoutMs: REQUEST_TIMEOUT_MS})).text
         : message.content;
       signal.throwIfAborted();
       await copy(text);
