@@ -1,3 +1,4 @@
+import axe from "axe-core";
 import {expect, onTestFinished, test} from "vitest";
 import {page, userEvent} from "vitest/browser";
 import {Awareness, applyAwarenessUpdate, encodeAwarenessUpdate} from "y-protocols/awareness";
@@ -8,17 +9,17 @@ import {languageFor} from "./editor-languages.ts";
 
 const editor = page.getByTestId("code-editor");
 
-async function renderEditor(content: string) {
+async function renderEditor(content: string, path = "a.txt") {
   const doc = new Y.Doc();
   const awareness = new Awareness(doc);
   onTestFinished(() => doc.destroy());
   const provider = {awareness};
   const view = (lineWrap: boolean) => (
-    <CodeEditor doc={doc} provider={provider} path="a.txt" connected lineWrap={lineWrap} />
+    <CodeEditor doc={doc} provider={provider} path={path} connected lineWrap={lineWrap} />
   );
   const screen = await renderSignedIn(view(false));
   // Like a new file, whose path is selected before its text has synced.
-  const text = doc.getMap<Y.Text>("files").set("a.txt", new Y.Text(content));
+  const text = doc.getMap<Y.Text>("files").set(path, new Y.Text(content));
 
   function addPeer(state: object): void {
     const peer = new Awareness(new Y.Doc());
@@ -61,6 +62,23 @@ test("a peer's name and colour are only data, and carets in other files are not 
   const selection = [...document.querySelectorAll<HTMLElement>(".peer-selection")];
   expect(selection.map(({textContent}) => textContent)).toEqual(["one", "", "t"]);
   expect(new Set(selection.flatMap(({style}) => [...style]))).toEqual(new Set(["background-color"]));
+});
+
+test("highlighted code meets WCAG AA under the darkest selection that a peer can have", async () => {
+  const code = `<!doctype html><p class="tide">Low &amp; slow</p><!-- note -->
+<style>.pond, #reef {color: #abc; margin: 12px auto}</style>
+<script>class Fish {}; const swim = depth => dive(depth.max, 12, true, null, /ab/, "up")</script>`;
+  const {text, addPeer} = await renderEditor(code, "index.html");
+  await expect.element(page.getByText("const", {exact: true})).toBeVisible();
+  await editor.click();
+  const [anchor, head] = [0, code.length].map(index => Y.createRelativePositionFromTypeIndex(text, index));
+  addPeer({user: {color: "black"}, cursor: {anchor, head}});
+
+  const {passes, violations} = await axe.run(editor.element(), {runOnly: ["color-contrast"]});
+  expect(violations.flatMap(({nodes}) => nodes.map(node => node.failureSummary))).toEqual([]);
+  // axe skips text whose background it cannot determine.
+  const checked = passes.flatMap(({nodes}) => nodes.map(node => node.html)).join();
+  for (const token of ["const", "tide", "true", "dive", "Fish", "note"]) expect(checked).toContain(token);
 });
 
 test.for([

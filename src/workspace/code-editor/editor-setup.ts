@@ -1,11 +1,6 @@
 import {closeBrackets, closeBracketsKeymap} from "@codemirror/autocomplete";
 import {defaultKeymap} from "@codemirror/commands";
-import {
-  bracketMatching,
-  defaultHighlightStyle,
-  indentOnInput,
-  syntaxHighlighting,
-} from "@codemirror/language";
+import {bracketMatching, indentOnInput, syntaxHighlighting} from "@codemirror/language";
 import {highlightSelectionMatches, searchKeymap} from "@codemirror/search";
 import {EditorState, type Extension} from "@codemirror/state";
 import {
@@ -18,6 +13,7 @@ import {
   lineNumbers,
 } from "@codemirror/view";
 import {yUndoManagerKeymap} from "y-codemirror.next";
+import {highlightStyle} from "./editor-highlight.ts";
 
 /** CodeMirror's own styles are unlayered and would override a layered style sheet, so these are a theme. */
 const theme = EditorView.theme({
@@ -36,7 +32,7 @@ const theme = EditorView.theme({
     background: "color-mix(in srgb, var(--accent) 50%, transparent)",
   },
   ".cm-selectionMatch, &.cm-focused .cm-matchingBracket": {background: "var(--line)"},
-  ".cm-specialChar": {color: "var(--line-strong)"},
+  ".cm-specialChar": {color: "var(--syntax-comment)"},
   ".cm-panels": {
     zIndex: "1",
     borderColor: "var(--line)",
@@ -67,7 +63,7 @@ export const editorSetup: Extension = [
   highlightActiveLineGutter(),
   highlightSpecialChars(),
   highlightSelectionMatches(),
-  syntaxHighlighting(defaultHighlightStyle),
+  syntaxHighlighting(highlightStyle),
   drawSelection(),
   indentOnInput(),
   bracketMatching(),
