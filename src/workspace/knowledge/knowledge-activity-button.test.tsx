@@ -23,6 +23,7 @@ test("retries after a failure, and loads the final record when the run ends", as
   const events = [{op: "read", outcome: "success", count: 2, at: 12_345}];
   routes[ROUTE] = {available: true, activity: {offered: true, events, dropped: 0}};
   await screen.rerender(button(false));
+  expect(dialog.element().textContent).not.toContain("Loading");
   await expect.element(dialog).toMatchTextContent("1 page read and 0 saved revisions recorded.");
   await expect
     .element(page.getByRole("listitem"))

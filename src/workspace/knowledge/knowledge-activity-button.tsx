@@ -1,5 +1,5 @@
 import {BookOpen} from "lucide-react";
-import {useState} from "react";
+import {useEffect, useState} from "react";
 import {IconButton, Notice, StatusLine, TextButton} from "#src/kit/controls.tsx";
 import {Modal} from "#src/kit/dialogs/modal.tsx";
 import {useResource} from "#src/lib/state/use-resource.ts";
@@ -43,11 +43,13 @@ export function KnowledgeActivityButton(props: KnowledgeActivityProps) {
 
 function KnowledgeActivityPanel({roomId, runId, token, live}: KnowledgeActivityProps) {
   const [attempt, setAttempt] = useState(0);
-  const {data, error, loading} = useResource(
-    [roomId, runId, token, live, attempt],
+  const {data, error, loading, reload} = useResource(
+    [roomId, runId, token, attempt],
     signal => fetchKnowledgeActivity({roomId, runId, token}, signal),
     {interval: live ? POLL_MS : null, timeoutMs: TIMEOUT_MS},
   );
+  // The final record loads when the run ends; the last polled one stays on screen meanwhile.
+  useEffect(() => (live ? () => void reload() : undefined), [live, reload]);
   return (
     <div className="knowledge-activity">
       <p>
