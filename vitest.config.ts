@@ -25,6 +25,9 @@ export default defineConfig({
         test: {
           name: "page",
           include: ["src/**/*.test.tsx"],
+          setupFiles: ["src/testing/page-setup.ts"],
+          // Well above the polling timeout: one test may wait several times.
+          testTimeout: 60_000,
           expect: expectOptions,
           browser: {
             enabled: true,

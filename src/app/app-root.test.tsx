@@ -29,8 +29,6 @@ const TOKEN_KEY = "lumora:v2:account-token";
 const ACTIVE_ROOM = "orbelle:user:ada:active-room";
 
 beforeEach(() => {
-  localStorage.clear();
-  sessionStorage.clear();
   setMemoryAccountToken(null);
   history.replaceState(null, "", location.pathname);
 });

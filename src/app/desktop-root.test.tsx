@@ -89,8 +89,6 @@ vi.mock("../studio/studio.tsx", () => ({
 const {recorded, listeners, vault} = shell;
 
 beforeEach(() => {
-  localStorage.clear();
-  sessionStorage.clear();
   setMemoryAccountToken(null);
   history.replaceState(null, "", location.pathname);
   studio.isBroken = false;

@@ -1,4 +1,4 @@
-import {beforeEach, expect, onTestFinished, test, vi} from "vitest";
+import {expect, onTestFinished, test, vi} from "vitest";
 import {page} from "vitest/browser";
 import {type FakeRoutes, fakeService} from "../testing/fake-service.ts";
 import {ADA_ACCOUNT, openedProject} from "../testing/records.ts";
@@ -7,8 +7,6 @@ import Lobby, {type LobbyProps} from "./lobby.tsx";
 
 const rooms = ["Pond", "Reef", "Tide"].map(name => ({id: name.toLowerCase(), name}));
 const button = (name: string | RegExp) => page.getByRole("button", {name, exact: true});
-
-beforeEach(() => localStorage.clear());
 
 const IDLE_IMPORTS: LobbyProps["imports"] = {
   rowState: vi.fn(),

@@ -1,4 +1,4 @@
-import {beforeEach, expect, test, vi} from "vitest";
+import {expect, test, vi} from "vitest";
 import {userEvent} from "vitest/browser";
 import {render} from "vitest-browser-react";
 import "../styles/base.css";
@@ -9,8 +9,6 @@ import {FavoriteAvatarTray} from "./favorite-avatar-tray.tsx";
 import {usePersonalCustomizationDocument} from "./use-personal-customization-document.ts";
 
 // The test server has no avatar images, so every one fails to load.
-
-beforeEach(() => localStorage.clear());
 
 test("falls back when an image is missing, and still tries the next one", async () => {
   const sources: (string | null)[] = [];

@@ -9,7 +9,6 @@ const SECRET = "s".repeat(43);
 const HOUR = 3_600_000;
 
 beforeEach(() => {
-  localStorage.clear();
   history.replaceState(null, "", location.pathname);
 });
 

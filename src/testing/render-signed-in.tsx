@@ -7,15 +7,13 @@ import {setPreferenceScope} from "../lib/storage/preferences.ts";
 import "../styles/base.css";
 import {ADA_ACCOUNT} from "./records.ts";
 
-/** Sets the current token and preference scope. Signs out and clears web storage when the test ends. */
+/** Sets the current token and preference scope. Signs out when the test ends. */
 export function signIn({user, token}: AccountSession = ADA_ACCOUNT): void {
   setMemoryAccountToken(token);
   setPreferenceScope(user.id);
   onTestFinished(() => {
     setMemoryAccountToken(null);
     setPreferenceScope(null);
-    localStorage.clear();
-    sessionStorage.clear();
   });
 }
 
@@ -23,7 +21,7 @@ export function signIn({user, token}: AccountSession = ADA_ACCOUNT): void {
 export async function renderSignedIn(screen: ReactNode, account: AccountSession = ADA_ACCOUNT) {
   signIn(account);
   const rendered = await render(screen);
-  // These hooks run in reverse order, so whatever the screen saves on unmount is cleared too.
+  // These hooks run in reverse order, so the screen unmounts while still signed in.
   onTestFinished(() => rendered.unmount());
   return rendered;
 }

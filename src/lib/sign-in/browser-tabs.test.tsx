@@ -1,4 +1,4 @@
-import {afterEach, expect, onTestFinished, test, vi} from "vitest";
+import {expect, onTestFinished, test, vi} from "vitest";
 import {ACCOUNT_TOKEN_KEY, createAccountToken} from "../account/account-token.ts";
 import {confirmedSession} from "../account/session-check.ts";
 import {SESSION_EXPIRED_EVENT} from "../account/session-expired.ts";
@@ -8,8 +8,6 @@ import type {PageAddress} from "./sign-in-callback.ts";
 const ADA = {id: "ada", name: "Ada", email: "ada@lumora.test", emailVerified: true};
 const REQUEST_ID = "r".repeat(43);
 const LINK = `#auth-request=${REQUEST_ID}&code=${"c".repeat(43)}`;
-
-afterEach(() => localStorage.clear());
 
 /** A second same-origin document, which shares storage like another tab. */
 function openOtherDocument(): Window {

@@ -1,4 +1,4 @@
-import {beforeEach, expect, test} from "vitest";
+import {expect, test} from "vitest";
 import {renderHook} from "vitest-browser-react";
 import {setProjectArchived} from "#src/lib/storage/archived-projects.ts";
 import {patchPreferences} from "#src/lib/storage/preference-records.ts";
@@ -14,8 +14,6 @@ const finishedAt = (id: string, lastRunEndedAt: string) => ({
   lastRunEndedAt,
   lastRunOutcome: "complete",
 });
-
-beforeEach(() => localStorage.clear());
 
 async function renderRail(initial: Partial<ProjectRailInputs> = {}) {
   signIn();
