@@ -1,0 +1,92 @@
+import {existsSync, readFileSync} from "node:fs";
+import {join} from "node:path";
+import {expect, test, vi} from "vitest";
+import {isRunning} from "#shared/processes/testing/is-running.ts";
+import {protectedContents} from "#shell/github/testing/folder-contents.ts";
+import {connectFailure} from "#shell/tobble/connect/connect-errors.ts";
+import {githubCheckout, tobbleIn} from "../testing/checkouts.ts";
+
+vi.setConfig({testTimeout: 90_000});
+
+const CONNECT = ["connect", "--project", "room_a"];
+const LOCK = ".git/tobble-connect.lock";
+
+test("connects and disconnects without touching anything but the configuration", async () => {
+  const {checkout, tobble} = githubCheckout();
+  checkout.write({"a.txt": "uncommitted"});
+  const contents = protectedContents(checkout.path);
+  expect(await tobble(CONNECT)).toMatchObject({code: 0, stdout: expect.stringMatching(/^Warning: /m)});
+  expect(checkout.git("config", "tobble.project")).toBe("room_a");
+  expect((await tobble(CONNECT)).code).toBe(0);
+  expect(connectFailure(await tobble(["connect", "--project", "room_b"])).message).toMatch(
+    /another Lumora project/,
+  );
+
+  expect((await tobble(["disconnect"])).code).toBe(0);
+  expect((await tobble(["hooks"])).code).toBe(9);
+  expect(protectedContents(checkout.path)).toEqual(contents);
+});
+
+test("hook succeeds silently and bad arguments print the usage, even outside a repository", async () => {
+  const {home} = githubCheckout().workshop;
+  const tobble = tobbleIn(home, home);
+  expect(await tobble(["hook", "--any", "event"])).toMatchObject({code: 0, stdout: "", stderr: ""});
+  expect(await tobble(["connect", "--force"])).toMatchObject({
+    code: 2,
+    stderr: expect.stringMatching(/^tobble: Usage/),
+  });
+  expect(connectFailure(await tobble(CONNECT)).code).toBe("NOT_CONNECTED");
+});
+
+test.for([
+  ["git@github.com: Permission denied (publickey).", "SIGN_IN"],
+  ["ERROR: Repository not found.", "DENIED"],
+  ["ssh: Could not resolve hostname github.com", "UNREACHABLE"],
+])("reports %j as %s", async ([output, code]) => {
+  const {checkout, tobble, setSsh} = githubCheckout();
+  setSsh(`echo '${output}' >&2; exit 255`);
+  expect(connectFailure(await tobble(CONNECT)).code).toBe(code);
+  expect(checkout.git("config", "--list")).not.toContain("tobble.");
+});
+
+test("refuses a push URL outside GitHub and a locked configuration", async () => {
+  const {checkout, tobble} = githubCheckout();
+  checkout.git("config", "remote.origin.pushurl", "https://git.example/ada/engine");
+  expect(connectFailure(await tobble(CONNECT)).message).toBe("Origin is not on GitHub.");
+  checkout.git("config", "--unset", "remote.origin.pushurl");
+  checkout.write({".git/config.lock": "theirs"});
+  expect(connectFailure(await tobble(CONNECT)).message).toMatch(/^Git is busy/);
+  expect(readFileSync(join(checkout.path, ".git/config.lock"), "utf8")).toBe("theirs");
+});
+
+test("refuses credentials anywhere in unpushed commits, but not ones that the origin already has", async () => {
+  const {checkout, tobble} = githubCheckout({"pushed.pem": "public", "removed.key": "public"});
+  checkout.git("update-ref", "-d", "refs/remotes/origin/main");
+  checkout.commit("Add", {
+    "config/.env": "TOKEN=1",
+    id_deploy: `-----BEGIN OPENSSH ${"PRIVATE"} KEY-----`,
+    "id_generator.py": "print(1)",
+  });
+  checkout.commit("Remove", {"config/.env": null, "removed.key": null});
+  expect(connectFailure(await tobble(CONNECT)).message).toContain("(config/.env, id_deploy):");
+});
+
+test("holds a lock while it runs; cancelling releases it and leaves no process behind", async () => {
+  const {checkout, tobble, hang, serve} = githubCheckout();
+  const hangingPid = hang();
+  const controller = new AbortController();
+  const first = tobble(CONNECT, {signal: controller.signal});
+  const ssh = await hangingPid();
+  const tool = Number(readFileSync(join(checkout.path, LOCK), "utf8"));
+  expect(connectFailure(await tobble(CONNECT))).toMatchObject({code: "REFUSED", retryable: true});
+
+  controller.abort();
+  expect((await first).cancelled).toBe(true);
+  await expect.poll(() => [tool, ssh].filter(isRunning)).toEqual([]);
+  expect(existsSync(join(checkout.path, LOCK))).toBe(false);
+
+  // The lock of a killed process is taken over.
+  checkout.write({[LOCK]: String(tool)});
+  serve();
+  expect((await tobble(CONNECT)).code).toBe(0);
+});

@@ -1,0 +1,111 @@
+import {existsSync, readFileSync} from "node:fs";
+import {join} from "node:path";
+import {expect, test, vi} from "vitest";
+import type {TestRepository} from "#shell/git/testing/repositories.ts";
+import {protectedContents} from "#shell/github/testing/folder-contents.ts";
+import {githubCheckout} from "../testing/checkouts.ts";
+
+vi.setConfig({testTimeout: 90_000});
+
+/** A connected checkout that is one commit behind its origin. */
+function setUp() {
+  const fixture = githubCheckout();
+  fixture.checkout.git("config", "tobble.project", "room_a");
+  const tip = fixture.upstream.commit("Second", {"a.txt": "theirs", "new.txt": "theirs"});
+  const refresh = async (env?: Record<string, string>): Promise<unknown> =>
+    JSON.parse((await fixture.tobble(["refresh", "--json"], {env})).stdout);
+  return {...fixture, tip, refresh};
+}
+
+/** Everything of the user's: working files, index entries, local refs and HEAD. */
+const userState = ({path, git}: TestRepository) => ({
+  files: Object.entries(protectedContents(path)).filter(([name]) => !name.startsWith(".git/")),
+  index: git("ls-files", "--stage", "-v"),
+  refs: git("for-each-ref", "refs/heads", "refs/tags", "refs/stash"),
+  head: readFileSync(join(path, ".git/HEAD"), "utf8"),
+});
+
+test("fast-forwards a clean default branch, keeping untracked files and running no hook", async () => {
+  const {checkout, upstream, refresh} = setUp();
+  for (const repository of [checkout, upstream]) repository.git("branch", "--move", "trunk");
+  checkout.git("config", "branch.trunk.mergeOptions", "--no-ff --squash");
+  checkout.write({"notes.txt": "mine", ".git/hooks/post-merge": {executable: "#!/bin/sh\ntouch hooked\n"}});
+  expect(await refresh()).toMatchObject({ok: true, behind: 0, ahead: 0, fastForwarded: true});
+  expect(checkout.git("rev-parse", "trunk")).toBe(upstream.git("rev-parse", "trunk"));
+  expect(checkout.git("status", "--porcelain")).toBe("?? notes.txt");
+  expect(await refresh()).toMatchObject({ok: true, reason: "up-to-date", fastForwarded: false});
+});
+
+const UNSAFE: Record<string, (checkout: TestRepository) => unknown> = {
+  "an unrelated edit": ({write}) => write({"b.txt": "mine"}),
+  "a staged change": ({write, git}) => [write({"c.txt": "mine"}), git("add", "c.txt")],
+  "an untracked file in the way": ({write}) => write({"new.txt": "mine"}),
+  "an ignored file in the way": ({write}) => write({"new.txt": "mine", ".git/info/exclude": "new.txt"}),
+  "an edit hidden by assume-unchanged": ({write, git}) => [
+    git("update-index", "--assume-unchanged", "a.txt"),
+    write({"a.txt": "mine"}),
+  ],
+  "an edit hidden by skip-worktree": ({write, git}) => [
+    git("update-index", "--skip-worktree", "a.txt"),
+    git("config", "merge.autoStash", "true"),
+    write({"a.txt": "mine"}),
+  ],
+  "a local commit": ({commit}) => commit("Mine", {"b.txt": "mine"}),
+  "another branch": ({git}) => git("switch", "--create", "feature"),
+  "a detached HEAD": ({git}) => git("switch", "--detach"),
+  "a bisect in progress": ({git}) => git("bisect", "start"),
+  "a locked index": ({write}) => write({".git/index.lock": ""}),
+  "a refspec that overwrites local branches": ({git, commit}) => [
+    commit("Unpushed"),
+    git("switch", "--detach"),
+    git("config", "remote.origin.fetch", "+refs/heads/*:refs/heads/*"),
+  ],
+};
+
+test.for(Object.entries(UNSAFE))("only reports the distance with %s", async ([, prepare]) => {
+  const {checkout, tip, refresh} = setUp();
+  prepare(checkout);
+  const before = userState(checkout);
+  expect(await refresh()).toMatchObject({ok: true, reason: "behind", behind: 1, fastForwarded: false});
+  expect(userState(checkout)).toEqual(before);
+  expect(checkout.git("rev-parse", "origin/main")).toBe(tip);
+});
+
+test("keeps local commits when the origin's branch is rewritten", async () => {
+  const {checkout, upstream, tip, refresh} = setUp();
+  await refresh();
+  upstream.git("commit", "--amend", "--message", "Rewritten");
+  expect(await refresh()).toMatchObject({behind: 1, ahead: 1, fastForwarded: false});
+  expect(checkout.git("rev-parse", "HEAD")).toBe(tip);
+});
+
+test("a fast-forward that has begun finishes even if the refresh is killed", async () => {
+  const {checkout, workshop, tip, tobble} = setUp();
+  const [started, proceed] = [join(workshop.home, "started"), join(workshop.home, "proceed")];
+  checkout.write({".git/info/attributes": "new.txt filter=slow"});
+  const smudge = `touch ${started}; while [ -e ${started} ] && [ ! -e ${proceed} ]; do sleep 0.1; done; cat`;
+  checkout.git("config", "filter.slow.smudge", smudge);
+  const controller = new AbortController();
+  const run = tobble(["refresh", "--json"], {signal: controller.signal});
+  await expect.poll(() => existsSync(started), {timeout: 60_000}).toBe(true);
+  controller.abort();
+  expect(await run).toMatchObject({cancelled: true, code: null});
+
+  checkout.write({"../home/proceed": ""});
+  await expect.poll(() => checkout.git("rev-parse", "HEAD")).toBe(tip);
+  expect(checkout.git("status", "--porcelain")).toBe("");
+});
+
+test("reports why it could not refresh, and not-connected only for a repository without a project", async () => {
+  const {checkout, hang, setSsh, refresh} = setUp();
+  hang();
+  expect(await refresh({TOBBLE_REFRESH_FETCH_SECONDS: "0.2"})).toMatchObject({ok: false, reason: "slow"});
+  setSsh("echo 'Permission denied (publickey).' >&2; exit 255");
+  expect(await refresh()).toMatchObject({ok: false, reason: "auth"});
+  checkout.git("remote", "remove", "origin");
+  expect(await refresh()).toMatchObject({ok: false, reason: "no-origin"});
+  checkout.git("config", "--unset", "tobble.project");
+  expect(await refresh()).toMatchObject({ok: false, reason: "not-connected"});
+  checkout.write({".git": null});
+  expect(await refresh()).toMatchObject({ok: false, reason: "not-repository"});
+});

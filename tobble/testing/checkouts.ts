@@ -1,0 +1,56 @@
+import {existsSync, readFileSync} from "node:fs";
+import {join} from "node:path";
+import {expect} from "vitest";
+import {type TestFiles, writeTestFiles} from "#shell/git/testing/repositories.ts";
+import {testWorkshop} from "#shell/github/testing/github-setup.ts";
+import {connectEnvironment, runTobble} from "#shell/tobble/runner.ts";
+
+const ORIGIN = "git@github.com:ada/engine.git";
+
+const runner = {file: process.execPath, args: [join(import.meta.dirname, "../bin/tobble.ts")], env: {}};
+
+/** Runs the CLI from its sources, the way the app runs its bundle. */
+export const tobbleIn =
+  (cwd: string, home: string) =>
+  (args: readonly string[], {signal, env}: {signal?: AbortSignal; env?: Record<string, string>} = {}) =>
+    runTobble({
+      runner,
+      cwd,
+      args,
+      env: connectEnvironment({PATH: process.env.PATH, HOME: home}, {...env}),
+      timeoutMs: 120_000,
+      signal,
+    });
+
+/** A clone whose GitHub origin is served from a local repository by a fake `ssh`. */
+export function githubCheckout(files: TestFiles = {"a.txt": "a", "b.txt": "b"}) {
+  const workshop = testWorkshop();
+  const {folder, home} = workshop;
+  const upstream = workshop.repository("upstream", files);
+  upstream.git("clone", "--quiet", ".", "../checkout");
+  const checkout = workshop.at(join(folder, "checkout"));
+  checkout.git("remote", "set-url", "origin", ORIGIN);
+
+  const setSsh = (script: string) => writeTestFiles(home, {ssh: {executable: `#!/bin/sh\n${script}\n`}});
+  const serve = () => setSsh(`exec git upload-pack '${upstream.path}'`);
+  serve();
+  writeTestFiles(home, {".gitconfig": `[core]\nsshCommand = ${home}/ssh\n[ssh]\nvariant = simple\n`});
+  const pidFile = join(home, "ssh.pid");
+
+  return {
+    workshop,
+    upstream,
+    checkout,
+    tobble: tobbleIn(checkout.path, home),
+    serve,
+    setSsh,
+    /** Makes the origin hang in a process that ignores SIGTERM. Returns a function that waits for its id. */
+    hang() {
+      setSsh(`trap '' TERM; echo $$ > ${pidFile}.tmp; mv ${pidFile}.tmp ${pidFile}; exec sleep 300`);
+      return async () => {
+        await expect.poll(() => existsSync(pidFile), {timeout: 60_000}).toBe(true);
+        return Number(readFileSync(pidFile, "utf8"));
+      };
+    },
+  };
+}
