@@ -7,6 +7,7 @@ import {socketFolder, testWorkshop} from "#shell/github/testing/github-setup.ts"
 import {exchange} from "#shell/github/testing/socket-client.ts";
 import {githubAuthorization} from "#standins/service/github/authorization.ts";
 import {githubRepositories} from "#standins/service/github/repositories.ts";
+import {rooms} from "#standins/service/projects/rooms.ts";
 import {launchDesktopFor} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 import {serviceEnvironment, startService} from "./support/service.ts";
@@ -29,7 +30,7 @@ test("a checkout without a remote becomes a private repository that Git can push
   let desktop = await launch();
   const page = await desktop.window();
   const invoke = async (request: string) => Object(await page.evaluate(`orbelle.${request}`));
-  const {token} = service.signIn("ada@lumora.test", "Ada");
+  const {token, user} = service.signIn("ada@lumora.test", "Ada");
   await invoke(`setAccountToken("${token}")`);
   expect(await invoke("getTobbleGithubConnection()")).toEqual({available: true, connected: false});
 
@@ -45,14 +46,16 @@ test("a checkout without a remote becomes a private repository that Git can push
   expect(remote.git("show", `${saved}:a.txt`, `${saved}:new.txt`)).toBe("uncommitteduntracked");
 
   // The user's own Git, which would store any password that it is given.
-  writeFileSync(join(home, ".gitconfig"), "[credential]\nhelper = store\n");
+  writeFileSync(
+    join(home, ".gitconfig"),
+    `[credential]\nhelper = store\n[http]\nsslCAInfo = ${service.certificate().file}\n`,
+  );
   const push = async () => {
     const {code, stderr} = await runProcess("git", ["push", "origin", "draft"], {
       cwd: project.path,
       env: {
         PATH: process.env.PATH,
         HOME: home,
-        GIT_SSL_CAINFO: service.certificate().file,
         GIT_TERMINAL_PROMPT: "0",
       },
       stderr: {},
@@ -60,6 +63,8 @@ test("a checkout without a remote becomes a private repository that Git can push
     });
     return code === 0 ? remote.git("rev-parse", "draft") : stderr.toString();
   };
+  const room = rooms(service.core).create(user, "Engine");
+  expect(await invoke(`connectTobbleProject("${id}", "${room.id}")`)).toMatchObject({ok: true});
   const second = project.commit("Second");
   expect(await push()).toBe(second);
 
