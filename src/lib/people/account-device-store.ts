@@ -1,5 +1,6 @@
 import type {ReadableStore} from "../state/store.ts";
 import {rootStorage, type StorageArea} from "../storage/web-storage.ts";
+import {tryParseJson} from "../text/json.ts";
 
 export interface AccountDeviceStoreOptions<Value> {
   /** The last part of the storage key, as in "orbelle:user:<account>:customization:v1", or builds the whole key. */
@@ -130,13 +131,4 @@ export function createAccountDeviceStore<Value>({
     },
   };
   return store;
-}
-
-/** Returns undefined for invalid JSON. */
-export function tryParseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,5 +1,6 @@
 import {shallowEqual, useStore} from "#src/lib/state/use-store.ts";
-import {createAccountDeviceStore, type MaybeAccount, tryParseJson} from "../account-device-store.ts";
+import {tryParseJson} from "#src/lib/text/json.ts";
+import {createAccountDeviceStore, type MaybeAccount} from "../account-device-store.ts";
 
 /** An account's private view settings on this device. */
 export type PersonalCustomization = {

@@ -3,6 +3,7 @@ import {isNonArrayObject, textOf} from "#shared/service/fields.ts";
 import type {ToolCall} from "#shared/service/records.ts";
 import type {HarnessId} from "#src/lib/models/harness/harness-catalog.ts";
 import {capitalize} from "#src/lib/models/model-names.ts";
+import {tryParseJson} from "#src/lib/text/json.ts";
 import {cleanLine, clipText, firstLine, shortLine} from "#src/lib/text/text-limits.ts";
 import {SUBAGENT_LIMITS, type SubagentRecord} from "./subagent-records.ts";
 
@@ -36,18 +37,9 @@ interface SpawnArguments {
   readonly kind?: string;
 }
 
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    // Long titles are truncated, often in the middle of their JSON.
-    return undefined;
-  }
-}
-
 function parseSpawnArguments(text: string): SpawnArguments {
   if (!text.startsWith("{")) return {};
-  const parsed = parseJson(text);
+  const parsed = tryParseJson(text);
   if (isNonArrayObject(parsed)) {
     const first = (...keys: string[]) => keys.map(key => textOf(parsed, key)).find(value => value?.trim());
     return {
@@ -56,9 +48,10 @@ function parseSpawnArguments(text: string): SpawnArguments {
       kind: first("agent_type", "subagent_type"),
     };
   }
+  // Long titles are truncated, often in the middle of their JSON.
   const escaped = /"(?:task_name|description)"\s*:\s*"((?:[^"\\]|\\.)*)"/.exec(text)?.[1];
   if (escaped === undefined) return {};
-  const unescaped = parseJson(`"${escaped}"`);
+  const unescaped = tryParseJson(`"${escaped}"`);
   return {name: typeof unescaped === "string" ? unescaped : escaped};
 }
 
