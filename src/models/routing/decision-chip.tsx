@@ -57,6 +57,8 @@ function DecisionChip({message, requester, models}: DecisionChipProps) {
       {effortLabel(message.acceptedEffort)}
     </small>
   );
+  // Otherwise the card would reopen, and take the focus, when the chip comes back.
+  if (isOpen && !chip) setOpen(false);
   if (!chip) return effort;
 
   const Icon = ICONS[chip.icon];

@@ -185,6 +185,19 @@ describe("chip and card", () => {
     }
   });
 
+  test("a card that closed with its chip does not come back with it", async () => {
+    await show({}, reply({decision: undefined}));
+    const announce = (phase: string) =>
+      applyDecisionActivity({messageId: "reply", point: "completion", phase});
+    onTestFinished(() => announce("end"));
+    announce("start");
+    await button(/^Checking…/).click();
+    announce("end");
+    await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+    announce("start");
+    await expect.element(button(/^Checking…/)).toHaveAttribute("aria-expanded", "false");
+  });
+
   test("names unlisted models with one catalog request, but does not offer to pin them", async () => {
     const models = [{id: "acme/new", name: "Newcomer"}];
     const requests = fakeService({

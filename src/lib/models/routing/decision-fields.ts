@@ -1,6 +1,7 @@
 /** Field schemas that the router's records share. */
 import * as z from "zod/mini";
 import {lenient, withFallback} from "#shared/service/lenient.ts";
+import {takeCodeUnits} from "#src/lib/text/text-limits.ts";
 
 export const amount = (max = Number.MAX_SAFE_INTEGER) => z.number().check(z.gte(0), z.lte(max));
 
@@ -13,7 +14,7 @@ export const trimmedText = (maxLength: number) =>
   lenient(
     z.pipe(
       z.string(),
-      z.transform(text => text.trim().slice(0, maxLength) || undefined),
+      z.transform(text => takeCodeUnits(text.trim(), maxLength) || undefined),
     ),
   );
 
@@ -21,7 +22,7 @@ export const trimmedOrEmpty = (maxLength: number) =>
   withFallback(
     z.pipe(
       z.string(),
-      z.transform(text => text.trim().slice(0, maxLength)),
+      z.transform(text => takeCodeUnits(text.trim(), maxLength)),
     ),
     "",
   );

@@ -2,6 +2,7 @@
 import * as z from "zod/mini";
 import {fieldOf} from "#shared/service/fields.ts";
 import {lenient, lenientList, withFallback} from "#shared/service/lenient.ts";
+import {takeCodeUnits} from "#src/lib/text/text-limits.ts";
 import {amount, boundedText, flag, probability, trimmedOrEmpty, trimmedText} from "./decision-fields.ts";
 import {OTHER_LABEL} from "./decision-labels.ts";
 
@@ -91,7 +92,7 @@ function parseDecisionReceipt(value: unknown) {
   return {
     ...decision,
     id: event.id,
-    requesterName: requesterName.trim().slice(0, 120) || OTHER_LABEL,
+    requesterName: takeCodeUnits(requesterName.trim(), 120) || OTHER_LABEL,
     /** The router's one-line reading of the request. */
     judged,
     selected,

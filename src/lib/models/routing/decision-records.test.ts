@@ -95,6 +95,11 @@ describe("receipts", () => {
     });
   });
 
+  test("never cuts a text inside a surrogate pair", () => {
+    const {entries} = parseDecisionReceipts([receiptResponse({}, {judged: `${"a".repeat(299)}😀`})]);
+    expect(entries[0]?.judged).toBe("a".repeat(299));
+  });
+
   test("drops unreadable focus steps", () => {
     const step = (obs: object, f: string | null = "implement") => ({s: 3, f, adm: "yes", obs});
     const focusPath = [

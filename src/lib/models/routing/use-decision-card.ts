@@ -75,6 +75,12 @@ function usePinnableChoice({scope, message, decision, models}: CardInputs): Pinn
   return undefined;
 }
 
+interface DecisionFeedback {
+  readonly kind: "left_auto" | "endorsed_choice" | "asked_to_verify";
+  readonly receiptId: string;
+  readonly value?: string;
+}
+
 interface CardAction {
   readonly kind: "primary" | "plain";
   readonly label: string;
@@ -87,8 +93,8 @@ export function useCardActions(inputs: CardInputs): {actions: CardAction[]; noti
   const [done, setDone] = useState({pinned: false, verifyAsked: false, notice: ""});
   const choice = usePinnableChoice(inputs);
 
-  const sendFeedback = (kind: string, receiptId: string, value?: string) => {
-    const options = {method: "POST", token: scope.token, body: {kind, receiptId, value}};
+  const sendFeedback = (body: DecisionFeedback) => {
+    const options = {method: "POST", token: scope.token, body};
     // Feedback only trains the router: the user's action has already taken effect.
     api(`${decisionsPath(scope.roomId, message.id)}/feedback`, options).catch(() => undefined);
   };
@@ -102,8 +108,9 @@ export function useCardActions(inputs: CardInputs): {actions: CardAction[]; noti
       run() {
         const {name, ...pin} = choice;
         requestPin(pin);
-        if ("effort" in pin) sendFeedback("left_auto", routeReceiptId);
-        sendFeedback("endorsed_choice", routeReceiptId, "effort" in pin ? pin.effort : pin.modelId);
+        if ("effort" in pin) sendFeedback({kind: "left_auto", receiptId: routeReceiptId});
+        const value = "effort" in pin ? pin.effort : pin.modelId;
+        sendFeedback({kind: "endorsed_choice", receiptId: routeReceiptId, value});
         setDone({...done, pinned: true, notice: `Using ${name} from now on.`});
       },
     });
@@ -115,7 +122,7 @@ export function useCardActions(inputs: CardInputs): {actions: CardAction[]; noti
       label: "Ask to verify",
       run() {
         requestCompose(VERIFY_REQUEST);
-        sendFeedback("asked_to_verify", completionReceiptId);
+        sendFeedback({kind: "asked_to_verify", receiptId: completionReceiptId});
         setDone({...done, verifyAsked: true, notice: "Added to your message draft. Nothing was sent."});
       },
     });
