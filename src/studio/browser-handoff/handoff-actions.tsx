@@ -43,6 +43,12 @@ export function HandoffActions({handoff, state, controller}: HandoffProps) {
     else void controller.done(isConfirming ? checked : []);
   }
 
+  function onBackOrCancel({detail}: MouseEvent): void {
+    if (isConfirming) setWantsToFinish(false);
+    // A double click on "Back" must not also press "Cancel", which discards the sign-in.
+    else if (detail <= 1) void controller.cancel();
+  }
+
   // The two buttons change their labels instead of being replaced, so that they keep the focus.
   return (
     <div className="handoff-footer">
@@ -65,10 +71,7 @@ export function HandoffActions({handoff, state, controller}: HandoffProps) {
       )}
       <div className="handoff-actions">
         <StatusLine>{statusText(handoff, state)}</StatusLine>
-        <Button
-          disabled={action !== null}
-          onClick={isConfirming ? () => setWantsToFinish(false) : controller.cancel}
-        >
+        <Button disabled={action !== null} onClick={onBackOrCancel}>
           {action === "cancel" && <Spinner />}
           {isConfirming ? "Back" : "Cancel"}
         </Button>
