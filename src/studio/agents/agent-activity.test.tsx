@@ -115,6 +115,29 @@ describe("timeline", () => {
     await expect.element(button(/build/)).toHaveAttribute("aria-expanded", "false");
   });
 
+  test("the slider follows a click on its bar and a drag of its thumb", async () => {
+    const {container} = await openTimeline(MINUTE_RUN);
+    await userEvent.keyboard("++");
+    const bar = container.querySelector(".timeline-slider");
+    if (!bar) throw new Error("No slider.");
+    const {width, height} = bar.getBoundingClientRect();
+    const at = (fraction: number) => ({x: fraction * width, y: height / 2});
+
+    await userEvent.click(bar, {position: at(0.95)});
+    await expect.element(slider).toHaveAttribute("aria-valuenow", "100");
+    // The thumb is a quarter of the bar long, so this is a third of its range.
+    await userEvent.dragAndDrop(bar, bar, {sourcePosition: at(0.8), targetPosition: at(0.55)});
+    await expect.poll(() => Number(slider.element().ariaValueNow)).toBeCloseTo(67, -1);
+  });
+
+  test("a zoom scrolls to the rows that it shows", async () => {
+    const tools = Array.from({length: 60}, (_, second) => timedCall(`step-${second}`, second, second + 1));
+    await openTimeline({tools});
+    await expect.element(button(/step-31,/)).not.toBeInViewport();
+    await userEvent.keyboard("+++");
+    await expect.element(button(/step-31,/)).toBeInViewport();
+  });
+
   test("stays at its end as rows arrive, and remains a timeline once the run has ended", async () => {
     const calls = (length: number) => ({
       tools: Array.from({length}, (_, index) => testToolCall({id: `${index}`, status: "running"})),
