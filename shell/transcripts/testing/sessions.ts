@@ -13,9 +13,10 @@ export const uuid = (number: number) => `00000000-0000-4000-8000-${String(number
 
 const TIME = "2026-03-01T12:00:00.000Z";
 
-export function makeAgentHome() {
-  const home = realpathSync(mkdtempSync(join(tmpdir(), "agent-home-")));
-  const checkout = join(home, "work", "engine");
+export function makeAgentHome(
+  home = realpathSync(mkdtempSync(join(tmpdir(), "agent-home-"))),
+  checkout = join(home, "work", "engine"),
+) {
   mkdirSync(checkout, {recursive: true});
   const claudeProject = join(home, ".claude", "projects", checkout.replace(/[^A-Za-z0-9]/g, "-"));
 

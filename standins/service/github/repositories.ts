@@ -6,6 +6,7 @@ import type {User} from "../accounts/accounts.ts";
 import {defineModule} from "../core.ts";
 import {HttpError, type RequestContext} from "../http/router.ts";
 import {rooms} from "../projects/rooms.ts";
+import {syncStatus} from "../workspace/sync-status.ts";
 import {githubAuthorization} from "./authorization.ts";
 
 const INSTALLATION_ID = 4242;
@@ -101,7 +102,10 @@ export const githubRepositories = defineModule(core => {
   });
   routes.post("/tobble/github/projects/link", async ctx => {
     const {user, repository, body} = await named(ctx, z.strictObject({...fullName, roomId: z.string()}));
-    link(repository, projects.accessFor(user, body.roomId).room.id);
+    const {room} = projects.accessFor(user, body.roomId);
+    link(repository, room.id);
+    const {id, owner, name} = repository;
+    syncStatus(core).update(room, {repository: {id, owner, name}});
     return {project: linkOf(repository)};
   });
 

@@ -4,6 +4,7 @@ import type {User} from "../accounts/accounts.ts";
 import type {StoredMessage, Subagent, ToolCall} from "../conversation/messages.ts";
 import type {TranscriptEvent} from "./transcript-events.ts";
 
+const TOOL_NAMES = {codex: "Codex", "claude-code": "Claude Code"};
 const TITLE_FIELDS = ["description", "command", "cmd", "file_path", "path", "pattern"];
 
 export interface ImportedAgent {
@@ -94,6 +95,8 @@ export function messagesOf({threadId, author, origin, events, agents}: ImportedS
       history.push({
         ...base(turn[0]?.at),
         role: "assistant",
+        authorId: "assistant",
+        authorName: TOOL_NAMES[origin.tool],
         content: textsOf(turn, "text").join("\n\n"),
         completedAt: turn.at(-1)?.at,
         origin: {...origin, model},
@@ -101,6 +104,17 @@ export function messagesOf({threadId, author, origin, events, agents}: ImportedS
       });
     turn = [];
   }
+
+  // Clients hide this marker, and count on it when they decide whether earlier pages remain.
+  const content = `Imported from ${TOOL_NAMES[origin.tool]}.`;
+  history.push({
+    ...base(events[0]?.at),
+    role: "system",
+    content,
+    authorId: "lumora",
+    authorName: "Lumora",
+    origin,
+  });
 
   for (const event of events) {
     if (event.kind === "model") model = event.model;

@@ -1,0 +1,206 @@
+import {appendFileSync, rmSync} from "node:fs";
+import {join} from "node:path";
+import type {Page} from "playwright-core";
+import {expect, test} from "vitest";
+import {ENV_SECRET, filesContaining, receivedCopy} from "#shell/project-upload/testing/sample-checkout.ts";
+import {githubAuthorization} from "#standins/service/github/authorization.ts";
+import {githubRepositories} from "#standins/service/github/repositories.ts";
+import {importedSources} from "#standins/service/imports/imported-sources.ts";
+import {rooms} from "#standins/service/projects/rooms.ts";
+import type {StandInService} from "#standins/service/service.ts";
+import {uploads} from "#standins/service/uploads/uploads.ts";
+import {launchDesktopFor, signInDesktop} from "./support/desktop.ts";
+import {
+  claudeRow,
+  createImportHome,
+  folderButton,
+  holdRequest,
+  localProjects,
+  TRANSCRIPT_SECRETS,
+} from "./support/local-import.ts";
+import {serviceEnvironment, startService} from "./support/service.ts";
+import {accessibilityViolations, messagesWith, waitUntilLive} from "./support/studio.ts";
+
+const EMAIL = "ada@lumora.test";
+const MIB = 1024 * 1024;
+const SLOW = {timeout: 60_000};
+
+async function launch(service: StandInService, home: string) {
+  const env = {...serviceEnvironment(service), CLAUDE_CONFIG_DIR: "", CODEX_HOME: ""};
+  const desktop = await launchDesktopFor(service, {home, env});
+  const page = await desktop.window();
+  page.setDefaultTimeout(SLOW.timeout);
+  return {desktop, page};
+}
+
+async function launchSignedIn(service: StandInService, home: string) {
+  service.signIn(EMAIL, "Ada");
+  const launched = await launch(service, home);
+  await signInDesktop(service, launched.desktop, EMAIL);
+  return launched;
+}
+
+const button = (page: Page, name: string) => page.getByRole("button", {name}).first();
+const holdChunk = (service: StandInService, index: number) =>
+  holdRequest(service, "PUT", new RegExp(`/history/chunks/${index}$`));
+
+test("a folder becomes an open project with its files and conversations, and without its secrets", async () => {
+  const {workshop, checkout, claudeFile} = createImportHome(11 * MIB);
+  const service = await startService();
+  const {page} = await launchSignedIn(service, workshop.home);
+  await folderButton(page, "Import").waitFor();
+  expect(await accessibilityViolations(page)).toEqual([]);
+
+  await page.evaluate(`{
+    const action = document.querySelector(".local-project-action");
+    window.labels = [];
+    new MutationObserver(() => labels.push(action.textContent))
+      .observe(action, {subtree: true, childList: true, characterData: true});
+  }`);
+  const lastChunk = holdChunk(service, 2);
+  await folderButton(page, "Import").click();
+  await folderButton(page, /Copying files… [1-9]\d%/).waitFor();
+  expect(await button(page, "Create project").isDisabled()).toBe(true);
+  lastChunk.release();
+  await waitUntilLive(page);
+
+  const labels = await page.evaluate<string[]>("labels");
+  const percents = labels.flatMap(label => /(\d+)%/.exec(label)?.[1] ?? []).map(Number);
+  expect(percents).toEqual(percents.toSorted((a, b) => a - b));
+  expect(labels).toEqual(
+    expect.arrayContaining(["Reading folder…", "Copying files… 100%", "Copying conversations… 2 of 2"]),
+  );
+  await page.getByText("Left out of the copied files (credentials): .env").waitFor();
+
+  // The long Codex session has earlier pages.
+  await button(page, "Chart harbour 1").click();
+  await messagesWith(page, "assistant", "Harbour 30 is charted.").waitFor();
+  await button(page, "Load earlier messages").dispatchEvent("click");
+  await messagesWith(page, "assistant", "Harbour 1 is charted.").waitFor({state: "attached"});
+
+  // The Claude Code session has a sub-agent, and keeps growing.
+  await button(page, "Why is the tide table empty?").click();
+  await messagesWith(page, "user", "password=[redacted]").waitFor();
+  await page.getByText("Station scout").first().waitFor();
+  appendFileSync(claudeFile, `${JSON.stringify(claudeRow("user", "And the moon phase?"))}\n`);
+  await expect
+    .poll(
+      async () => {
+        await page.evaluate(`dispatchEvent(new Event("focus"))`);
+        return messagesWith(page, "user", "And the moon phase?").count();
+      },
+      {...SLOW, interval: 500},
+    )
+    .toBe(1);
+  expect(await messagesWith(page, "assistant", "The station id is missing.").count()).toBe(1);
+
+  await button(page, "Open browser").click();
+  await button(page, "src/main.ts").click();
+  expect(await page.getByLabel("Edit src/main.ts").inputValue()).toContain("tide = 2");
+
+  const session = uploads(service.core).sessions()[0] ?? expect.unreachable();
+  expect(receivedCopy(workshop, session)).toEqual(checkout.expectedCopy);
+  expect(filesContaining(session.folder, ENV_SECRET)).toEqual([]);
+  const received = JSON.stringify(service.requests);
+  expect(received).toContain("The station id is missing.");
+  for (const secret of [ENV_SECRET, ...TRANSCRIPT_SECRETS]) expect(received).not.toContain(secret);
+});
+
+test("an import can be cancelled, survives a reload, a restart and a sign-out, and opens early", async () => {
+  const {workshop} = createImportHome(16 * MIB);
+  const service = await startService();
+  const store = uploads(service.core);
+  store.setLimits({maxConcurrentChunks: 1});
+  const statuses = () => store.sessions().map(({status}) => status);
+  let {desktop, page} = await launchSignedIn(service, workshop.home);
+
+  // Cancelling ends silently and returns the focus to the row.
+  let hold = holdChunk(service, 0);
+  await folderButton(page, "Import").click();
+  await hold.reached;
+  await button(page, "Cancel copying tidepool").click();
+  await folderButton(page, "Import").and(page.locator(":focus")).waitFor();
+  expect([statuses(), await page.getByRole("alert").count()]).toEqual([["cancelled"], 0]);
+
+  // A reloaded window follows the running upload.
+  hold = holdChunk(service, 1);
+  await folderButton(page, "Import").click();
+  await hold.reached;
+  await Promise.all([page.waitForEvent("load"), desktop.pressMenu("Reload")]);
+  await folderButton(page, /Copying files… [1-9]\d%/).waitFor();
+
+  // A restart continues it unasked.
+  await desktop.quit();
+  await desktop.waitForExit();
+  hold = holdChunk(service, 2);
+  ({desktop, page} = await launch(service, workshop.home));
+  await hold.reached;
+  await folderButton(page, "Copying files…").waitFor();
+
+  // Signing out pauses it.
+  await page.getByTitle("Your account").click();
+  await button(page, "Sign out of Lumora").click();
+  await page.getByLabel("Email address").waitFor();
+  hold.release();
+  await expect.poll(() => page.evaluate("orbelle.projectUploadsBusy()"), SLOW).toBe(false);
+  expect(statuses()).toEqual(["cancelled", "receiving"]);
+  await signInDesktop(service, desktop, EMAIL);
+  const paused = localProjects(page).getByRole("alert");
+  await paused.getByText("Sign in again to finish copying this project.").waitFor();
+
+  // "Open now" leaves the remaining conversations to the transcript sync.
+  hold = holdRequest(service, "POST", /\/records$/);
+  await paused.getByRole("button", {name: "Try again"}).click();
+  await hold.reached;
+  await button(page, "Open now, tidepool").click();
+  await waitUntilLive(page);
+  await page.getByText("Left out of the copied files (credentials): .env").waitFor();
+  await button(page, "Why is the tide table empty?").waitFor();
+  hold.release();
+
+  expect(statuses()).toEqual(["cancelled", "committed"]);
+  const [room = expect.unreachable(), ...others] = rooms(service.core).all();
+  expect(others).toEqual([]);
+  expect(
+    importedSources(service.core)
+      .list(room)
+      .map(({state}) => state),
+  ).toEqual(["complete", "complete", "complete"]);
+  await page.getByTitle("Back to your projects").click();
+  await folderButton(page, "Open").waitFor();
+});
+
+test("a project that was imported without GitHub is converted", async () => {
+  const {workshop, checkout} = createImportHome(16);
+  // A folder with withheld files is never published.
+  rmSync(join(checkout.path, ".env"));
+  const service = await startService({githubFolder: join(workshop.folder, "github")});
+  const enableGithub = service.injectFault("GET", /\/github\/connection$/, {
+    respond: {status: 404},
+    times: Infinity,
+  });
+  const {desktop, page} = await launchSignedIn(service, workshop.home);
+  await folderButton(page, "Import").click();
+  await waitUntilLive(page);
+  await page.getByTitle("Back to your projects").click();
+  await folderButton(page, "Open").waitFor();
+
+  enableGithub();
+  githubAuthorization(service.core).connect(service.signIn(EMAIL).user);
+  await Promise.all([page.waitForEvent("load"), desktop.pressMenu("Reload")]);
+  await folderButton(page, "Convert creates a private GitHub repository in your account.").waitFor();
+  await button(page, "Convert tidepool").click();
+  const outcome = localProjects(page).locator(".notice");
+  expect(await outcome.textContent()).toBe(
+    "Imported work preserved on tobble/imported-work. GitHub sync connected.",
+  );
+
+  const repository = githubRepositories(service.core).all()[0] ?? expect.unreachable();
+  const [room] = rooms(service.core).all();
+  expect(repository).toMatchObject({name: "tidepool", private: true, roomId: room?.id});
+  expect(workshop.at(repository.path).git("rev-parse", "tobble/imported-work^{tree}")).toBe(
+    checkout.expectedCopy.workingTree,
+  );
+  expect(workshop.at(checkout.path).git("config", "tobble.project")).toBe(room?.id);
+  await button(page, "Convert tidepool").waitFor({state: "detached"});
+});

@@ -1,0 +1,279 @@
+import {expect, test, vi} from "vitest";
+import type {DiscoveredCheckout} from "#shared/bridge/local-projects.ts";
+import type {FullImportProgress, FullImportSummary} from "#shared/bridge/project-copies.ts";
+import {setMemoryAccountToken} from "#src/lib/account/account-token.ts";
+import {bridge, type ShellBridge} from "#src/lib/bridge.ts";
+import {
+  type LocalImportsInput,
+  useLocalProjectImports,
+} from "#src/lib/lobby/local-import/controller/use-local-project-imports.ts";
+import {importedCheckoutsStore, newEntry, withEntry} from "#src/lib/lobby/local-import/imported-checkouts.ts";
+import {
+  discovery,
+  FOLDER,
+  REPOSITORY,
+  TRANSCRIPT_CAPABILITY,
+  testCheckout,
+} from "#src/lib/lobby/local-import/testing/import-fixtures.ts";
+import {usePickedProjects} from "#src/lib/lobby/local-projects/use-picked-projects.ts";
+import {fakeArchive} from "#src/lib/lobby/transcript-copy/testing/fake-archive.ts";
+import {serverUrl} from "#src/lib/service/addresses.ts";
+import {fakeBridge} from "#src/testing/fake-bridge.ts";
+import {type FakeRoutes, fakeService} from "#src/testing/fake-service.ts";
+import {ADA, ADA_ACCOUNT, openedProject} from "#src/testing/records.ts";
+import {renderSignedIn} from "#src/testing/render-signed-in.tsx";
+import {LocalProjectsSection} from "./local-projects-section.tsx";
+
+const ROOM_IDS = new Set(["room"]);
+const bundle = openedProject("room", "tidepool");
+const counts = {fileCount: 1, totalBytes: 1, commitCount: 1, refCount: 1, uploadedBytes: 1};
+const FINISHED = {
+  ok: true,
+  value: {importId: "import-1", roomId: "room", bundle, receipt: {...counts, withheld: []}},
+};
+const fullRepository = {
+  version: 1,
+  formats: ["git-history-v1"],
+  chunkBytes: 5 * 2 ** 20,
+  maxConcurrentChunks: 1,
+  maxProjectBytes: 1,
+  maxTreeBytes: 1,
+  maxFiles: 1,
+  uploadTtlSeconds: 1,
+};
+const record = () => importedCheckoutsStore(localStorage, ADA.id);
+
+const summary = (stage: FullImportSummary["stage"]): FullImportSummary => ({
+  importId: "import-1",
+  checkoutPath: FOLDER,
+  name: "tidepool",
+  serviceOrigin: serverUrl,
+  updatedAt: "",
+  stage,
+  completedBytes: 0,
+  totalBytes: 0,
+  roomId: "room",
+});
+
+function githubBridge(project: object | null = null) {
+  const repository = {...REPOSITORY, private: true, defaultBranch: "main"};
+  return {
+    getTobbleGithubConnection: async () => ({available: true, connected: true}),
+    prepareTobbleGithubProject: vi.fn().mockResolvedValue({ok: true, value: {repository, project}}),
+    cancelTobbleGithubProject: vi.fn(),
+    connectTobbleProject: vi.fn().mockResolvedValue({ok: true, value: {}}),
+  };
+}
+
+function Folders({token, join}: {readonly token: string} & Pick<LocalImportsInput<string>, "join">) {
+  const imports = useLocalProjectImports({
+    account: {id: ADA.id, token},
+    serverUrl,
+    bridge: bridge(),
+    recentRoomIds: ROOM_IDS,
+    navigationGuard: () => "guard",
+    join,
+  });
+  return <LocalProjectsSection imports={imports} picked={usePickedProjects(ADA.id)} />;
+}
+
+interface Scene {
+  readonly checkouts?: DiscoveredCheckout[];
+  readonly members?: ShellBridge;
+  readonly routes?: FakeRoutes;
+}
+
+async function setUp({checkouts = [testCheckout()], members, routes}: Scene = {}) {
+  const upload = Promise.withResolvers<unknown>();
+  const shell = {
+    exportFullProject: vi.fn().mockReturnValue(upload.promise),
+    resumeProjectUpload: vi.fn().mockReturnValue(upload.promise),
+    cancelProjectUpload: vi.fn().mockResolvedValue({ok: true}),
+    acknowledgeProjectUpload: vi.fn().mockResolvedValue({ok: true}),
+  };
+  const {emit} = fakeBridge({
+    ...fakeArchive([]).bridge,
+    ...shell,
+    discoverProjects: async () => discovery(...checkouts),
+    getProjectUploads: async () => [],
+    readTranscriptHints: async () => ({ledger: "absent", mirrors: [], codexTitles: {}}),
+    ...members,
+  });
+  fakeService({
+    "GET /project-import/capabilities": {fullRepository, transcripts: TRANSCRIPT_CAPABILITY},
+    "GET /rooms/room/imported-sources": {sources: []},
+    "POST /rooms/room/open": bundle,
+    ...routes,
+  });
+  const join = vi.fn().mockResolvedValue(true);
+
+  const screen = await renderSignedIn(<Folders join={join} token={ADA_ACCOUNT.token} />);
+  const row = (action: string) => screen.getByRole("button", {name: new RegExp(`^tidepool.*${action}$`)});
+
+  return {
+    screen,
+    shell,
+    join,
+    row,
+    finish: upload.resolve,
+    async startImport(action = "Import") {
+      await row(action).click();
+      await vi.waitFor(() => expect(shell.exportFullProject).toHaveBeenCalled());
+    },
+    progress: (event: Partial<FullImportProgress> = {}) =>
+      emit("onProjectUploadProgress", {...summary("uploading"), fraction: null, ...event}),
+    async switchAccount() {
+      setMemoryAccountToken("another-token");
+      await screen.rerender(<Folders join={join} token="another-token" />);
+    },
+  };
+}
+
+test("progress never goes back, and a project that cannot be joined is reported as ready", async () => {
+  const {screen, row, startImport, progress, finish, join, shell} = await setUp();
+  join.mockResolvedValue(false);
+  await startImport();
+  progress({completedBytes: 50, totalBytes: 100});
+  progress();
+  progress({completedBytes: 40, totalBytes: 100});
+  progress({completedBytes: 90, totalBytes: 100, checkoutPath: "/other"});
+  await expect.element(row("Copying files… 49%")).toBeDisabled();
+
+  finish(FINISHED);
+  await expect.element(screen.getByText("tidepool is ready to open.")).toBeVisible();
+  await expect.element(row("Open")).toHaveFocus();
+  expect(shell.acknowledgeProjectUpload).toHaveBeenCalledWith("import-1");
+  expect(record().read().entries[FOLDER]).toMatchObject({roomId: "room", conversationsComplete: true});
+});
+
+test("a cancel waits for the import id and is sent once per id", async () => {
+  const {screen, row, startImport, progress, finish, shell} = await setUp();
+  await startImport();
+  await screen.getByRole("button", {name: "Cancel copying tidepool"}).click();
+  expect(shell.cancelProjectUpload).not.toHaveBeenCalled();
+  for (const importId of ["first", "first", "renewed"]) progress({importId});
+  expect(shell.cancelProjectUpload.mock.calls).toEqual([["first"], ["renewed"]]);
+  finish({ok: false, error: {code: "CANCELLED"}});
+  await expect.element(row("Import")).toBeEnabled();
+});
+
+test("an account change stops following the upload without cancelling it", async () => {
+  const {row, startImport, progress, switchAccount, shell} = await setUp();
+  await startImport();
+  progress();
+  await switchAccount();
+  progress();
+  await expect.element(row("Import")).toBeEnabled();
+  expect(shell.cancelProjectUpload).not.toHaveBeenCalled();
+});
+
+test("a paused upload of a folder that is no longer listed resumes by its id", async () => {
+  const {screen, finish, shell, join} = await setUp({
+    checkouts: [],
+    members: {getProjectUploads: async () => [summary("paused")]},
+  });
+  await expect
+    .element(screen.getByRole("alert").getByText("Copying paused. Try again to continue."))
+    .toBeVisible();
+  await screen.getByRole("button", {name: "Try again"}).click();
+  finish(FINISHED);
+  await vi.waitFor(() => expect(join).toHaveBeenCalled());
+  expect(shell.resumeProjectUpload).toHaveBeenCalledExactlyOnceWith("import-1");
+});
+
+test("an upload that finished unobserved is recorded and acknowledged", async () => {
+  const {row, shell} = await setUp({members: {getProjectUploads: async () => [summary("complete")]}});
+  await expect.element(row("Open")).toBeEnabled();
+  expect(shell.acknowledgeProjectUpload).toHaveBeenCalledExactlyOnceWith("import-1");
+});
+
+test("a folder whose project is gone is imported again", async () => {
+  record().update(map => withEntry(map, FOLDER, newEntry("room", serverUrl)));
+  const {startImport} = await setUp({routes: {"POST /rooms/room/open": 404}});
+  await startImport("Open");
+  expect(record().read().entries).toEqual({});
+});
+
+test.each<[string, FakeRoutes, object]>([
+  [
+    "This Lumora server can’t copy complete projects yet. Nothing was copied.",
+    {"GET /project-import/capabilities": 404},
+    FINISHED,
+  ],
+  [
+    "The project was copied, but Lumora could not open it. Try again.",
+    {},
+    {ok: true, value: {...FINISHED.value, roomId: "other"}},
+  ],
+  [
+    "Not enough disk space.",
+    {},
+    {ok: false, error: {code: "NOT_ENOUGH_DISK", message: "Not enough disk space."}},
+  ],
+])("a failed Connect keeps its label and shows: %s", async (message, routes, outcome) => {
+  const {screen, row, finish} = await setUp({
+    checkouts: [testCheckout({remote: "github"})],
+    members: githubBridge(),
+    routes,
+  });
+  finish(outcome);
+  await row("Connect").click();
+  await expect.element(screen.getByRole("alert").getByText(message)).toBeVisible();
+  await expect.element(row("Connect")).toBeEnabled();
+});
+
+test("a failed connect becomes a notice line, and Connect finishes it later", async () => {
+  const github = githubBridge();
+  github.connectTobbleProject.mockResolvedValueOnce({ok: false, error: {message: "You are offline."}});
+  const {screen, startImport, finish, join} = await setUp({
+    checkouts: [testCheckout({remote: "github"})],
+    members: github,
+  });
+  await startImport("Connect");
+  finish(FINISHED);
+  const connect = screen.getByRole("button", {name: "Connect tidepool"});
+  await connect.click();
+  await vi.waitFor(() => expect(record().read().entries[FOLDER]?.githubPendingLink).toBeUndefined());
+  await expect.element(connect).not.toBeInTheDocument();
+  expect(join.mock.calls[0]?.[1].github).toEqual([
+    "Imported. Couldn't connect to GitHub (You are offline). Choose Connect to try again.",
+  ]);
+});
+
+test("a repository that already has a project opens it without an upload", async () => {
+  const github = githubBridge({
+    ...REPOSITORY,
+    repositoryId: REPOSITORY.id,
+    installationId: 1,
+    roomId: "room",
+  });
+  const {row, join, shell} = await setUp({checkouts: [testCheckout({remote: "github"})], members: github});
+  await row("Connect").click();
+  await vi.waitFor(() =>
+    expect(join).toHaveBeenCalledWith(expect.anything(), null, "guard", {checkoutPath: FOLDER}),
+  );
+  expect(github.connectTobbleProject).toHaveBeenCalledWith("checkout-1", "room");
+  expect(shell.exportFullProject).not.toHaveBeenCalled();
+});
+
+test("a chosen folder starts at once, unless that would create a GitHub repository", async () => {
+  const chooseProjectFolder = vi.fn();
+  const github = githubBridge();
+  const {screen, row} = await setUp({checkouts: [], members: {...github, chooseProjectFolder}});
+  const choose = (remote: DiscoveredCheckout["remote"]) => {
+    chooseProjectFolder.mockResolvedValue(discovery(testCheckout({remote})).projects[0]);
+    return screen.getByRole("button", {name: "Choose a folder…"}).click();
+  };
+  await choose("none");
+  await expect
+    .element(row("Connect creates a private GitHub repository in your account.*Connect"))
+    .toBeVisible();
+  expect(github.prepareTobbleGithubProject).not.toHaveBeenCalled();
+  await choose("github");
+  await expect.element(row("Reading folder…")).toBeVisible();
+});
+
+test("an older desktop app links to the installer", async () => {
+  const {screen} = await setUp({members: {resumeProjectUpload: undefined}});
+  await expect.element(screen.getByRole("link", {name: /Update to import$/})).toBeVisible();
+});
