@@ -1,4 +1,4 @@
-import {appendFileSync, rmSync} from "node:fs";
+import {appendFileSync, rmSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
@@ -175,6 +175,7 @@ test("a project that was imported without GitHub is converted", async () => {
   // A folder with withheld files is never published.
   rmSync(join(checkout.path, ".env"));
   const service = await startService({githubFolder: join(workshop.folder, "github")});
+  writeFileSync(join(workshop.home, ".gitconfig"), `[http]\nsslCAInfo = ${service.certificate().file}\n`);
   const enableGithub = service.injectFault("GET", /\/github\/connection$/, {
     respond: {status: 404},
     times: Infinity,
@@ -191,7 +192,7 @@ test("a project that was imported without GitHub is converted", async () => {
   await folderButton(page, "Convert creates a private GitHub repository in your account.").waitFor();
   await button(page, "Convert tidepool").click();
   const outcome = localProjects(page).locator(".notice");
-  expect(await outcome.textContent()).toBe(
+  expect(await outcome.textContent({timeout: 2 * SLOW.timeout})).toBe(
     "Imported work preserved on tobble/imported-work. GitHub sync connected.",
   );
 

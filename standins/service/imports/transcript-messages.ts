@@ -7,7 +7,7 @@ import type {TranscriptEvent} from "./transcript-events.ts";
 const TOOL_NAMES = {codex: "Codex", "claude-code": "Claude Code"};
 const TITLE_FIELDS = ["description", "command", "cmd", "file_path", "path", "pattern"];
 
-export interface ImportedAgent {
+interface ImportedAgent {
   readonly id: string;
   readonly link?: {
     readonly name?: string;

@@ -40,7 +40,7 @@ const resultShape = z.object({
 export const isSessionBundle = (value: unknown, roomId: string): boolean =>
   bundleShape.safeParse(value).data?.room.id === roomId;
 
-export function isImportResult(value: unknown): boolean {
+function isImportResult(value: unknown): boolean {
   const {data} = resultShape.safeParse(value);
   return data !== undefined && isSessionBundle(fieldOf(value, "bundle"), data.roomId);
 }

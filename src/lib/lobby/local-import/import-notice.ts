@@ -45,7 +45,7 @@ const receiptSchema = z.object({
   stashCount: count,
 });
 
-export function gitNotCarriedLines(refs: FullImportReceipt["refsNotCarried"], stashCount: number): string[] {
+function gitNotCarriedLines(refs: FullImportReceipt["refsNotCarried"], stashCount: number): string[] {
   const hasStash = stashCount > 0 || refs.some(({reason}) => reason === "stash");
   const stash = stashCount > 0 ? countText(stashCount, "stashed change") : "stashed changes";
   const others = refs

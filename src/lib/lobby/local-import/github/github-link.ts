@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
 import type {ConnectError, GithubResolution} from "#shared/bridge/tobble.ts";
 import {nonEmptyString} from "#shared/service/lenient.ts";
+import {untilAborted} from "#shared/until-aborted.ts";
 import type {ShellBridge} from "#src/lib/bridge.ts";
 import {privateRepositoryName} from "../folder-names.ts";
 import {hasGithubBridge, type ImportCheckout, ignoreFailure} from "../import-bridge.ts";
@@ -44,24 +45,8 @@ const stepError = ({message, retryable}: ConnectError, fallback: string) =>
   new GithubStepError(message || fallback, {retryable: retryable !== false});
 
 /** Awaits a bridge call, but throws as soon as the signal aborts: the user may never finish authorizing. */
-async function interruptible<Result>(
-  guard: StepGuard,
-  call: Promise<Result>,
-  onAbort?: () => void,
-): Promise<Result> {
-  const aborted = Promise.withResolvers<never>();
-  const abort = () => {
-    aborted.reject(new ImportCancelled());
-    onAbort?.();
-  };
-  guard.signal.addEventListener("abort", abort);
-  try {
-    const result = await Promise.race([call, aborted.promise]);
-    throwIfInterrupted(guard);
-    return result;
-  } finally {
-    guard.signal.removeEventListener("abort", abort);
-  }
+function interruptible<Result>(guard: StepGuard, call: Promise<Result>): Promise<Result> {
+  return untilAborted(call, guard.signal).finally(() => throwIfInterrupted(guard));
 }
 
 /**
@@ -88,8 +73,9 @@ export async function prepareGithubLink(options: GithubLinkOptions): Promise<Git
           createPrivate: {name: privateRepositoryName(checkout.path)},
         })
       : bridge.prepareTobbleGithubProject(checkout.id),
-    () => void bridge.cancelTobbleGithubProject(checkout.id).catch(ignoreFailure),
-  );
+  ).finally(() => {
+    if (options.signal.aborted) bridge.cancelTobbleGithubProject(checkout.id).catch(ignoreFailure);
+  });
   if (!outcome.ok)
     throw outcome.error.code === "CANCELLED"
       ? new ImportCancelled()

@@ -4,7 +4,7 @@ import {type ArchivePosition, comparePositions, recordEnd, recordStart} from "..
 import {PassRestart} from "./pass-restart.ts";
 import {reassembleFragments} from "./record-fragments.ts";
 
-export function inheritedHistoryPlaceholder(
+function inheritedHistoryPlaceholder(
   {id, provenance: first}: HistoryArchiveRecord,
   {provenance: last}: HistoryArchiveRecord,
   parentSessionId: string,

@@ -81,7 +81,7 @@ export function childLinkFromHead(
   );
 }
 
-export function cleanTitleHint(title: string | undefined): string | undefined {
+function cleanTitleHint(title: string | undefined): string | undefined {
   const line = (title ?? "").replace(/\s+/g, " ").trim();
   return [...line].slice(0, MAX_TITLE_LENGTH).join("").trim() || undefined;
 }

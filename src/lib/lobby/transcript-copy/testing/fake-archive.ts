@@ -8,7 +8,7 @@ import type {HistoryArchiveBridge} from "#src/lib/lobby/local-import/import-brid
 import {discovery, testCheckout} from "#src/lib/lobby/local-import/testing/import-fixtures.ts";
 
 /** Every line has this length, so offsets are easy to read in assertions. */
-export const LINE_BYTES = 100;
+const LINE_BYTES = 100;
 
 export const MALFORMED_LINE = Symbol("malformed");
 export const UNFINISHED_LINE = Symbol("unfinished");
@@ -22,7 +22,7 @@ export interface FakeSessionFile {
   version?: number;
 }
 
-export function testSource(file: FakeSessionFile): HistoryArchiveSource {
+function testSource(file: FakeSessionFile): HistoryArchiveSource {
   const {sessionId, lines, agent, subagent = agent !== undefined, version = 0} = file;
   const revision = String(version * 1000 + lines.length).padStart(64, "0");
   const bytes = lines.length * LINE_BYTES;
