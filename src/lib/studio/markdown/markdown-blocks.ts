@@ -35,7 +35,7 @@ const processor = unified()
   .data("micromarkExtensions", [budget.extension])
   .use(remarkParse)
   .use(remarkGfm)
-  .use(remarkRehype, {allowDangerousHtml: true});
+  .use(remarkRehype, {allowDangerousHtml: true, footnoteLabelProperties: {className: ["visually-hidden"]}});
 
 /** Positions would make signatures depend on where a block is, and double what the worker has to copy. */
 function dropPositions(node: RootContent, depth = 0): void {
