@@ -2,7 +2,10 @@ import {describe, expect, test, vi} from "vitest";
 import {page} from "vitest/browser";
 import {render} from "vitest-browser-react";
 import type {Message} from "#shared/service/records.ts";
-import {saveReadingPosition} from "#src/lib/workspace/preferences/workspace-preferences.ts";
+import {
+  readWorkspacePreferences,
+  saveReadingPosition,
+} from "#src/lib/workspace/preferences/workspace-preferences.ts";
 import {type FakeRoutes, fakeService, withRequest} from "#src/testing/fake-service.ts";
 import {testMessage, testThread, testUserMessage} from "#src/testing/records.ts";
 import {renderConversation} from "./testing/render-conversation.tsx";
@@ -76,6 +79,17 @@ describe("scrolling", () => {
     const top = topOf("u199");
     await expect.poll(() => row("u0")).not.toBeNull();
     expect([topOf("u199"), distanceFromEnd() < 1]).toEqual([top, true]);
+  });
+
+  test("saves the next message as the position when a system line is at the top", async () => {
+    fakeService({});
+    // The line ends its slice, so the next message is in another one.
+    await renderConversation([...prompts(0, 11), ...prompts(11, 12, {role: "system"}), ...prompts(12, 30)]);
+    await nextFrames();
+    document.querySelector(".system-message")?.scrollIntoView();
+    await expect
+      .poll(() => readWorkspacePreferences("ada", "r").readingPositions?.t)
+      .toMatchObject({following: false, anchorMessageId: "u12"});
   });
 
   test("opens at the end when the saved position's message is gone", async () => {

@@ -41,8 +41,18 @@ export function trackReadingPlace(
     if (!threadId || scroller.clientHeight === 0 || isRestorePending()) return;
     // Measuring the messages of every slice would force the layout of those that are off-screen.
     const slice = firstChildBelow(list, scroller.getBoundingClientRect().top + 1);
-    if (slice?.childElementCount === 0) return;
-    studio.saveReadingPosition(threadId, captureReadingPosition(scroller, slice?.children ?? []));
+    if (slice?.childElementCount === 0) {
+      // It is about to mount, which causes no scroll event.
+      scheduleSave();
+      return;
+    }
+    // The slice can end with a system line, which cannot be an anchor.
+    const candidates = [slice, slice?.nextElementSibling].flatMap(element => [...(element?.children ?? [])]);
+    studio.saveReadingPosition(threadId, captureReadingPosition(scroller, candidates));
+  }
+
+  function scheduleSave(): void {
+    saveTimer ??= setTimeout(save, READING_POSITION_SAVE_DELAY_MS);
   }
 
   function onScroll(): void {
@@ -54,7 +64,7 @@ export function trackReadingPlace(
     if (isNearEnd(scroller)) studio.scroll.patch({pinned: true, jumpOffered: false});
     else if (movedUp) studio.scroll.patch({pinned: false});
     if (!studio.scroll.get().pinned) studio.stopFollowingNewest();
-    saveTimer ??= setTimeout(save, READING_POSITION_SAVE_DELAY_MS);
+    scheduleSave();
   }
 
   const stopAnchoring = anchorScroll(scroller, content, list);
@@ -71,6 +81,7 @@ export function trackReadingPlace(
 
   return () => {
     if (saveTimer !== undefined) save();
+    clearTimeout(saveTimer);
     scroller.removeEventListener("scroll", onScroll);
     stopFollowing();
     stopAnchoring();
