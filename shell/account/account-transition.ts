@@ -7,6 +7,7 @@ export interface AccountTransitionOptions {
   readonly cleanup: () => Promise<void>;
 }
 
+/** @public */
 export type DesktopAccountTransition = ReturnType<typeof createDesktopAccountTransition>;
 
 /**

@@ -19,8 +19,6 @@ export interface QuitOptions {
   readonly restoreWindows: () => Promise<unknown>;
 }
 
-export type Quit = ReturnType<typeof createQuit>;
-
 /**
  * Quitting takes two steps. The first prepares every window and stops the desktop work, and can be rolled back.
  * Only after it succeeds is Electron allowed to quit.

@@ -287,5 +287,3 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
     },
   };
 }
-
-export type AccountFlow = ReturnType<typeof createAccountFlow>;

@@ -172,5 +172,3 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
     },
   };
 }
-
-export type ProjectNavigation = ReturnType<typeof createProjectNavigation>;

@@ -1,6 +1,5 @@
-import {Check, CircleAlert, Copy, Info, TriangleAlert, X} from "lucide-react";
-import {type ComponentProps, type ReactNode, type RefObject, useEffect, useId, useState} from "react";
-import {copy} from "../lib/clipboard.ts";
+import {Check, CircleAlert, Info, TriangleAlert, X} from "lucide-react";
+import {type ComponentProps, type ReactNode, type RefObject, useId} from "react";
 import {classNames} from "./class-names.ts";
 import "./controls.css";
 
@@ -251,30 +250,5 @@ export function EmptyState({emblem, title, children, action}: EmptyStateProps) {
       {children && <p>{children}</p>}
       {action}
     </div>
-  );
-}
-
-const COPIED_MS = 2000;
-
-/** Copies `text` and briefly shows the outcome as its label. */
-export function CopyButton({text, children = "Copy"}: {text: string; children?: string}) {
-  const [outcome, setOutcome] = useState<"copied" | "failed">();
-  useEffect(() => {
-    if (!outcome) return;
-    const timer = setTimeout(() => setOutcome(undefined), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [outcome]);
-  const copyText = () =>
-    copy(text).then(
-      () => setOutcome("copied"),
-      () => setOutcome("failed"),
-    );
-  return (
-    <Button onClick={copyText}>
-      {outcome === "copied" ? <Check size={16} /> : <Copy size={16} />}
-      <span aria-live="polite">
-        {outcome === "copied" ? "Copied" : outcome === "failed" ? "Couldn’t copy" : children}
-      </span>
-    </Button>
   );
 }

@@ -13,8 +13,6 @@ export const MESSAGE_ROLES = ["user", "assistant", "system"] as const;
 export const MESSAGE_STATUSES = ["complete", "queued", "streaming", "error", "cancelled"] as const;
 export const IMPORTED_MESSAGE_TOOLS = ["codex", "claude-code"] as const;
 
-export type MessageStatus = (typeof MESSAGE_STATUSES)[number];
-
 /** Per field, how much the service cut from the text. Above 0, the field is only a preview. */
 const truncationSchema = z.record(z.string(), withFallback(z.coerce.number(), 0));
 

@@ -124,5 +124,3 @@ export function createQuit({list, layout, quit, queue, protocol, reloads, accoun
     },
   };
 }
-
-export type Quit = ReturnType<typeof createQuit>;

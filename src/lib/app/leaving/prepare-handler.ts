@@ -1,11 +1,6 @@
-import {
-  OTHER_WINDOW_EDITS,
-  type PrepareReason,
-  type PrepareReplyPhase,
-  type PrepareRequest,
-} from "#shared/bridge/windows.ts";
+import type {PrepareReason, PrepareReplyPhase, PrepareRequest} from "#shared/bridge/windows.ts";
 
-export {OTHER_WINDOW_EDITS, type PrepareRequest};
+export type {PrepareRequest};
 
 export const PREPARE_SETTLE_TIMEOUT_MS = 30_000;
 
@@ -116,4 +111,5 @@ export function createPrepareHandler(options: PrepareHandlerOptions) {
   };
 }
 
+/** @public */
 export type PrepareHandler = ReturnType<typeof createPrepareHandler>;

@@ -113,4 +113,5 @@ export function createProjectSwitcher(options: ProjectSwitcherOptions) {
   };
 }
 
+/** @public */
 export type ProjectSwitcher = ReturnType<typeof createProjectSwitcher>;

@@ -61,4 +61,5 @@ export function createRecentCycle() {
   };
 }
 
+/** @public */
 export type RecentCycle = ReturnType<typeof createRecentCycle>;

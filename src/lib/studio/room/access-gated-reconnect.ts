@@ -110,5 +110,3 @@ export function createAccessGatedReconnect({
     },
   };
 }
-
-export type AccessGatedReconnect = ReturnType<typeof createAccessGatedReconnect>;

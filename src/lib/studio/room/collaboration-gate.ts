@@ -140,5 +140,3 @@ export function createCollaborationGate({
     },
   };
 }
-
-export type CollaborationGate = ReturnType<typeof createCollaborationGate>;

@@ -103,4 +103,5 @@ export function openRoomDocument(options: RoomDocumentOptions) {
   };
 }
 
+/** @public */
 export type RoomDocument = ReturnType<typeof openRoomDocument>;
