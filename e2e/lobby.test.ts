@@ -1,7 +1,8 @@
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
+import {INTERFACE_FOLDER} from "#scripts/web-app.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
-import {INTERFACE_FOLDER, launchBrowsers, startWebService} from "./support/browser.ts";
+import {launchBrowsers, startWebService} from "./support/browser.ts";
 import {accessibilityViolations, openProjectOnDesktop, waitUntilLive} from "./support/studio.ts";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", {name, exact: true});

@@ -1,11 +1,8 @@
-import {join} from "node:path";
-import {type BrowserContext, chromium} from "playwright-core";
+import type {BrowserContext} from "playwright-core";
 import {onTestFinished} from "vitest";
-import {findChromium} from "#scripts/chromium.ts";
+import {INTERFACE_FOLDER, launchChromiumFor} from "#scripts/web-app.ts";
 import type {ServiceOptions, StandInService} from "#standins/service/service.ts";
 import {startService} from "./service.ts";
-
-export const INTERFACE_FOLDER = join(import.meta.dirname, "../../dist/interface");
 
 /** Starts a service that also serves the built renderer. */
 export function startWebService(options: ServiceOptions = {}): Promise<StandInService> {
@@ -19,22 +16,14 @@ export function startWebService(options: ServiceOptions = {}): Promise<StandInSe
 export async function launchBrowsers(
   service: StandInService,
 ): Promise<(token?: string) => Promise<BrowserContext>> {
-  const chrome = await chromium.launch({
-    executablePath: findChromium(),
-    args: [`--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`],
-  });
+  const {browser: chrome, newContext} = await launchChromiumFor(service);
   const errors: Error[] = [];
   onTestFinished(async () => {
     await chrome.close();
     if (errors.length) throw new AggregateError(errors, "A page failed.");
   });
-  const origin = service.address();
   return async token => {
-    const localStorage = token ? [{name: "lumora:v2:account-token", value: token}] : [];
-    const browser = await chrome.newContext({
-      baseURL: origin,
-      storageState: {cookies: [], origins: [{origin, localStorage}]},
-    });
+    const browser = await newContext(token);
     browser.on("weberror", error => errors.push(error.error()));
     return browser;
   };

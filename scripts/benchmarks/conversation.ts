@@ -4,17 +4,16 @@
  *   npm run build && npm run bench -- conversation [--messages 2000] [--chars 200000]
  */
 import {loadavg} from "node:os";
-import {join} from "node:path";
 import {setTimeout as sleep} from "node:timers/promises";
 import {parseArgs} from "node:util";
-import {chromium, type Page} from "playwright-core";
+import type {Page} from "playwright-core";
 import {messages} from "#standins/service/conversation/messages.ts";
 import {runs} from "#standins/service/conversation/runs.ts";
 import {sampleExchange, sampleHistory} from "#standins/service/conversation/sample-history.ts";
 import {threads} from "#standins/service/conversation/threads.ts";
 import {type Room, rooms} from "#standins/service/projects/rooms.ts";
 import {createService} from "#standins/service/service.ts";
-import {findChromium} from "../chromium.ts";
+import {INTERFACE_FOLDER, launchChromiumFor} from "../web-app.ts";
 import {attachProbes, type Task} from "./support/conversation-probes.ts";
 
 const DELTA_INTERVAL_MS = 1000 / 30;
@@ -27,15 +26,12 @@ const {values} = parseArgs({
 });
 const messageCount = Number(values.messages);
 
-const service = createService({interfaceFolder: join(import.meta.dirname, "../../dist/interface")});
+const service = createService({interfaceFolder: INTERFACE_FOLDER});
 await service.start();
 const {core} = service;
 const ada = service.signIn("ada@lumora.test", "Ada");
 const grace = service.signIn("grace@lumora.test", "Grace");
-const chrome = await chromium.launch({
-  executablePath: findChromium(),
-  args: [`--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`],
-});
+const {browser: chrome, newContext} = await launchChromiumFor(service);
 
 function report(name: string, value: number, limit: number, detail = ""): void {
   const verdict = value <= limit ? "ok    " : "MISSED";
@@ -74,8 +70,7 @@ async function until(page: Page, condition: string, intervalMs = 5): Promise<voi
 /** Opens a project from the Lobby, and times the click until the composer shows a typed character. */
 async function openProject(room: Room, token: string) {
   const origin = service.address();
-  const localStorage = [{name: "lumora:v2:account-token", value: token}];
-  const browser = await chrome.newContext({storageState: {cookies: [], origins: [{origin, localStorage}]}});
+  const browser = await newContext(token);
   const page = await browser.newPage();
   const probes = await attachProbes(page);
   await page.goto(origin, {waitUntil: "networkidle"});

@@ -5,15 +5,13 @@
  *   npm run build && npm run bench -- models [--models 500] [--replies 200]
  */
 import {loadavg} from "node:os";
-import {join} from "node:path";
 import {parseArgs} from "node:util";
-import {chromium} from "playwright-core";
 import {messages} from "#standins/service/conversation/messages.ts";
 import {threads} from "#standins/service/conversation/threads.ts";
 import {MODELS} from "#standins/service/models/catalog.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
 import {createService} from "#standins/service/service.ts";
-import {findChromium} from "../chromium.ts";
+import {INTERFACE_FOLDER, launchChromiumFor} from "../web-app.ts";
 
 const {values} = parseArgs({
   options: {models: {type: "string", default: "500"}, replies: {type: "string", default: "200"}},
@@ -26,7 +24,7 @@ const catalog = Array.from({length: Number(values.models)}, (_, index) => {
     : {...model, id: `${model?.id}-${index}`, name: `${model?.name} v${index}`};
 });
 
-const service = createService({interfaceFolder: join(import.meta.dirname, "../../dist/interface")});
+const service = createService({interfaceFolder: INTERFACE_FOLDER});
 await service.start();
 service.injectFault("GET", /\/models$/, {times: Infinity, respond: {status: 200, body: {models: catalog}}});
 const {token, user} = service.signIn("ada@lumora.test", "Ada");
@@ -65,15 +63,11 @@ function longestTask(trace: Buffer) {
   return {wallMs: longest("dur"), cpuMs: longest("tdur")};
 }
 
-const chrome = await chromium.launch({
-  executablePath: findChromium(),
-  args: [`--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`],
-});
+const {browser: chrome, newContext} = await launchChromiumFor(service);
 
 try {
   const origin = service.address();
-  const localStorage = [{name: "lumora:v2:account-token", value: token}];
-  const browser = await chrome.newContext({storageState: {cookies: [], origins: [{origin, localStorage}]}});
+  const browser = await newContext(token);
   const page = await browser.newPage();
   await page.goto(`${origin}/?project=${room.id}`);
   await page

@@ -4,14 +4,13 @@
  *   npm run build && npm run bench -- workspace
  */
 import {loadavg} from "node:os";
-import {join} from "node:path";
-import {chromium, type Page} from "playwright-core";
+import type {Page} from "playwright-core";
 import {type Room, rooms} from "#standins/service/projects/rooms.ts";
 import {createService} from "#standins/service/service.ts";
 import {collaboration} from "#standins/service/workspace/collaboration.ts";
 import {knowledgePages} from "#standins/service/workspace/knowledge-pages.ts";
 import {repositories, repositoryFile} from "#standins/service/workspace/repositories.ts";
-import {findChromium} from "../chromium.ts";
+import {INTERFACE_FOLDER, launchChromiumFor} from "../web-app.ts";
 
 const LIMIT_MS = 50;
 const KEY_DELAY_MS = 60;
@@ -26,19 +25,15 @@ interface TraceEvent {
   readonly args?: {readonly name?: string};
 }
 
-const service = createService({interfaceFolder: join(import.meta.dirname, "../../dist/interface")});
+const service = createService({interfaceFolder: INTERFACE_FOLDER});
 await service.start();
 const {core} = service;
 const {token, user} = service.signIn("ada@lumora.test", "Ada");
-const chrome = await chromium.launch({
-  executablePath: findChromium(),
-  args: [`--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`],
-});
+const {browser: chrome, newContext} = await launchChromiumFor(service);
 
 async function open(room: Room): Promise<Page> {
   const origin = service.address();
-  const localStorage = [{name: "lumora:v2:account-token", value: token}];
-  const page = await chrome.newPage({storageState: {cookies: [], origins: [{origin, localStorage}]}});
+  const page = await (await newContext(token)).newPage();
   await page.goto(`${origin}/?project=${room.id}`);
   await page.getByText("Live", {exact: true}).waitFor();
   return page;

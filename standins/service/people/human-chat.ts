@@ -135,5 +135,5 @@ export const humanChat = defineModule(core => {
   for (const subscribe of [onChanged, onJoined, onRemoved, circle.onChanged, people.onUserChanged])
     subscribe(refresh);
 
-  return {post};
+  return {post, list: (user: User, channel: ChannelRef) => conversationOf(user, channel).messages};
 });

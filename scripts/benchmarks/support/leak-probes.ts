@@ -1,0 +1,43 @@
+import type {Page} from "playwright-core";
+
+export interface ResourceCounts {
+  readonly heapMb: number;
+  readonly listeners: number;
+  readonly timers: number;
+  readonly sockets: number;
+}
+
+/** Runs in the page before the app, and tracks the ids of pending timeouts and intervals. */
+const TRACK_TIMERS = `{
+  const pending = (window.pendingTimers = new Set());
+  const {setTimeout, setInterval, clearTimeout} = window;
+  window.setTimeout = (callback, ...rest) => {
+    const id = setTimeout((...args) => (pending.delete(id), callback(...args)), ...rest);
+    return pending.add(id), id;
+  };
+  window.setInterval = (...args) => {
+    const id = setInterval(...args);
+    return pending.add(id), id;
+  };
+  window.clearTimeout = window.clearInterval = id => (pending.delete(id), clearTimeout(id));
+}`;
+
+/** Call before the page navigates. Returns a function that collects garbage and counts what the page holds. */
+export async function attachLeakProbes(page: Page): Promise<() => Promise<ResourceCounts>> {
+  await page.addInitScript(TRACK_TIMERS);
+  let sockets = 0;
+  page.on("websocket", socket => {
+    sockets++;
+    socket.on("close", () => sockets--);
+  });
+  const session = await page.context().newCDPSession(page);
+
+  return async () => {
+    // The second pass collects the DOM nodes that the first one released.
+    for (let pass = 0; pass < 2; pass++) await session.send("HeapProfiler.collectGarbage");
+    const {usedSize} = await session.send("Runtime.getHeapUsage");
+    const {jsEventListeners} = await session.send("Memory.getDOMCounters");
+    const timers = await page.evaluate<number>("pendingTimers.size");
+    return {heapMb: Math.round(usedSize / 1e5) / 10, listeners: jsEventListeners, timers, sockets};
+  };
+}
