@@ -1,5 +1,5 @@
 import {ArrowDown} from "lucide-react";
-import {memo, type UIEvent, useCallback, useLayoutEffect, useRef} from "react";
+import {memo, type UIEvent, useCallback, useEffect, useLayoutEffect, useRef} from "react";
 import {classNames} from "#src/kit/class-names.ts";
 import {Button, EmptyState, ErrorLine, Notice, Spinner, StatusLine, TextButton} from "#src/kit/controls.tsx";
 import {
@@ -49,6 +49,18 @@ export function ChatTimeline({chat, channel, userId, following, onFollowing, onJ
   useLayoutEffect(() => {
     if (following) log.current?.scrollTo({top: log.current.scrollHeight});
   });
+  // A growing draft or a software keyboard shrinks the log without rendering it.
+  useEffect(() => {
+    const element = log.current;
+    if (!element || !following) return;
+    let height = element.clientHeight;
+    const observer = new ResizeObserver(() => {
+      if (element.clientHeight < height) element.scrollTo({top: element.scrollHeight});
+      height = element.clientHeight;
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [following]);
 
   const onScroll = ({currentTarget: {scrollHeight, scrollTop, clientHeight}}: UIEvent<HTMLElement>) =>
     onFollowing(scrollHeight - scrollTop - clientHeight < FOLLOW_THRESHOLD_PX);
