@@ -1,0 +1,158 @@
+import jsQR from "jsqr";
+import {afterEach, expect, test, vi} from "vitest";
+import {page, userEvent} from "vitest/browser";
+import {openHumanChat} from "../lib/people/panel-events.ts";
+import {closeCurrentPartyConnection} from "../lib/people/party/party-slot.ts";
+import {testChannel, testChatMessage} from "../lib/people/testing/chat-records.ts";
+import {latestSocket} from "../lib/people/testing/fake-sockets.ts";
+import {type FakeRoutes, fakeService} from "../testing/fake-service.ts";
+import {ADA_ACCOUNT, openedProject} from "../testing/records.ts";
+import {renderSignedIn} from "../testing/render-signed-in.tsx";
+import PeoplePanels from "./people-panels.tsx";
+
+vi.mock("socket.io-client", () => import("../lib/people/testing/fake-sockets.ts"));
+
+afterEach(closeCurrentPartyConnection);
+
+const CODE = "party_0123456789abcdefghij";
+const MIRA = {id: "mira", name: "Mira", online: true, project: {id: "pond", name: "Pond"}};
+const NO_MESSAGES = {messages: [], hasMore: false};
+
+const button = (name: string | RegExp) => page.getByRole("button", {name, exact: true});
+const expectText = (text: string | RegExp) => expect.element(page.getByText(text)).toBeVisible();
+
+async function renderPanels(routes: FakeRoutes = {}) {
+  await page.viewport(1265, 800);
+  fakeService(routes);
+  const onJoinProject = vi.fn();
+  await renderSignedIn(
+    <PeoplePanels
+      account={ADA_ACCOUNT}
+      project={openedProject("tides", "Tides")}
+      invitation=""
+      onInvitationHandled={vi.fn()}
+      onJoinProject={onJoinProject}
+    />,
+  );
+  const [party, chat] = [latestSocket("/party"), latestSocket("/human-chat")];
+  party.receive("connect");
+  party.receive("party:state", {friends: [MIRA]});
+  return {party, chat, onJoinProject};
+}
+
+test("watching resumes after a reconnect, renders Markdown passively, and ends when the chats open", async () => {
+  const {party} = await renderPanels();
+  const content = "[Docs](https://example.test) ![](https://example.test/a.png) <b>raw</b>";
+  const messages = [{id: "m", threadId: "t", role: "assistant", status: "complete", content}];
+  const view = {id: "pond", name: "Pond", owner: MIRA, threads: [{id: "t"}], messages};
+  await button(/^Your party/).click();
+  await button("Watch").click();
+  party.receive("party:watch", view);
+  await expectText(/Docs/);
+  expect(document.querySelector(".party-message :is(a, img, b)")).toBeNull();
+
+  party.sent.length = 0;
+  party.receive("disconnect");
+  party.receive("connect");
+  party.receive("party:watch", {...view, id: "watched-earlier"});
+  await expectText("Opening a live, read-only view…");
+  await button("Chats").click();
+  await expect.element(page.getByLabelText("Your party", {exact: true})).not.toBeInTheDocument();
+  expect(party.sent).toEqual([
+    ["party:presence", {projectId: "tides"}],
+    ["party:watch", {projectId: "pond"}],
+    ["party:watch", {projectId: null}],
+  ]);
+});
+
+test("a pasted link is reduced to its code, and a refusal can be retried", async () => {
+  const preview = vi.fn(() => ({person: MIRA}));
+  const accept = vi
+    .fn()
+    .mockReturnValueOnce(Response.json({error: "Try later."}, {status: 503}))
+    .mockReturnValue({});
+  await renderPanels({"POST /party/invitations/preview": preview, "POST /party/invitations/accept": accept});
+  await button(/^Your party/).click();
+  await button("Join a party").click();
+  await page.getByLabelText("Party invitation").fill(`https://lumora.test/join#invite=${CODE}`);
+  await userEvent.keyboard("{Enter}");
+  await button("Join Mira’s party").click();
+  await expectText("Try later.");
+  await button("Join Mira’s party").click();
+  await expectText("You and Mira are now in each other’s party.");
+  expect([...preview.mock.calls, ...accept.mock.calls]).toEqual(Array(3).fill([{code: CODE}]));
+});
+
+test("an invitation to a development service has a QR code but cannot be shared, and can be revoked", async () => {
+  const invitation = {id: "a/b", code: CODE, expiresAt: Date.now() + 86_400_000};
+  await renderPanels({"POST /party/invitations": invitation, "POST /party/invitations/a%2Fb/revoke": {}});
+  await button(/^Your party/).click();
+  await button("Invite a friend").click();
+  await button("Create invitation link").click();
+  await expect.element(button("Email")).toBeDisabled();
+
+  const image = new Image();
+  image.src =
+    (await page.getByAltText("QR code for your party invitation").findElement()).getAttribute("src") ?? "";
+  await image.decode();
+  const canvas = new OffscreenCanvas(320, 320).getContext("2d");
+  canvas?.drawImage(image, 0, 0);
+  expect(canvas && jsQR(canvas.getImageData(0, 0, 320, 320).data, 320, 320)?.data).toBe(
+    `${location.origin}/join#invite=${CODE}`,
+  );
+
+  await button("Revoke this link").click();
+  await expectText("Invitation revoked.");
+  await expect.element(button("Create invitation link")).toBeEnabled();
+});
+
+test("a refused handshake empties the party and asks to sign in again", async () => {
+  const {party} = await renderPanels();
+  await button(/^Your party/).click();
+  await expectText("1 friend here");
+  party.receive("connect_error", new Error("Sign in to see your party."));
+  await expectText("Sign in again to reconnect to your party.");
+  await expectText("Your people, one click away.");
+  await expect.element(button("Invite a friend")).toBeDisabled();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(button("Your party")).toHaveFocus();
+});
+
+test("a friend's chat opens once it is listed, keeps its draft, and closes when the friend is removed", async () => {
+  const {chat} = await renderPanels({
+    "GET /human-chat/friends/mira/messages": NO_MESSAGES,
+    "GET /human-chat/projects/tides/messages": NO_MESSAGES,
+  });
+  const tides = testChannel({kind: "project", id: "tides", name: "Tides"});
+  chat.receive("human-chat:state", {channels: [tides]});
+  openHumanChat({kind: "friend", id: "mira"});
+  await expectText("Your people, a message away.");
+  chat.receive("human-chat:state", {channels: [tides, testChannel({unread: 100})]});
+  await expect.element(page.getByLabelText("100 unread messages")).toHaveTextContent("99+");
+  await page.getByLabelText("Message Mira").fill("Half a thought");
+
+  await button("Project").click();
+  await expect.element(page.getByLabelText("Message the project")).toHaveValue("");
+  await button("People").click();
+  await button(/Say hello, wherever/).click();
+  await expect.element(page.getByLabelText("Message Mira")).toHaveValue("Half a thought");
+  chat.receive("human-chat:state", {channels: [tides]});
+  await expectText("Your people, a message away.");
+});
+
+test("a toast from another project opens that project, or shows why it could not", async () => {
+  const routes: FakeRoutes = {"POST /rooms/pond/open": Response.json({error: "No access."}, {status: 403})};
+  const {chat, onJoinProject} = await renderPanels(routes);
+  const channel = testChannel({kind: "project", id: "pond", name: "Pond"});
+  const openToast = (sequence: number) => {
+    chat.receive("human-chat:message", {channel, message: testChatMessage(sequence)});
+    return button("Open message from Mira in Pond").click();
+  };
+  chat.receive("human-chat:state", {channels: [channel]});
+  await openToast(1);
+  await expectText("No access.");
+
+  routes["POST /rooms/pond/open"] = openedProject("pond", "Pond");
+  await openToast(2);
+  await expect.poll(() => onJoinProject.mock.lastCall?.[0].room.id).toBe("pond");
+});
