@@ -1,5 +1,6 @@
 import {expect, onTestFinished, test, vi} from "vitest";
 import {page} from "vitest/browser";
+import {setMemoryAccountToken} from "../lib/account/account-token.ts";
 import {type FakeRoutes, fakeService} from "../testing/fake-service.ts";
 import {ADA_ACCOUNT, openedProject} from "../testing/records.ts";
 import {renderSignedIn} from "../testing/render-signed-in.tsx";
@@ -82,6 +83,17 @@ test("blocks the other rows and the form while reopening, then shows the failure
   await expect
     .element(page.getByRole("alert"))
     .toHaveTextContent("Could not reopen this project. No access.");
+});
+
+test("does not open a project whose response arrives after the account has changed", async () => {
+  const response = Promise.withResolvers<object>();
+  const {onJoin} = await renderLobby({"POST /rooms/pond/open": () => response.promise});
+  await button(/^Pond/).click();
+  await expect.element(button(/^Reef/)).toBeDisabled();
+  setMemoryAccountToken("another-account");
+  response.resolve(openedProject("pond", "Pond"));
+  await expect.element(button(/^Reef/)).toBeEnabled();
+  expect(onJoin).not.toHaveBeenCalled();
 });
 
 test("a running import blocks everything but the project whose conversations it copies", async () => {

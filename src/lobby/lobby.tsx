@@ -2,6 +2,7 @@ import {RefreshCw} from "lucide-react";
 import {useEffect, useEffectEvent, useState} from "react";
 import type {AccountSession, RoomSummary, SessionBundle} from "#shared/service/records.ts";
 import {EmptyState, ErrorLine, IconButton, Notice, TextButton} from "../kit/controls.tsx";
+import {getAccountToken} from "../lib/account/account-token.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import type {LocalImportsController} from "../lib/lobby/local-import/controller/use-local-project-imports.ts";
 import type {PickedProjects} from "../lib/lobby/local-projects/use-picked-projects.ts";
@@ -44,7 +45,8 @@ export default function Lobby(props: LobbyProps) {
   const enter = useAction(async (requested: ProjectEntry) => {
     setEntry(requested);
     const session = await enterProject(requested, token);
-    await list.suspendDuring(() => onJoin(session));
+    // The user may have signed out or changed account meanwhile.
+    if (getAccountToken() === token) await list.suspendDuring(() => onJoin(session));
   });
   const error = entry && enter.error ? entryErrorText(entry, enter.error) : "";
   const isReopening = entry?.kind === "reopen";
