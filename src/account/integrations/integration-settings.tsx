@@ -107,7 +107,9 @@ export function IntegrationSettings({
       {error && <ErrorLine>{error}</ErrorLine>}
       {retry && (
         <div className="settings-actions">
-          <Button onClick={retry}>Retry the same change</Button>
+          <Button disabled={busy} onClick={retry}>
+            Retry the same change
+          </Button>
         </div>
       )}
       <StatusLine>{integrations.status}</StatusLine>

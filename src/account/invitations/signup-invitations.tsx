@@ -35,6 +35,7 @@ export function SignupInvitations({account: {user, token}}: {readonly account: A
   const now = useNow(true, EXPIRY_CHECK_MS);
   const busy = activity !== null;
   const hasCredit = (list?.credits ?? 0) >= 1;
+  const submitLabel = mustRetry ? "Retry invitation" : "Create invitation link";
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -108,9 +109,9 @@ export function SignupInvitations({account: {user, token}}: {readonly account: A
             type="submit"
             kind="primary"
             disabled={loading || busy || !(mustRetry || hasCredit)}
-            busy={activity === "create" && "Create invitation link"}
+            busy={activity === "create" && submitLabel}
           >
-            {mustRetry ? "Retry invitation" : "Create invitation link"}
+            {submitLabel}
           </Button>
         </form>
       </div>

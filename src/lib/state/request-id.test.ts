@@ -23,6 +23,8 @@ test.for([
       },
     );
   expect(await send("first", failure).catch((error: unknown) => error)).toBe(failure ?? "first");
-  expect(await send("second")).toBe(repeats ? "first" : "second");
-  expect([ids.size, request.pending.get()]).toEqual([repeats ? 1 : 2, null]);
+  const second = send("second");
+  expect(request.needsRetry.get()).toBe(repeats);
+  expect(await second).toBe(repeats ? "first" : "second");
+  expect([ids.size, request.pending.get(), request.needsRetry.get()]).toEqual([repeats ? 1 : 2, null, false]);
 });

@@ -1,5 +1,5 @@
 import {errorStatus} from "../api.ts";
-import {createStore, type Store} from "./store.ts";
+import {createStore, type ReadableStore, type Store} from "./store.ts";
 
 export interface IdempotentRequestOptions {
   /**
@@ -15,6 +15,8 @@ export interface IdempotentRequest<Request> {
    * to a request restored from elsewhere to resume it.
    */
   readonly pending: Store<Request | null>;
+  /** The pending request has failed at least once. Stays true while it is being retried. */
+  readonly needsRetry: ReadableStore<boolean>;
   /** Posts the pending request again, unchanged, or else a new one built with a fresh id. Rethrows failures. */
   readonly send: <Result>(
     build: (requestId: string) => Request,
@@ -27,8 +29,11 @@ export function createIdempotentRequest<Request>({
   dropsOn = status => status < 500,
 }: IdempotentRequestOptions = {}): IdempotentRequest<Request> {
   const pending = createStore<Request | null>(null);
+  const needsRetry = createStore(false);
+  pending.subscribe(() => needsRetry.set(false));
   return {
     pending,
+    needsRetry,
     async send(build, post) {
       const request = pending.get() ?? build(crypto.randomUUID());
       const drop = () => pending.update(current => (current === request ? null : current));
@@ -40,6 +45,7 @@ export function createIdempotentRequest<Request>({
       } catch (error) {
         const status = errorStatus(error);
         if (status !== undefined && dropsOn(status)) drop();
+        if (pending.get() === request) needsRetry.set(true);
         throw error;
       }
     },

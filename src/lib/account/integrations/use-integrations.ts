@@ -26,6 +26,7 @@ export function useIntegrations(workspaceId: string | undefined) {
   // Even a refused change is kept: only a retry, a refresh or another scope ends it.
   const [changes] = useState(() => createIdempotentRequest<IntegrationChange>({dropsOn: () => false}));
   const unconfirmed = useStore(changes.pending);
+  const needsRetry = useStore(changes.needsRetry);
 
   const basePath = integrationsPath(scope === "workspace" ? workspaceId : undefined);
   const list = useResource([basePath], signal => loadIntegrations(basePath, signal));
@@ -67,8 +68,8 @@ export function useIntegrations(workspaceId: string | undefined) {
     busy,
     /** No new change may start. */
     locked: busy || unconfirmed !== null,
-    /** Defined while a failed change is waiting. */
-    retry: unconfirmed && !busy ? () => send(() => unconfirmed) : undefined,
+    /** Defined while a failed change is waiting or being retried. */
+    retry: unconfirmed && needsRetry ? () => send(() => unconfirmed) : undefined,
     clearOutcome,
 
     switchScope(next: IntegrationScope): void {

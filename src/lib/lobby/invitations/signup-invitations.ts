@@ -48,7 +48,7 @@ export function useSignupInvitations(token: string) {
   const [activity, setActivity] = useState<Activity | null>(null);
   const [success, setSuccess] = useState("");
   const [creation] = useState(() => createIdempotentRequest<SignupInvitationCreate>());
-  const isUnconfirmed = useStore(creation.pending) !== null;
+  const mustRetry = useStore(creation.needsRetry);
   const options = {token, timeoutMs: TIMEOUT_MS};
   const load = (signal?: AbortSignal) => api(PATH, {...options, signal, schema: listSchema});
 
@@ -68,16 +68,15 @@ export function useSignupInvitations(token: string) {
   });
   // Background loads fail silently.
   const loadError = list.error && !list.data && !action.pending ? accountErrorText(list.error) : "";
-  const running = action.pending ? activity : null;
 
   return {
     list: list.data,
     loading: list.loading,
     /** The invitation created last, as of the latest list. */
     created: list.data?.invitations.find(({id}) => id === created?.id) ?? created,
-    activity: running,
+    activity: action.pending ? activity : null,
     /** A create may or may not have been charged, so the next one repeats it. */
-    mustRetry: isUnconfirmed && running !== "create",
+    mustRetry,
     success,
     error: action.error || loadError,
 
