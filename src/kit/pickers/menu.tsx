@@ -85,7 +85,7 @@ export interface MenuListProps {
   readonly startAt?: MenuEnd;
   /** The control that gets the focus back. */
   readonly anchor: RefObject<HTMLElement | null>;
-  /** Fixed coordinates. Default: below or above the anchor. */
+  /** Fixed coordinates, for a context menu. Default: below or above the anchor. */
   readonly position?: {readonly left: number; readonly top: number};
   readonly onClose: () => void;
 }
@@ -112,7 +112,8 @@ export function MenuList({id, label, items, startAt = "first", anchor, position,
   useEscape("picker", closeAndReturn);
   const keyDown = (event: KeyboardEvent) => {
     event.stopPropagation();
-    // Tab keeps its default action, so the focus moves on from the anchor.
+    // Tab moves on from a menu button, but only dismisses a context menu.
+    if (event.key === "Tab" && position) event.preventDefault();
     if (event.key === "Escape" || event.key === "Tab") return closeAndReturn();
     const controls = enabledItems();
     const target = itemForKey(

@@ -66,6 +66,8 @@ test("the item menu offers what applies, and removing focuses the current projec
 
   await item("Reef").click({button: "right"});
   expect(menuItems()).toEqual(["Show window", "Move up", "Move down"]);
+  await userEvent.tab();
+  await expect.element(item("Reef")).toHaveFocus();
   await item("Tide").click({button: "right"});
   await page.getByRole("menuitem", {name: "Remove from rail"}).click();
   expect(onRemove.mock.calls).toEqual([["tide"]]);
