@@ -34,8 +34,9 @@ test("explains an outdated shell and a failed copy", async () => {
   await expect.element(page.getByRole("alert")).toMatchTextContent(/Could not copy automatically/);
 });
 
-test("offers nothing to share for a malformed code", async () => {
+test("offers only the bare code when no link can be built", async () => {
   await renderDialog("short");
   await expect.element(page.getByRole("alert")).toMatchTextContent(/This invitation is unavailable/);
   await expect.element(page.getByRole("button", {name: "Email"})).toBeDisabled();
+  await expect.element(page.getByRole("button", {name: "Copy invite code"})).toBeEnabled();
 });

@@ -47,6 +47,13 @@ export function ProjectInviteDialog({code, onClose}: ProjectInviteDialogProps) {
     );
   };
 
+  const copyCodeButton = (
+    <Button onClick={() => copyInvitation("code")}>
+      {copied?.what === "code" ? <Check size={16} /> : <Copy size={16} />}
+      {copied?.what === "code" ? "Code copied" : "Copy invite code"}
+    </Button>
+  );
+
   return (
     <Modal title="Invite to this project" onClose={onClose}>
       <p className="modal-text">
@@ -63,6 +70,7 @@ export function ProjectInviteDialog({code, onClose}: ProjectInviteDialogProps) {
         <ErrorLine>{linkError}</ErrorLine>
       )}
       <ShareButtons disabled={!isShareable} onShare={share} />
+      {!link && code && copyCodeButton}
       {link && !isShareable && <Notice>{DEVELOPMENT_LINK_NOTE}</Notice>}
       {isShareable && (
         <div className="invite-qr">
@@ -72,10 +80,7 @@ export function ProjectInviteDialog({code, onClose}: ProjectInviteDialogProps) {
             <p>
               Scan with your phone, then send the link to a friend. Open it on a computer to join in Lumora.
             </p>
-            <Button onClick={() => copyInvitation("code")}>
-              {copied?.what === "code" ? <Check size={16} /> : <Copy size={16} />}
-              {copied?.what === "code" ? "Code copied" : "Copy invite code"}
-            </Button>
+            {copyCodeButton}
           </div>
         </div>
       )}
