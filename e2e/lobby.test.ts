@@ -1,9 +1,16 @@
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
 import {INTERFACE_FOLDER} from "#scripts/web-app.ts";
+import {runs} from "#standins/service/conversation/runs.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
 import {launchBrowsers, startWebService} from "./support/browser.ts";
-import {accessibilityViolations, openProjectOnDesktop, waitUntilLive} from "./support/studio.ts";
+import {
+  accessibilityViolations,
+  openProjectInBrowser,
+  openProjectOnDesktop,
+  sendMessage,
+  waitUntilLive,
+} from "./support/studio.ts";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", {name, exact: true});
 const runningAnimations = (page: Page) =>
@@ -103,4 +110,44 @@ test("the rail by touch: a long press opens the menu or drags, a tap switches, a
   await expect.poll(() => items.nth(other).getAttribute("aria-current")).toBe("page");
   await page.reload();
   await expect.poll(order).toEqual([second, third, first]);
+});
+
+test("the rail's mark follows the runs of a project that is not on screen", async () => {
+  const {service, page} = await openProjectInBrowser({
+    seed: service => rooms(service.core).create(service.signIn("ada@lumora.test", "Ada").user, "Reef"),
+  });
+  const railItem = (name: string) => page.locator(`.rail-item[aria-label^="${name}"]`);
+  const switchTo = async (name: string) => {
+    await railItem(name).click();
+    await railItem(name).and(page.locator("[aria-current]")).waitFor();
+    await waitUntilLive(page);
+  };
+  const expectLabel = (label: string) =>
+    expect.poll(() => railItem("Tide tables").getAttribute("aria-label")).toBe(label);
+
+  /** The run only proceeds once the other project is on screen. */
+  const sendAndLeave = async (text: string) => {
+    runs(service.core).hold();
+    await sendMessage(page, text);
+    await switchTo("Reef");
+    await expectLabel("Tide tables, Agent working");
+    runs(service.core).release();
+  };
+
+  await sendAndLeave("/question");
+  await expectLabel("Tide tables, Needs you");
+  await railItem("Tide tables").locator("[data-mark='needs-you']").waitFor();
+
+  await switchTo("Tide tables");
+  await page.getByRole("radio", {name: /Warm/}).waitFor();
+  await sendAndLeave("Warm");
+  await expectLabel("Tide tables, Finished while you were away");
+
+  await switchTo("Tide tables");
+  await sendAndLeave("/fail");
+  await expectLabel("Tide tables, Run failed");
+
+  await switchTo("Tide tables");
+  await switchTo("Reef");
+  await expectLabel("Tide tables");
 });
