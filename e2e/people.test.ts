@@ -1,5 +1,6 @@
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
+import {runs} from "#standins/service/conversation/runs.ts";
 import {friends} from "#standins/service/people/friends.ts";
 import {humanChat} from "#standins/service/people/human-chat.ts";
 import {party} from "#standins/service/people/party.ts";
@@ -151,4 +152,18 @@ test("chat counts unread messages, pages, and delivers once through a lost respo
   expect(studio && studio.x + studio.width).toBeLessThanOrEqual(panel?.x ?? 0);
   await page.keyboard.press("Escape");
   await page.locator(".human-chat-toggle:focus[aria-expanded=false]").waitFor();
+});
+
+test("the rail marks a project that is off screen when its agent asks a question", async () => {
+  const {service, ada, open} = await startExampleProject();
+  const page = await open(ada);
+  runs(service.core).hold();
+  await sendMessage(page, "/question");
+  await page
+    .locator(".project-rail")
+    .getByRole("button", {name: /^Pond API/})
+    .click();
+  await button(page, /^Welcome to Lumora, Agent working/).waitFor();
+  runs(service.core).release();
+  await button(page, /^Welcome to Lumora, Needs you/).waitFor();
 });
