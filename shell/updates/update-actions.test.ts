@@ -160,7 +160,7 @@ test("a quarantined interface is unloaded immediately, without prompting", async
   active.root = root("1.2.5");
   second.webContents.edits = "kept";
   work.stopDesktopWork.mockRejectedValueOnce(new Error("still stopping"));
-  await actions.revertRendererAfterQuarantine();
+  await actions.revertRendererAfterQuarantine({reason: "timeout"});
   await settled();
   expect(actions.pinnedRoot()?.version).toBe("1.2.5");
   expect([first.urls.length, second.urls.length]).toEqual([3, 3]);

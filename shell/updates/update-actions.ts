@@ -1,6 +1,7 @@
 import type {AccountWindows} from "../account/account-windows.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
 import type {ActiveInterfaceRoot} from "../windows/interface/interface-files.ts";
+import type {QuarantineNotice} from "./interface/renderer-updater.ts";
 import type {Updaters} from "./updaters.ts";
 
 export interface UpdateActionsOptions {
@@ -90,12 +91,12 @@ export function createUpdateActions({
     },
 
     /** The running interface failed and was removed, so the windows reload without prompting. */
-    async revertRendererAfterQuarantine(): Promise<void> {
+    async revertRendererAfterQuarantine({reason}: Pick<QuarantineNotice, "reason">): Promise<void> {
       pinActiveRoot();
       await work.stopDesktopWork().catch(() => {
         // The reload stops each window's work anyway.
       });
-      windows.reloadAll({allowUnload: true, force: true});
+      windows.reloadAll({allowUnload: true, force: true, terminate: reason === "unresponsive"});
     },
   };
 }

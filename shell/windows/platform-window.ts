@@ -17,6 +17,7 @@ export interface WindowPage {
   readonly mainFrame: {readonly url: string};
   send(channel: string, payload: unknown): void;
   executeJavaScript(code: string): Promise<unknown>;
+  forcefullyCrashRenderer(): void;
   setWindowOpenHandler(handler: (request: {url: string}) => {action: "deny"}): void;
   on(
     event: "did-navigate" | "did-finish-load" | "unresponsive" | "responsive",

@@ -48,6 +48,8 @@ export interface WindowRecord {
   /** The renderer process exited and no document has loaded since. */
   gone: boolean;
   unresponsive: boolean;
+  /** We terminated the renderer to reload it, so its exit is not a crash. Cleared by the next load. */
+  terminated: boolean;
   /** Time of the last automatic reload after a crash. */
   recoveredAt: number | undefined;
 
@@ -104,6 +106,7 @@ export function createRecord(
     subscribed: false,
     gone: false,
     unresponsive: false,
+    terminated: false,
     recoveredAt: undefined,
     released: false,
     releaseWaiters: new Set(),

@@ -63,10 +63,13 @@ export function createWindowEvents({
     record.loaded = true;
     record.gone = false;
     record.unresponsive = false;
+    record.terminated = false;
     record.allowUnload = record.closeReady;
     record.prepared = undefined;
     record.guarded = undefined;
     if (record.state === "preparing") record.state = "live";
+    // A title that arrived while the window still counted as gone has not been applied yet.
+    list.retitle();
     list.changed({layout: claims.yieldProject(record)});
   }
 
@@ -78,7 +81,7 @@ export function createWindowEvents({
     list.retitle();
     list.changed({layout: false});
     // The application terminated the renderer itself.
-    if (reason === "clean-exit" || reason === "killed") return;
+    if (record.terminated || reason === "clean-exit" || reason === "killed") return;
     // A running operation reloads or closes its own windows.
     const included = record.op ?? queue.running()?.participants.has(record);
     if (record.state === "live" && !included && !accounts.participating(record)) reloads.recover(record);

@@ -58,6 +58,18 @@ test("reports each interface failure once, ignoring aborted loads and deliberate
   expect(app.log).toEqual([]);
 });
 
+test("a renderer that we terminated to reload it is not reported as a crash", async () => {
+  using app = openWired();
+  const window = await app.open("a");
+  window.webContents.forcefullyCrashRenderer = () => window.crash("crashed");
+  app.log.length = 0;
+  app.windows.reloadAll({terminate: true});
+  await settled();
+  expect([window.urls.length, app.log]).toEqual([2, ["armed"]]);
+  window.crash("crashed");
+  expect(app.log).toContain("2.0.0 render-process-gone:crashed");
+});
+
 test("the health check runs in the lead window", async () => {
   using app = openWired();
   await expect(app.wiring.evaluateInPage("1")).rejects.toThrow("No window");

@@ -78,7 +78,7 @@ export function createWindowWiring({
         if (isMainFrame && !aborted) reportRendererFailure(`did-fail-load:${code}`);
       });
       contents.on("render-process-gone", (_event, {reason}) => {
-        if (reason !== "clean-exit" && reason !== "killed")
+        if (!record.terminated && reason !== "clean-exit" && reason !== "killed")
           reportRendererFailure(`render-process-gone:${reason || "unknown"}`);
       });
 

@@ -45,7 +45,7 @@ export async function createUpdaters(
     fetch: net.fetch,
     onState: status.publishRendererState,
     onReady: status.refreshUpdateMenu,
-    onQuarantine: () => void updates.revertRendererAfterQuarantine(),
+    onQuarantine: notice => void updates.revertRendererAfterQuarantine(notice),
     evaluateInPage: wiring.evaluateInPage,
   });
   updaters.interface = updater;

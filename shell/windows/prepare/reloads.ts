@@ -10,6 +10,8 @@ export interface ReloadOptions {
   readonly only?: Iterable<WindowRecord>;
   /** Reloads even while a quit is being prepared. */
   readonly force?: boolean;
+  /** Kills each renderer first: a navigation never commits in a renderer whose main thread is blocked. */
+  readonly terminate?: boolean;
 }
 
 /** Returns a window's URL for a project or, without one, for the Lobby or the account's last project. */
@@ -37,7 +39,12 @@ export function createReloads({list, claims, quit, urlFor, recoverMs, now}: Relo
     });
   }
 
-  function reloadAll({allowUnload = true, only = list.all(), force = false}: ReloadOptions = {}): void {
+  function reloadAll({
+    allowUnload = true,
+    only = list.all(),
+    force = false,
+    terminate = false,
+  }: ReloadOptions = {}): void {
     if (quit.committed || (quit.preparing && !force)) return;
     for (const record of only) {
       if (!isAlive(record) || isClosing(record)) continue;
@@ -51,6 +58,10 @@ export function createReloads({list, claims, quit, urlFor, recoverMs, now}: Relo
         // A renderer that may block the unload can still respond until its next document starts.
         record.loaded = false;
         record.subscribed = false;
+      }
+      if (terminate && !record.gone) {
+        record.terminated = true;
+        record.contents.forcefullyCrashRenderer();
       }
       void load(record, record.projectId ? urlFor(record.projectId) : urlFor(undefined, {lobby: true}));
     }

@@ -49,6 +49,8 @@ export class FakePage extends EventEmitter implements WindowPage {
 
   setWindowOpenHandler(): void {}
 
+  forcefullyCrashRenderer(): void {}
+
   async executeJavaScript(): Promise<unknown> {
     return undefined;
   }

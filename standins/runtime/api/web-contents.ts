@@ -73,6 +73,8 @@ export function createPage({id, browser, preferences, size, invoke, onDestroyed}
   let title = "";
   let goneReason: GoneReason = "crashed";
   let crashed = false;
+  /** Undefined once its renderer is gone, so that each exit is reported once. */
+  let latestSession: DevtoolsSession | undefined;
   let destroyed = false;
   let resolveClose = (_closed: boolean) => {};
 
@@ -128,13 +130,19 @@ export function createPage({id, browser, preferences, size, invoke, onDestroyed}
       session.notify("Page.handleJavaScriptDialog", {accept: event.defaultPrevented});
       if (!event.defaultPrevented) resolveClose(false);
     });
+    latestSession = session;
     session.on("Inspector.targetCrashed", () => {
-      crashed = true;
-      contexts.clear();
-      frames.clear();
-      navigation.abort();
-      emitter.emit("render-process-gone", createEvent(), {reason: goneReason, exitCode: 5});
+      if (session === latestSession) onProcessGone();
     });
+  }
+
+  function onProcessGone(): void {
+    latestSession = undefined;
+    crashed = true;
+    contexts.clear();
+    frames.clear();
+    navigation.abort();
+    emitter.emit("render-process-gone", createEvent(), {reason: goneReason, exitCode: 5});
   }
 
   function receive(message: PageMessage, contextId: number): void {
@@ -191,6 +199,10 @@ export function createPage({id, browser, preferences, size, invoke, onDestroyed}
           target.replace();
         }
         return navigation.load(address);
+      },
+      forcefullyCrashRenderer: () => {
+        latestSession?.notify("Page.crash");
+        onProcessGone();
       },
       reload: () => {
         navigation.reload(mainFrame().url).catch(() => {});
