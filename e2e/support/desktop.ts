@@ -20,7 +20,7 @@ import {serviceEnvironment} from "./service.ts";
 const BUILT_PROGRAM = join(import.meta.dirname, "../..");
 
 export interface DesktopOptions
-  extends Pick<RuntimeSettings, "version" | "isPackaged" | "isWayland" | "storePhrase"> {
+  extends Pick<RuntimeSettings, "version" | "isPackaged" | "macBundle" | "isWayland" | "storePhrase"> {
   /** The package folder to run instead of the built app. */
   readonly program?: string;
   readonly args?: readonly string[];
@@ -58,6 +58,7 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
   const settings: RuntimeSettings = {
     version: options.version,
     isPackaged: options.isPackaged,
+    macBundle: options.macBundle,
     storePhrase: options.storePhrase,
     isWayland: options.isWayland,
     controlSocket,

@@ -15,12 +15,15 @@ import {type Browser, startBrowser} from "./chromium/devtools.ts";
 import {createControls, serveControls} from "./controls.ts";
 import {desktopExecutable} from "./executable.ts";
 import {fakeApi} from "./fake-api.ts";
+import {createAutoUpdater} from "./macos/auto-updater.ts";
+import {resourcesIn, simulateBundle} from "./macos/bundle.ts";
 import {readSettings} from "./settings.ts";
 
 /** What `import "electron"` resolves to: real pages in Chromium inside a simulated desktop. */
 
 const settings = readSettings();
 process.execPath = desktopExecutable(process.execPath);
+if (settings.macBundle) simulateBundle(settings.macBundle);
 const [, program = "."] = process.argv;
 process.argv.splice(0, settings.isPackaged ? 2 : 1, process.execPath);
 
@@ -45,8 +48,10 @@ const lifecycle = createApp({
   },
   closeWindows: () => windows.closeAll(),
 });
-// Bundled resources are next to the code, as in the source tree.
-Object.assign(process, {resourcesPath: lifecycle.app.getAppPath()});
+// Outside a bundle, resources are next to the code, as in the source tree.
+Object.assign(process, {
+  resourcesPath: settings.macBundle ? resourcesIn(settings.macBundle) : lifecycle.app.getAppPath(),
+});
 const schemes = createSchemes(lifecycle.app.isReady);
 const displays = createScreen(lifecycle.app.isReady);
 const permissions = createPermissions();
@@ -88,6 +93,7 @@ if (settings.controlSocket) {
 }
 
 export const {app} = lifecycle;
+export const autoUpdater = createAutoUpdater(app, windows.closeAll);
 export const {BrowserWindow} = windows;
 export const {Menu} = menus;
 export const {clipboard} = systemClipboard;
@@ -100,12 +106,12 @@ export const safeStorage = createSafeStorage(settings.storePhrase, lifecycle.app
 export const {screen} = displays;
 export const session = fakeApi<DesktopRuntime["session"]>("session", {
   defaultSession: permissions.defaultSession,
+  fromPartition: name => fakeApi(`session "${name}"`, {}),
 });
 export const {shell} = system;
 
 /** Not implemented yet. Exported so that the first use throws an error naming the missing member. */
 const unimplemented = (name: string) => fakeApi<object>(name, {});
-export const autoUpdater = unimplemented("autoUpdater");
 export const crashReporter = unimplemented("crashReporter");
 export const globalShortcut = unimplemented("globalShortcut");
 export const nativeImage = unimplemented("nativeImage");

@@ -2,6 +2,8 @@
 export interface RuntimeSettings {
   readonly version?: string;
   readonly isPackaged?: boolean;
+  /** Simulates macOS, running from this signed `.app` folder. */
+  readonly macBundle?: string;
   /** Path of the socket through which a test controls this process. Without it, the app runs standalone. */
   readonly controlSocket?: string;
   /** Enables `safeStorage`, with a key derived from this passphrase. */

@@ -1,7 +1,9 @@
 import {readFile} from "node:fs/promises";
+import {request} from "node:https";
 import {extname} from "node:path";
 import {fileURLToPath} from "node:url";
 import type {
+  ClientRequest,
   Display,
   Net,
   PowerMonitor,
@@ -111,6 +113,12 @@ export function createNetwork() {
   return {
     net: fakeApi<Net>("net", {
       isOnline: () => online,
+      request: options => {
+        if (typeof options === "string") throw new Error("The stand-in runtime's net.request takes options.");
+        const {protocol, hostname, port, path, method, headers} = options;
+        const emitter = request({protocol, hostname, port, path, method, headers});
+        return fakeApi<ClientRequest>("ClientRequest", {}, {emitter});
+      },
       fetch: async (input, init) => {
         const address = input instanceof Request ? input.url : input;
         if (!address.startsWith("file:")) {
