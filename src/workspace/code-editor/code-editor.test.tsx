@@ -59,6 +59,8 @@ test("a peer's name and colour are only data, and carets in other files are not 
   expect(carets.map(({dataset, style}) => [dataset.name, style.cssText])).toEqual([
     ["<b>Eve</b>", "color: rgb(48, 188, 237);"],
   ]);
+  // The name is black, because white fails WCAG AA on the light default colour.
+  expect(carets.map(caret => getComputedStyle(caret, "::after").webkitTextFillColor)).toEqual(["lch(0 0 0)"]);
   const selection = [...document.querySelectorAll<HTMLElement>(".peer-selection")];
   expect(selection.map(({textContent}) => textContent)).toEqual(["one", "", "t"]);
   expect(new Set(selection.flatMap(({style}) => [...style]))).toEqual(new Set(["background-color"]));
