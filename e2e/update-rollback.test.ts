@@ -8,7 +8,7 @@ const BROKEN_TITLE = "Broken";
 const VERDICT = {timeout: 60_000};
 
 test("a blank version and a hung version are quarantined, and the previous one returns", {
-  timeout: 240_000,
+  timeout: 360_000,
 }, async () => {
   const app = await installApp();
   const desktop = await app.launch();

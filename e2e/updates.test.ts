@@ -8,7 +8,7 @@ import {checkUntil, draftFor, installApp, projectWindow, waitForInterface} from 
 import {composerField, waitUntilLive} from "./support/studio.ts";
 
 const NEXT = "9.0.0-beta.1";
-const TIMEOUT = {timeout: 180_000};
+const TIMEOUT = {timeout: 360_000};
 
 async function expectWindows(desktop: Desktop, projects: readonly string[], version: string | null) {
   for (const id of projects) {

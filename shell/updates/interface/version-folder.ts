@@ -11,9 +11,13 @@ import {
   applicable,
   type GateOptions,
   type InterfaceUpdateManifest,
+  type ManifestFile,
   RECEIPT_NAME,
   validateManifest,
 } from "../format/manifest.ts";
+
+/** Verification delays the first window, but running out of descriptors would quarantine a good version. */
+const CONCURRENT_READS = 32;
 
 /** Durably writes a version's files, and its envelope as the receipt, into a new folder. */
 export async function stage(
@@ -63,15 +67,23 @@ export async function verifyInstalled(
     if (!manifest) return "dropped";
     if (manifest.version !== version) return "verification";
     if (!applicable(manifest, gate).ok) return "incompatible";
-    // Unlisted files are never served, so they need no check.
-    for (const {path, size, sha256} of manifest.files) {
-      const bytes = await boundedRead(join(folder, path), size);
-      if (bytes.length !== size || sha256Hex(bytes) !== sha256) return "verification";
-    }
-    return manifest;
+    return (await filesMatch(folder, manifest.files)) ? manifest : "verification";
   } catch {
     return "verification";
   }
+}
+
+/** Unlisted files are never served, so they need no check. */
+async function filesMatch(folder: string, files: readonly ManifestFile[]): Promise<boolean> {
+  const matches = async ({path, size, sha256}: ManifestFile) => {
+    const bytes = await boundedRead(join(folder, path), size);
+    return bytes.length === size && sha256Hex(bytes) === sha256;
+  };
+  for (let start = 0; start < files.length; start += CONCURRENT_READS) {
+    const results = await Promise.all(files.slice(start, start + CONCURRENT_READS).map(matches));
+    if (results.includes(false)) return false;
+  }
+  return true;
 }
 
 function tryValidateManifest(payload: Uint8Array): InterfaceUpdateManifest | undefined {
