@@ -7,7 +7,7 @@ import {createExampleProject} from "#standins/service/examples/example-project.t
 import {type Room, rooms} from "#standins/service/projects/rooms.ts";
 import type {ServiceOptions, StandInService} from "#standins/service/service.ts";
 import {launchBrowsers, startWebService} from "./browser.ts";
-import {launchDesktopFor, signInDesktop} from "./desktop.ts";
+import {type DesktopOptions, launchDesktopFor, signInDesktop} from "./desktop.ts";
 import {startService} from "./service.ts";
 
 /** Waits until the open project's room and shared files are connected. */
@@ -78,9 +78,9 @@ export async function openProjectInBrowser({seed, ...options}: ProjectOptions = 
 }
 
 /** Starts a service and opens Ada's new project "Tide tables" in a desktop window. */
-export async function openProjectOnDesktop({seed, ...options}: ProjectOptions = {}) {
+export async function openProjectOnDesktop({seed, ...options}: ProjectOptions = {}, launch?: DesktopOptions) {
   const project = createProject(await startService(options), seed);
-  const desktop = await launchDesktopFor(project.service);
+  const desktop = await launchDesktopFor(project.service, launch);
   const page = await signInDesktop(project.service, desktop, OWNER.email);
   await page.getByRole("button", {name: project.room.name}).first().click();
   await waitUntilLive(page);

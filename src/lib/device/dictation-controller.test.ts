@@ -57,10 +57,12 @@ test("a cancel discards a text that the shell has already completed", async () =
   expect(onFinal).not.toHaveBeenCalled();
 });
 
-test("a start that fails can still be cancelled", async () => {
+test("a start that fails keeps its reason and can still be cancelled", async () => {
   const {controller, bridge, state} = await setUp();
   bridge.startDictation.mockRejectedValueOnce(new Error("Lost."));
+  bridge.getDictation.mockRejectedValue(new Error("Unknown id."));
   await controller.start();
+  await vi.advanceTimersByTimeAsync(400);
   expect([state(), controller.getSnapshot().error]).toEqual([
     "starting",
     "The start is unconfirmed. You can cancel safely. Lost.",

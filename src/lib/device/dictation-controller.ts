@@ -5,6 +5,7 @@ import type {OrbelleBridge, ShellBridge} from "../bridge.ts";
 import {createStore} from "../state/store.ts";
 
 const POLL_MS = 200;
+const POLL_FAILED = "Could not check dictation. ";
 const BLANK = {interimText: "", finalText: "", error: null};
 
 const OPERATIONS = [
@@ -164,7 +165,11 @@ export class DictationController {
       const view = await response;
       if (isCurrent()) this.#accept(view);
     } catch (failure) {
-      if (isCurrent()) this.#store.patch({error: errorPrefix + dictationErrorText(failure)});
+      const {recording, error} = this.getSnapshot();
+      // After a refused start every poll fails too, which must not hide why it was refused.
+      const keepsStartError = errorPrefix === POLL_FAILED && recording?.revision === -1 && error !== "";
+      if (isCurrent() && !keepsStartError)
+        this.#store.patch({error: errorPrefix + dictationErrorText(failure)});
     }
     this.#schedulePoll();
   }
@@ -198,7 +203,7 @@ export class DictationController {
     const id = this.#activeId();
     if (!id || this.#reading) return;
     this.#reading = true;
-    await this.#follow(this.#bridge.getDictation(id), "Could not check dictation. ");
+    await this.#follow(this.#bridge.getDictation(id), POLL_FAILED);
     this.#reading = false;
   }
 }
