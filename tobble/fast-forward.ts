@@ -26,10 +26,12 @@ export async function fastForwardIfSafe(git: Git, branch: string, commit: string
   if ((await git.find(["symbolic-ref", "--quiet", "HEAD"])) !== `refs/heads/${branch}`) return false;
 
   // Git itself refuses to overwrite untracked files and edits made since the check; ignored files need the flag.
-  const options = ["--quiet", "--ff-only", "--no-overwrite-ignore", "--no-autostash", "--no-squash"];
+  const options = ["--quiet", "--ff-only", "--no-overwrite-ignore", "--no-autostash"];
+  // A configured "ours" or "subtree" strategy overrides --ff-only and would create a merge commit.
+  const merge = ["-c", `branch.${branch}.mergeOptions=`, "merge", "--strategy=recursive"];
   // An interrupted merge leaves a half-updated working tree, so it runs to its end even if this process is killed:
   // no signal, no timeout and no pipes that could break.
-  const {code} = await git.run(["merge", ...options, commit], {
+  const {code} = await git.run([...merge, ...options, commit], {
     signal: undefined,
     timeoutMs: null,
     stdout: undefined,

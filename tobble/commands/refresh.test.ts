@@ -25,10 +25,11 @@ const userState = ({path, git}: TestRepository) => ({
   head: readFileSync(join(path, ".git/HEAD"), "utf8"),
 });
 
-test("fast-forwards a clean default branch, keeping untracked files and running no hook", async () => {
+test("fast-forwards a clean default branch, keeping untracked files and ignoring hooks and merge settings", async () => {
   const {checkout, upstream, refresh} = setUp();
   for (const repository of [checkout, upstream]) repository.git("branch", "--move", "trunk");
-  checkout.git("config", "branch.trunk.mergeOptions", "--no-ff --squash");
+  checkout.git("config", "branch.trunk.mergeOptions", "--no-ff --squash --strategy=ours");
+  checkout.git("config", "pull.twohead", "ours");
   checkout.write({"notes.txt": "mine", ".git/hooks/post-merge": {executable: "#!/bin/sh\ntouch hooked\n"}});
   expect(await refresh()).toMatchObject({ok: true, behind: 0, ahead: 0, fastForwarded: true});
   expect(checkout.git("rev-parse", "trunk")).toBe(upstream.git("rev-parse", "trunk"));
