@@ -3,7 +3,7 @@ import {join} from "node:path";
 import {expect, test} from "vitest";
 import {isRunning} from "#shared/processes/testing/is-running.ts";
 import {writeTestFiles} from "#shell/git/testing/repositories.ts";
-import {socketFolder} from "#shell/github/testing/github-setup.ts";
+import {socketFolder} from "#shell/github/testing/socket-folder.ts";
 import {githubAuthorization} from "#standins/service/github/authorization.ts";
 import {githubRepositories} from "#standins/service/github/repositories.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";

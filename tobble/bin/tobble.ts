@@ -15,6 +15,8 @@ const USAGE = `Usage: tobble <command>
   knowledge [--tool codex|claude|external] [--session <id>] <json>
                            send an operation to the project's Knowledge`;
 
+const BAD_USAGE = "Unknown command or argument. Run tobble --help for the usage.";
+
 type Command = (git: Git, args: string[], signal: AbortSignal) => Promise<void>;
 
 const COMMANDS = new Map<string, Command>([
@@ -35,11 +37,11 @@ for (const signal of ["SIGTERM", "SIGINT", "SIGHUP"]) process.on(signal, () => t
 const [name = "--help", ...args] = process.argv.slice(2);
 try {
   const command = COMMANDS.get(name);
-  if (!command) throw new Failure("usage", USAGE);
+  if (!command) throw new Failure("usage", BAD_USAGE);
   await command(createGit(termination.signal), args, termination.signal);
 } catch (error) {
   const failure = errnoCode(error)?.startsWith("ERR_PARSE_ARGS")
-    ? new Failure("usage", USAGE)
+    ? new Failure("usage", BAD_USAGE)
     : asFailure(error);
   console.error(`tobble: ${failure.message}`);
   process.exitCode = failure.exitCode;

@@ -2,6 +2,7 @@ import {existsSync, readFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test, vi} from "vitest";
 import {isRunning} from "#shared/processes/testing/is-running.ts";
+import {testWorkshop} from "#shell/git/testing/test-workshop.ts";
 import {protectedContents} from "#shell/github/testing/folder-contents.ts";
 import {connectFailure} from "#shell/tobble/connect/connect-errors.ts";
 import {githubCheckout, tobbleIn} from "../testing/checkouts.ts";
@@ -27,13 +28,13 @@ test("connects and disconnects without touching anything but the configuration",
   expect(protectedContents(checkout.path)).toEqual(contents);
 });
 
-test("hook succeeds silently and bad arguments print the usage, even outside a repository", async () => {
-  const {home} = githubCheckout().workshop;
+test("hook succeeds silently and bad arguments point to the usage, even outside a repository", async () => {
+  const {home} = testWorkshop();
   const tobble = tobbleIn(home, home);
   expect(await tobble(["hook", "--any", "event"])).toMatchObject({code: 0, stdout: "", stderr: ""});
   expect(await tobble(["connect", "--force"])).toMatchObject({
     code: 2,
-    stderr: expect.stringMatching(/^tobble: Usage/),
+    stderr: expect.stringMatching(/^tobble: .*--help.*\n$/),
   });
   expect(connectFailure(await tobble(CONNECT)).code).toBe("NOT_CONNECTED");
 });

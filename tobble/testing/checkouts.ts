@@ -1,8 +1,9 @@
 import {existsSync, readFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect} from "vitest";
+import {COMPILE_CACHE} from "#shared/processes/testing/compile-cache.ts";
 import {type TestFiles, writeTestFiles} from "#shell/git/testing/repositories.ts";
-import {testWorkshop} from "#shell/github/testing/github-setup.ts";
+import {testWorkshop} from "#shell/git/testing/test-workshop.ts";
 import {connectEnvironment, runTobble} from "#shell/tobble/runner.ts";
 
 const ORIGIN = "git@github.com:ada/engine.git";
@@ -17,7 +18,10 @@ export const tobbleIn =
       runner,
       cwd,
       args,
-      env: connectEnvironment({PATH: process.env.PATH, HOME: home}, {...env}),
+      env: connectEnvironment(
+        {PATH: process.env.PATH, HOME: home},
+        {NODE_COMPILE_CACHE: COMPILE_CACHE, ...env},
+      ),
       timeoutMs: 120_000,
       signal,
     });

@@ -2,7 +2,7 @@ import {chmodSync, linkSync, readdirSync, renameSync, symlinkSync, writeFileSync
 import {dirname, join} from "node:path";
 import {expect, test, vi} from "vitest";
 import {writeNewFile} from "#shell/files/private-files.ts";
-import {socketFolder} from "../testing/github-setup.ts";
+import {socketFolder} from "../testing/socket-folder.ts";
 import {CredentialsUnavailableError} from "./broker-error.ts";
 import {readPrivateJSON, writePrivateJSON} from "./private-records.ts";
 

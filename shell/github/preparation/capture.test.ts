@@ -1,7 +1,7 @@
 import {join} from "node:path";
 import {expect, test} from "vitest";
+import {testWorkshop} from "#shell/git/testing/test-workshop.ts";
 import {ensurePrivateDirectory} from "../brokers/private-records.ts";
-import {testWorkshop} from "../testing/github-setup.ts";
 import {loadCapture} from "./capture.ts";
 import {creationFolderOf} from "./creation-records.ts";
 import {exportProject} from "./project-state.ts";

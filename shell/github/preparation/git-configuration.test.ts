@@ -10,9 +10,9 @@ import {
 import {join} from "node:path";
 import {expect, test} from "vitest";
 import {layoutFor} from "#shell/git/repository-layout.ts";
+import {testWorkshop} from "#shell/git/testing/test-workshop.ts";
 import {ensurePrivateDirectory, writePrivateJSON} from "../brokers/private-records.ts";
 import {relayUrl} from "../relay.ts";
-import {testWorkshop} from "../testing/github-setup.ts";
 import {creationFolderOf} from "./creation-records.ts";
 import {type InstallOptions, installConfig} from "./git-configuration.ts";
 import {createTobbleRepositoryPreparation} from "./repository-preparation.ts";

@@ -1,8 +1,8 @@
 import {symlinkSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test} from "vitest";
+import {testWorkshop} from "#shell/git/testing/test-workshop.ts";
 import {ensurePrivateDirectory} from "../brokers/private-records.ts";
-import {testWorkshop} from "../testing/github-setup.ts";
 import {inspectOrigin} from "./inspection.ts";
 import {github} from "./remote-address.ts";
 

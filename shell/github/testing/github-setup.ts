@@ -1,7 +1,9 @@
 import {join} from "node:path";
 import {onTestFinished, vi} from "vitest";
-import {makePrivateFolder, removePrivateFolder} from "#shared/files/plain-files.ts";
-import {createGitWorkshop, type TestFiles, writeTestFiles} from "#shell/git/testing/repositories.ts";
+import {COMPILE_CACHE} from "#shared/processes/testing/compile-cache.ts";
+import {shellQuote} from "#shared/text/shell-quote.ts";
+import {type TestFiles, writeTestFiles} from "#shell/git/testing/repositories.ts";
+import {testWorkshop} from "#shell/git/testing/test-workshop.ts";
 import {githubAuthorization} from "#standins/service/github/authorization.ts";
 import {githubRepositories} from "#standins/service/github/repositories.ts";
 import type {ServiceOptions} from "#standins/service/service.ts";
@@ -9,19 +11,20 @@ import {startTestService} from "#standins/service/testing/client.ts";
 import {createTobbleGithubClient} from "../client/github-client.ts";
 import {createTobbleGithubDesktop} from "../github-desktop.ts";
 import {creationFolderOf} from "../preparation/creation-records.ts";
+import {socketFolder} from "./socket-folder.ts";
 
-/** A private folder for the current test, with a path short enough for Unix sockets on macOS too. */
-export async function socketFolder(): Promise<string> {
-  const folder = await makePrivateFolder("lumora-", "/tmp");
-  onTestFinished(() => removePrivateFolder(folder));
-  return folder;
-}
+// Starting a worker thread from the sources costs more than the export, and a creation runs up to seven.
+vi.mock(import("#shell/complete-export/complete-export.ts"), async original => ({
+  ...(await original()),
+  createFullProjectExport: async (path, options) =>
+    (await import("#shell/complete-export/project-export.ts")).exportProject(path, options),
+}));
 
-export function testWorkshop() {
-  const workshop = createGitWorkshop();
-  onTestFinished(() => workshop.remove());
-  return workshop;
-}
+/** Runs the credential helper, which Git starts twice per command, with a compile cache and only for `get`. */
+const HELPER_RUNTIME = `#!/bin/sh
+[ "$3" = get ] || exit 0
+NODE_COMPILE_CACHE=${shellQuote(COMPILE_CACHE)} exec ${shellQuote(process.execPath)} "$@"
+`;
 
 /** The real GitHub feature, signed in as Ada against the stand-in service. She approves GitHub when asked. */
 export async function setUpGithub(options: ServiceOptions = {}) {
@@ -38,7 +41,14 @@ export async function setUpGithub(options: ServiceOptions = {}) {
   });
   const controlRoot = join(workshop.folder, "control");
   const brokerRoot = await socketFolder();
-  const desktop = createTobbleGithubDesktop({client, serviceUrl: service.address(), controlRoot, brokerRoot});
+  writeTestFiles(workshop.home, {runtime: {executable: HELPER_RUNTIME}});
+  const desktop = createTobbleGithubDesktop({
+    client,
+    serviceUrl: service.address(),
+    controlRoot,
+    brokerRoot,
+    runtimeExecutable: join(workshop.home, "runtime"),
+  });
   onTestFinished(async () => {
     await desktop.shutdown();
     vi.unstubAllEnvs();

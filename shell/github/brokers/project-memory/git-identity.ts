@@ -1,13 +1,13 @@
 import {realpath} from "node:fs/promises";
 import {runProcess} from "#shared/processes/run-process.ts";
+import {userEnvironment} from "#shell/git/sealed-git.ts";
 
 const TIMEOUT_MS = 5000;
 const MAX_OUTPUT_BYTES = 8192;
 
 async function git(folder: string, ...args: string[]): Promise<string> {
-  const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith("GIT_"));
   const {code, stdout, failure} = await runProcess("git", ["-C", folder, ...args], {
-    env: {...Object.fromEntries(inherited), GIT_TERMINAL_PROMPT: "0", GIT_CONFIG_COUNT: "0"},
+    env: {...userEnvironment(), GIT_TERMINAL_PROMPT: "0", GIT_CONFIG_COUNT: "0"},
     timeoutMs: TIMEOUT_MS,
     stdout: {maxBytes: MAX_OUTPUT_BYTES},
   });
