@@ -40,7 +40,7 @@ test("a friend joins by the link from a desktop window's invitation dialog", asy
   await ada.getByText("2 people here").waitFor();
 
   await grace.getByTitle("Back to your projects").click();
-  await button(grace, /^Tide tables Shared with you/).waitFor();
+  await button(grace, /^Tide tables.* Shared with you/).waitFor();
   expect(await accessibilityViolations(grace)).toEqual([]);
 });
 

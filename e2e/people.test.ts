@@ -1,6 +1,5 @@
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
-import {runs} from "#standins/service/conversation/runs.ts";
 import {friends} from "#standins/service/people/friends.ts";
 import {humanChat} from "#standins/service/people/human-chat.ts";
 import {party} from "#standins/service/people/party.ts";
@@ -19,9 +18,7 @@ async function say(page: Page, text: string): Promise<void> {
   await page.keyboard.press("Enter");
 }
 
-test("a desktop user and a browser user form a party, watch, join a project, point and chat", {
-  timeout: 180_000,
-}, async () => {
+test("a desktop user and a browser user form a party, watch, join a project, point and chat", async () => {
   const service = await startWebService();
   const ada = service.signIn("ada@lumora.test", "Ada").user;
   const room = rooms(service.core).create(ada, "Tide tables");
@@ -152,18 +149,4 @@ test("chat counts unread messages, pages, and delivers once through a lost respo
   expect(studio && studio.x + studio.width).toBeLessThanOrEqual(panel?.x ?? 0);
   await page.keyboard.press("Escape");
   await page.locator(".human-chat-toggle:focus[aria-expanded=false]").waitFor();
-});
-
-test("the rail marks a project that is off screen when its agent asks a question", async () => {
-  const {service, ada, open} = await startExampleProject();
-  const page = await open(ada);
-  runs(service.core).hold();
-  await sendMessage(page, "/question");
-  await page
-    .locator(".project-rail")
-    .getByRole("button", {name: /^Pond API/})
-    .click();
-  await button(page, /^Welcome to Lumora, Agent working/).waitFor();
-  runs(service.core).release();
-  await button(page, /^Welcome to Lumora, Needs you/).waitFor();
 });

@@ -72,6 +72,8 @@ test("the narrow layout and the panes work by keyboard, and the layout survives 
 
   await navigation.press("Enter");
   await waitForFocus(button(drawer, "Close project navigation"));
+  await button(drawer, "Ada Account settings").press("Tab");
+  await drawer.locator(".project-rail :focus").waitFor();
   await page.keyboard.press("Shift+Tab");
   await waitForFocus(button(drawer, "Ada Account settings"));
   expect(await accessibilityViolations(page)).toEqual([]);
@@ -110,7 +112,7 @@ test("the narrow layout and the panes work by keyboard, and the layout survives 
   await button(page, "Show sidebar").press("Enter");
   await waitForFocus(button(page, "Project menu"));
   expect(await page.getByRole("complementary", {name: "Project navigation"}).boundingBox()).toMatchObject({
-    width: 256,
+    width: 256 + 56, // The saved width plus the rail.
   });
   expect((await page.getByRole("region", {name: "Shared project"}).boundingBox())?.width).toBeCloseTo(
     300,
