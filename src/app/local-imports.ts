@@ -6,7 +6,10 @@ import {
   incompleteConversationCopyFor,
 } from "../lib/lobby/local-import/imported-checkouts.ts";
 import {usePickedProjects} from "../lib/lobby/local-projects/use-picked-projects.ts";
-import {useTranscriptSync} from "../lib/lobby/transcript-copy/sync/use-transcript-sync.ts";
+import {
+  type TranscriptSyncController,
+  useTranscriptSync,
+} from "../lib/lobby/transcript-copy/sync/use-transcript-sync.ts";
 import {serverUrl} from "../lib/service/addresses.ts";
 import {rootStorage} from "../lib/storage/web-storage.ts";
 import type {Root} from "./root.ts";
@@ -16,6 +19,7 @@ import type {RootState} from "./root-state.ts";
 export interface ConversationCopy {
   readonly copying: boolean;
   readonly copied: boolean;
+  readonly sync: TranscriptSyncController;
 }
 
 /** Connects local imports and the transcript sync to the window's account and navigation. */
@@ -42,6 +46,7 @@ export function useLocalImports({store, navigation}: Root, state: RootState) {
   const sync = useTranscriptSync(account, bridge(), serverUrl, {rooms, paused: imports.busy});
 
   const finishCopy = useEffectEvent((ownerId: string, roomId: string) => {
+    // This includes a project that was just imported, so that a failed copy is retried and then reported.
     const checkoutPath =
       navigation.takeImportedCheckout(roomId) ??
       incompleteConversationCopyFor(importedCheckoutsStore(rootStorage(), ownerId).read(), roomId, serverUrl);
@@ -55,6 +60,7 @@ export function useLocalImports({store, navigation}: Root, state: RootState) {
   const copy: ConversationCopy = {
     copying: sync.runningRoomId === projectId || imports.copyingConversationsRoomId === projectId,
     copied: sync.copiedRoomId === projectId,
+    sync,
   };
   return {
     imports,

@@ -4,6 +4,7 @@ import {openSwitcher} from "../lib/app/projects/switcher-menu.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {native} from "../lib/bridge.ts";
 import {readArchivedProjects} from "../lib/storage/archived-projects.ts";
+import {CopyFailureNotice} from "../lobby/local-projects/copy-failure-notice.tsx";
 import {ImportNotice} from "../lobby/local-projects/import-notice.tsx";
 import {ProjectRail, Studio} from "./lazy-screens.tsx";
 import type {ConversationCopy} from "./local-imports.ts";
@@ -48,13 +49,14 @@ export function ProjectScreen(props: ProjectScreenProps) {
       onLeave={() => void navigation.leaveProject()}
       onAccount={onAccount}
       banner={
-        importNotice && (
+        <>
           <ImportNotice
             roomId={projectId}
             notice={importNotice}
             onDismiss={() => store.set({importNotice: null})}
           />
-        )
+          <CopyFailureNotice roomId={projectId} sync={copy.sync} />
+        </>
       }
       conversationsCopying={copy.copying}
       conversationsCopied={copy.copied}

@@ -39,6 +39,10 @@ export function ImportNotice({roomId, notice, onDismiss}: ImportNoticeProps) {
       />
       <ImportNoticeLine prefix="Not copied (dependency and cache folders)" items={notice.foldersNotCopied} />
       <ImportNoticeLine prefix="Not copied (Git)" items={notice.gitNotCarried} />
+      <ImportNoticeLine
+        prefix="Conversations not copied (private keys)"
+        items={notice.conversationsRejected}
+      />
       {notice.github.map(line => (
         <p key={line}>{line}</p>
       ))}

@@ -181,6 +181,24 @@ test("a paused upload of a folder that is no longer listed resumes by its id", a
   expect(shell.resumeProjectUpload).toHaveBeenCalledExactlyOnceWith("import-1");
 });
 
+test("a copy that paused during its export is exported again", async () => {
+  const {screen, shell} = await setUp({members: {getProjectUploads: async () => [summary("paused")]}});
+  await screen.getByRole("button", {name: "Try again"}).click();
+  await vi.waitFor(() => expect(shell.exportFullProject).toHaveBeenCalledWith("checkout-1"));
+  expect(shell.resumeProjectUpload).not.toHaveBeenCalled();
+});
+
+test("a conversation that the service rejects is named in the notice", async () => {
+  const {startImport, finish, join} = await setUp({
+    members: fakeArchive([{sessionId: "0123456789", lines: [1]}]).bridge,
+    routes: {"PUT /rooms/room/imported-sources/codex/0123456789": 422},
+  });
+  await startImport();
+  finish(FINISHED);
+  await vi.waitFor(() => expect(join).toHaveBeenCalled());
+  expect(join.mock.calls[0]?.[1].conversationsRejected).toEqual(["Codex session 01234567"]);
+});
+
 test("an upload that finished unobserved is recorded and acknowledged", async () => {
   const {row, shell} = await setUp({members: {getProjectUploads: async () => [summary("complete")]}});
   await expect.element(row("Open")).toBeEnabled();

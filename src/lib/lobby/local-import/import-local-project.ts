@@ -3,6 +3,7 @@ import {type SessionBundle, sessionBundleSchema} from "#shared/service/records.t
 import {type ApiRequest, apiPath, parseResponse} from "#src/lib/api.ts";
 import type {ShellBridge} from "#src/lib/bridge.ts";
 import {runTranscriptCopy} from "../transcript-copy/copier/transcript-copier.ts";
+import {failedSessionName} from "../transcript-copy/failure-text.ts";
 import {isCleanTranscriptResult, type TranscriptCopyResult} from "../transcript-copy/transcript-result.ts";
 import type {AccountScope} from "./account-scope.ts";
 import {type FollowUploadOptions, followUpload, isSessionBundle} from "./follow-upload.ts";
@@ -10,7 +11,12 @@ import {connectFolder, connectNoticeLines, type FolderConnectResult} from "./git
 import {hasConnectBridge, hasImportBridge, ignoreFailure, listUploads} from "./import-bridge.ts";
 import {readImportCapabilities} from "./import-capabilities.ts";
 import {ImportFailure, throwIfInterrupted, UPDATE_REQUIRED} from "./import-failures.ts";
-import {type ImportNoticeContent, importNoticeFor, withGithubLines} from "./import-notice.ts";
+import {
+  type ImportNoticeContent,
+  importNoticeFor,
+  withGithubLines,
+  withRejectedConversation,
+} from "./import-notice.ts";
 import {
   entryFor,
   newEntry,
@@ -34,7 +40,7 @@ export interface LocalImportOptions
   readonly connect: boolean;
   /** The GitHub repository that was prepared for the folder. */
   readonly githubRepositoryId?: number;
-  /** Called once the project exists, and again if connecting adds to its notice. */
+  /** Called once the project exists, and again whenever a later step adds to its notice. */
   readonly onCommitted?: (project: CommittedProject) => void;
 }
 
@@ -122,6 +128,12 @@ export async function importLocalProject(options: LocalImportOptions): Promise<L
     signal,
     onProgress(progress) {
       if (progress.total > 0) onStage({stage: "copying-conversations", ...progress});
+    },
+    // The transcript sync retries and reports every other failure, but skips rejected sessions.
+    onFailure(failure) {
+      if (failure.code !== "REJECTED") return;
+      notice = withRejectedConversation(notice, roomId, failedSessionName(failure));
+      onCommitted?.({roomId, notice});
     },
   });
   if (isCleanTranscriptResult(transcripts))

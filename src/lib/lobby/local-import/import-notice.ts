@@ -24,6 +24,8 @@ export interface ImportNoticeContent {
   readonly contentWithheld: readonly string[];
   readonly foldersNotCopied: readonly string[];
   readonly gitNotCarried: readonly string[];
+  /** The names of sessions that the service refused for containing a private key. */
+  readonly conversationsRejected: readonly string[];
   readonly github: readonly string[];
 }
 
@@ -85,6 +87,7 @@ export function importNoticeFor(roomId: string, raw: Partial<FullImportReceipt>)
     contentWithheld,
     foldersNotCopied,
     gitNotCarried,
+    conversationsRejected: [],
     github: [],
   };
 }
@@ -97,7 +100,18 @@ const EMPTY_NOTICE = {
   contentWithheld: [],
   foldersNotCopied: [],
   gitNotCarried: [],
+  conversationsRejected: [],
+  github: [],
 } as const;
+
+export function withRejectedConversation(
+  notice: ImportNoticeContent | null,
+  roomId: string,
+  name: string,
+): ImportNoticeContent {
+  const content = notice ?? {roomId, ...EMPTY_NOTICE};
+  return {...content, conversationsRejected: [...new Set(content.conversationsRejected).add(name)]};
+}
 
 export function withGithubLines(
   notice: ImportNoticeContent | null,

@@ -1,6 +1,6 @@
 import type {AgentTool, HistoryArchiveIssue} from "#shared/bridge/transcripts.ts";
 
-const FAILURE_MESSAGES = {
+export const FAILURE_MESSAGES = {
   UNREADABLE: "unreadable",
   UNSAFE: "not safe to read",
   FOREIGN: "from another folder",

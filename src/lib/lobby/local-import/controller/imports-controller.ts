@@ -153,11 +153,14 @@ export function createImportsController({
     const uploads = await listUploads(bridge, serverUrl);
     if (signal.aborted) return;
     state.patch({uploads});
-    for (const {checkoutPath: path, stage, importId, error} of uploads) {
+    for (const {checkoutPath: path, stage, importId, totalBytes, error} of uploads) {
       const isRunning = UPLOAD_ACTIVE_STAGES.has(stage);
-      const checkout = isRunning ? await findCheckout(bridge, path) : undefined;
+      // A job that paused during its export has nothing to resume, so a retry must copy the checkout again.
+      const needsCheckout = isRunning || (stage === "paused" && totalBytes === 0);
+      const checkout = needsCheckout ? await findCheckout(bridge, path) : undefined;
       if (signal.aborted) return;
       if (state.get().rows.has(path)) continue;
+      if (checkout) remembered.set(path, checkout);
       if (stage === "paused")
         state.setRow(path, {
           kind: "error",
@@ -165,10 +168,8 @@ export function createImportsController({
           retryable: true,
           importId,
         });
-      else if (checkout) {
-        remembered.set(path, checkout);
-        void steps.startImport(checkout, prepareJoin());
-      } else if (isRunning) void steps.startImport({id: "", path}, prepareJoin(), {resumeImportId: importId});
+      else if (checkout) void steps.startImport(checkout, prepareJoin());
+      else if (isRunning) void steps.startImport({id: "", path}, prepareJoin(), {resumeImportId: importId});
     }
   }
 

@@ -6,6 +6,7 @@ import {withConversationsComplete} from "#src/lib/lobby/local-import/imported-ch
 import {createStore} from "#src/lib/state/store.ts";
 import {anyOf, onFocus, onOnline, onVisible} from "#src/lib/state/wake-sources.ts";
 import {runTranscriptCopy, type TranscriptCopyProgress} from "../copier/transcript-copier.ts";
+import {SYNC_FAILED} from "../failure-text.ts";
 import {
   failedTranscriptResult,
   isCleanTranscriptResult,
@@ -13,8 +14,6 @@ import {
 } from "../transcript-result.ts";
 import {createScanScheduler} from "./scan-scheduler.ts";
 import {linkedCheckoutsFor, type TranscriptSyncTarget, withTranscriptSyncLock} from "./sync-targets.ts";
-
-const SYNC_FAILED = "Conversation sync could not finish. Try again.";
 
 /** Published for foreground runs only. "waiting": some sessions are still being written. */
 export type TranscriptSyncStatus =
@@ -66,7 +65,10 @@ export function createTranscriptSync(scope: AccountScope, bridge: ShellBridge | 
     const signal = outerSignal ? AbortSignal.any([run.signal, outerSignal]) : run.signal;
     current?.abort();
     current = run;
-    state.patch({status: null, runningRoomId: roomId, copiedRoomId: null});
+    // Background runs publish nothing, so they keep a reported failure until they have resolved it.
+    const {status: earlier} = state.get();
+    const failure = background && earlier?.phase === "failed" ? earlier : null;
+    state.patch({status: failure, runningRoomId: roomId, copiedRoomId: null});
     if (!background) state.patch({dismissed: state.get().dismissed.filter(id => id !== roomId)});
 
     const publish = (status: TranscriptSyncStatus | null) => {
@@ -95,7 +97,9 @@ export function createTranscriptSync(scope: AccountScope, bridge: ShellBridge | 
       if (result.copied > 0) state.patch({copiedRoomId: roomId});
       if (isCleanTranscriptResult(result))
         store.update(map => withConversationsComplete(map, checkoutPath, true));
-      publish(finalStatus(target, result));
+      const status = finalStatus(target, result);
+      if (failure?.checkoutPath === checkoutPath && status?.phase !== "failed") state.patch({status: null});
+      publish(status);
     } catch {
       publish(finalStatus(target, failedTranscriptResult(SYNC_FAILED, "NETWORK")));
     } finally {

@@ -12,6 +12,8 @@ export interface ContinuousSync {
   readonly paused: boolean;
 }
 
+export type TranscriptSyncController = ReturnType<typeof useTranscriptSync>;
+
 /** Copies local coding-agent sessions into their projects: on request, and periodically if `continuous` is given. */
 export function useTranscriptSync(
   account: ImportAccount | null,
