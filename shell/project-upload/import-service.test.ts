@@ -152,6 +152,16 @@ test("pauses synchronously on quit, and resumes after the next launch for the sa
   expect([lab.exporter.mock.calls.length, lab.projectCount()]).toEqual([1, 1]);
 });
 
+test("a quit during a cancel does not mark the job to resume on launch", async () => {
+  const {imports, ...lab} = await setUp();
+  const {importId = ""} = await lab.startHeld();
+  const cancelled = imports.cancel([importId]);
+  imports.shutdown();
+  const {stage, resumeOnLaunch} = JSON.parse(readFileSync(join(lab.root, importId, "state.json"), "utf8"));
+  expect([stage, resumeOnLaunch]).toEqual(["paused", undefined]);
+  await cancelled;
+});
+
 test("sweeps an export that a quit cut off", async () => {
   const {imports, ...lab} = await setUp();
   lab.exporter.mockImplementationOnce(async () => {
@@ -210,6 +220,17 @@ test("pauses with its parts when the account changes during the export", async (
   expect(await imports.exportFull(["app"])).toMatchObject({error: {code: "ACCOUNT_CHANGED"}});
   expect(await imports.list()).toMatchObject([{stage: "paused", totalBytes: 1010}]);
   expect(lab.requested()).toEqual(["capabilities"]);
+});
+
+test("a cancel during the export wins over an account change", async () => {
+  const {imports, ...lab} = await setUp();
+  lab.exporter.mockImplementationOnce((_path, {outputDirectory}) => {
+    lab.account.token = null;
+    void imports.cancel([lab.events[0]?.importId]);
+    return writeFakeExport(outputDirectory);
+  });
+  expect(await imports.exportFull(["app"])).toMatchObject({error: {code: "CANCELLED"}});
+  expect(await readdir(lab.root)).toEqual([]);
 });
 
 test("records each failure, frees its session, and replaces it with the next attempt", async () => {

@@ -45,13 +45,11 @@ export function createJobRunner({progress, keepAwake, now}: JobRunnerOptions) {
     setAwake(false);
   }
 
-  function pauseSync(job: UploadJob): void {
+  function pauseSync(job: UploadJob, {signal}: AbortController): void {
+    // A job whose cancel is still in progress must not continue unasked after the next launch.
+    const resumeOnLaunch = signal.aborted ? undefined : true;
     try {
-      const state = patchedState(
-        job.state,
-        {stage: "paused", error: quitPaused(), resumeOnLaunch: true},
-        now(),
-      );
+      const state = patchedState(job.state, {stage: "paused", error: quitPaused(), resumeOnLaunch}, now());
       writeImportStateSync(job.directory, state);
       job.state = state;
     } catch {
@@ -89,7 +87,7 @@ export function createJobRunner({progress, keepAwake, now}: JobRunnerOptions) {
     quit(): void {
       if (!running) return;
       const {slot} = running;
-      if (slot.job && UPLOADABLE_STAGES.has(slot.job.state.stage)) pauseSync(slot.job);
+      if (slot.job && UPLOADABLE_STAGES.has(slot.job.state.stage)) pauseSync(slot.job, slot.controller);
       slot.controller.abort(ABORT_QUIT);
       release(slot);
     },
