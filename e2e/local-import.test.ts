@@ -1,4 +1,4 @@
-import {appendFileSync, rmSync, writeFileSync} from "node:fs";
+import {appendFileSync, readdirSync, rmSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
@@ -9,6 +9,7 @@ import {importedSources} from "#standins/service/imports/imported-sources.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
 import type {StandInService} from "#standins/service/service.ts";
 import {uploads} from "#standins/service/uploads/uploads.ts";
+import {repositoryFolder} from "#standins/service/uploads/verification.ts";
 import {launchDesktopFor, signInDesktop} from "./support/desktop.ts";
 import {
   claudeRow,
@@ -43,6 +44,14 @@ async function launchSignedIn(service: StandInService, home: string) {
 const button = (page: Page, name: string) => page.getByRole("button", {name}).first();
 const holdChunk = (service: StandInService, index: number) =>
   holdRequest(service, "PUT", new RegExp(`/history/chunks/${index}$`));
+
+/** The account tokens that upload requests carried. */
+const tokensSentTo = ({requests}: StandInService) =>
+  new Set(
+    requests
+      .filter(({path}) => path.includes("/project-uploads"))
+      .map(({headers}) => String(headers.authorization).replace("Bearer ", "")),
+  );
 
 test("a folder becomes an open project with its files and conversations, and without its secrets", async () => {
   const {workshop, checkout, claudeFile} = createImportHome(11 * MIB);
@@ -100,14 +109,19 @@ test("a folder becomes an open project with its files and conversations, and wit
 
   const session = uploads(service.core).sessions()[0] ?? expect.unreachable();
   expect(receivedCopy(workshop, session)).toEqual(checkout.expectedCopy);
+  const objects = workshop.at(repositoryFolder(session)).git("cat-file", "--batch-all-objects", "--batch");
+  expect([objects.includes("tide = 2"), objects.includes(ENV_SECRET)]).toEqual([true, false]);
   expect(filesContaining(session.folder, ENV_SECRET)).toEqual([]);
   const received = JSON.stringify(service.requests);
   expect(received).toContain("The station id is missing.");
   for (const secret of [ENV_SECRET, ...TRANSCRIPT_SECRETS]) expect(received).not.toContain(secret);
+  const uploadRequests = service.requests.filter(({path}) => path.includes("/project-uploads"));
+  expect(JSON.stringify(uploadRequests)).not.toContain(checkout.path);
 });
 
 test("an import can be cancelled, survives a reload, a restart and a sign-out, and opens early", async () => {
-  const {workshop} = createImportHome(16 * MIB);
+  const {workshop, checkout} = createImportHome(16 * MIB);
+  const jobFolders = join(workshop.home, ".config/Orbelle/project-uploads");
   const service = await startService();
   const store = uploads(service.core);
   store.setLimits({maxConcurrentChunks: 1});
@@ -121,6 +135,8 @@ test("an import can be cancelled, survives a reload, a restart and a sign-out, a
   await button(page, "Cancel copying tidepool").click();
   await folderButton(page, "Import").and(page.locator(":focus")).waitFor();
   expect([statuses(), await page.getByRole("alert").count()]).toEqual([["cancelled"], 0]);
+  expect(readdirSync(jobFolders)).toEqual([]);
+  service.requests.length = 0;
 
   // A reloaded window follows the running upload.
   hold = holdChunk(service, 1);
@@ -144,6 +160,7 @@ test("an import can be cancelled, survives a reload, a restart and a sign-out, a
   hold.release();
   await expect.poll(() => page.evaluate("orbelle.projectUploadsBusy()"), SLOW).toBe(false);
   expect(statuses()).toEqual(["cancelled", "receiving"]);
+  for (const token of tokensSentTo(service)) expect(filesContaining(jobFolders, token)).toEqual([]);
   await signInDesktop(service, desktop, EMAIL);
   const paused = localProjects(page).getByRole("alert");
   await paused.getByText("Sign in again to finish copying this project.").waitFor();
@@ -152,9 +169,18 @@ test("an import can be cancelled, survives a reload, a restart and a sign-out, a
   hold = holdRequest(service, "POST", /\/records$/);
   await paused.getByRole("button", {name: "Try again"}).click();
   await hold.reached;
+  const lookup = /\/imported-sources$/;
+  const repairLookup = service.injectFault("GET", lookup, {respond: {status: 400}, times: Infinity});
   await button(page, "Open now, tidepool").click();
   await waitUntilLive(page);
   await page.getByText("Left out of the copied files (credentials): .env").waitFor();
+
+  // The sync reports its failure. The hold keeps a background pass from resolving it before the click.
+  await page.getByText("Some conversations could not be copied (server error).").waitFor();
+  repairLookup();
+  const heldLookup = holdRequest(service, "GET", lookup);
+  await button(page, "Try again").click();
+  heldLookup.release();
   await button(page, "Why is the tide table empty?").waitFor();
   hold.release();
 
@@ -168,6 +194,17 @@ test("an import can be cancelled, survives a reload, a restart and a sign-out, a
   ).toEqual(["complete", "complete", "complete"]);
   await page.getByTitle("Back to your projects").click();
   await folderButton(page, "Open").waitFor();
+
+  // Only chunks that were in flight were sent again, and they add up to the same copy.
+  const chunks = service.requests.flatMap(({path}) => /history\/chunks\/(\d)/.exec(path)?.[1] ?? []);
+  expect(chunks.join("")).toMatch(/^01122?3$/);
+  expect(receivedCopy(workshop, store.sessions()[1] ?? expect.unreachable())).toEqual(checkout.expectedCopy);
+
+  await desktop.quit();
+  await desktop.waitForExit();
+  const tokens = tokensSentTo(service);
+  expect(tokens.size).toBe(2);
+  for (const token of tokens) expect(filesContaining(workshop.home, token)).toEqual([]);
 });
 
 test("a project that was imported without GitHub is converted", async () => {

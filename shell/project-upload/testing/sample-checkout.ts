@@ -1,6 +1,7 @@
 import {randomBytes} from "node:crypto";
 import {readdirSync, readFileSync} from "node:fs";
 import {join} from "node:path";
+import {errnoCode} from "#shared/files/errno.ts";
 import type {GitWorkshop, TestRepository} from "#shell/git/testing/repositories.ts";
 import type {UploadSession} from "#standins/service/uploads/upload-session.ts";
 import {repositoryFolder} from "#standins/service/uploads/verification.ts";
@@ -40,4 +41,14 @@ export const filesContaining = (folder: string, text: string) =>
   readdirSync(folder, {recursive: true, withFileTypes: true})
     .filter(entry => entry.isFile())
     .map(entry => join(entry.parentPath, entry.name))
-    .filter(file => readFileSync(file).includes(text));
+    .filter(file => readIfPresent(file)?.includes(text));
+
+/** A Chromium that is still shutting down deletes its temporary files between the listing and the read. */
+function readIfPresent(file: string): Buffer | undefined {
+  try {
+    return readFileSync(file);
+  } catch (error) {
+    if (errnoCode(error) === "ENOENT") return undefined;
+    throw error;
+  }
+}
