@@ -58,6 +58,13 @@ test("a failure stays until a background run of its folder succeeds", async () =
   await expect.element(warning).not.toBeInTheDocument();
 });
 
+test("a failure stays when its retry cannot reach the service", async () => {
+  const {warning, run} = await setUp();
+  fakeService({"GET /project-import/capabilities": 503});
+  await run({background: false});
+  await expect.element(warning).toBeVisible();
+});
+
 test("a failed copy can be retried and dismissed", async () => {
   const {screen, errors} = await setUp();
   errors.list.push("UNREADABLE_SOURCE");

@@ -81,6 +81,8 @@ export function createTranscriptSync(scope: AccountScope, bridge: ShellBridge | 
     try {
       // A service that cannot report its capabilities is left alone until the next pass.
       const capability = (await readImportCapabilities(scope.api).catch(() => undefined))?.transcripts;
+      // A retry that could not start must not look like a success.
+      if (!capability && earlier?.phase === "failed" && earlier.roomId === roomId) publish(earlier);
       if (!capability || signal.aborted) return;
       const result = await withTranscriptSyncLock(accountId, roomId, signal, () =>
         runTranscriptCopy({
