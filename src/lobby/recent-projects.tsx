@@ -1,4 +1,4 @@
-import {Archive, ArchiveRestore, ArrowRight, ChevronRight, Lock} from "lucide-react";
+import {Archive, ArchiveRestore, ArrowRight, Lock} from "lucide-react";
 import {useEffect, useRef, useState} from "react";
 import type {RoomSummary} from "#shared/service/records.ts";
 import {ErrorLine, IconButton, Spinner} from "../kit/controls.tsx";
@@ -77,7 +77,6 @@ export function RecentProjects({accountId, rooms, openingId, disabled, onOpen}: 
       {archivedRows.length > 0 && (
         <details className="archived-projects">
           <summary>
-            <ChevronRight size={16} aria-hidden="true" />
             Archived projects <span className="tag">{archivedRows.length}</span>
           </summary>
           <p>

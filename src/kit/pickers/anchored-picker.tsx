@@ -148,7 +148,7 @@ export function AnchoredPicker({
       role="dialog"
       aria-label={label}
       aria-hidden={isNestedOpen || undefined}
-      className={classNames("picker", className)}
+      className={classNames("picker floating-surface", className)}
       data-picker-ancestors={outerAncestors?.join(" ") ?? ""}
       hidden={!open}
       inert={isNestedOpen}

@@ -132,7 +132,7 @@ export function MenuList({id, label, items, startAt = "first", anchor, position,
       id={id}
       role="menu"
       aria-label={label}
-      className="picker menu"
+      className="picker floating-surface menu"
       style={position}
       tabIndex={-1}
       onKeyDown={keyDown}
@@ -141,6 +141,7 @@ export function MenuList({id, label, items, startAt = "first", anchor, position,
         <button
           key={item.id ?? item.label}
           type="button"
+          className="menu-item"
           {...(item.checked === undefined
             ? {role: "menuitem"}
             : {role: "menuitemcheckbox", "aria-checked": item.checked})}

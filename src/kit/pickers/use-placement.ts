@@ -1,5 +1,6 @@
 import {type RefObject, useLayoutEffect} from "react";
 import {type Box, type PlacementRequest, placePicker} from "./placement.ts";
+import {trackLayout} from "./track-layout.ts";
 
 export interface PlacementOptions extends Pick<PlacementRequest, "width" | "maxHeight" | "prefer"> {
   readonly open: boolean;
@@ -38,20 +39,6 @@ export function usePlacement({open, panel, anchor, width, maxHeight, prefer}: Pl
       element.style.maxHeight = `${placement.maxHeight}px`;
     };
 
-    // The observer also fires once before the first paint, when the new width has changed the height.
-    const sizes = new ResizeObserver(place);
-    sizes.observe(element);
-    sizes.observe(control);
-    const stop = new AbortController();
-    const options = {capture: true, passive: true, signal: stop.signal};
-    for (const target of [window, window.visualViewport]) {
-      target?.addEventListener("resize", place, options);
-      target?.addEventListener("scroll", place, options);
-    }
-    place();
-    return () => {
-      sizes.disconnect();
-      stop.abort();
-    };
+    return trackLayout([element, control], place);
   }, [open, panel, anchor, width, maxHeight, prefer]);
 }

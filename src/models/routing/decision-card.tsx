@@ -52,7 +52,7 @@ export function DecisionCard(props: DecisionCardProps) {
       ref={card}
       popover="manual"
       role="dialog"
-      className="decision-card"
+      className="decision-card floating-surface"
       aria-labelledby={headingId}
       tabIndex={-1}
     >

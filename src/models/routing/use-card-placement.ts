@@ -1,4 +1,5 @@
 import {type RefObject, useLayoutEffect} from "react";
+import {trackLayout} from "#src/kit/pickers/track-layout.ts";
 import {placeCard} from "#src/lib/models/routing/card-placement.ts";
 
 /** The vertical range of the window that the element's scrolling ancestors leave visible. */
@@ -43,17 +44,9 @@ export function useCardPlacement(
     };
 
     element.showPopover();
-    place();
-    element.focus({preventScroll: true});
     // Observes the content, because `place` resizes the card itself.
-    const sizes = new ResizeObserver(place);
-    for (const content of element.children) sizes.observe(content);
-    const stop = new AbortController();
-    for (const type of ["resize", "scroll"])
-      window.addEventListener(type, place, {capture: true, passive: true, signal: stop.signal});
-    return () => {
-      sizes.disconnect();
-      stop.abort();
-    };
+    const dispose = trackLayout(element.children, place);
+    element.focus({preventScroll: true});
+    return dispose;
   }, [card, anchor]);
 }

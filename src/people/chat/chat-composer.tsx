@@ -50,7 +50,7 @@ export function ChatComposer({userId, chat, channel, drafts, field, onSent}: Cha
       <label className="visually-hidden" htmlFor={FIELD_ID}>
         {channel.kind === "friend" ? `Message ${channel.name}` : "Message the project"}
       </label>
-      <div className="chat-composer-box">
+      <div className="chat-composer-box message-box">
         <textarea
           ref={field}
           id={FIELD_ID}

@@ -70,7 +70,7 @@ function Toast({
   };
 
   return (
-    <div className="chat-toast">
+    <div className="chat-toast floating-surface">
       <button
         type="button"
         className="people-row"

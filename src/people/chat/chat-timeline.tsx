@@ -1,7 +1,7 @@
-import {ArrowDown} from "lucide-react";
 import {memo, type UIEvent, useCallback, useEffect, useLayoutEffect, useRef} from "react";
 import {classNames} from "#src/kit/class-names.ts";
-import {Button, EmptyState, ErrorLine, Notice, Spinner, StatusLine, TextButton} from "#src/kit/controls.tsx";
+import {EmptyState, ErrorLine, Notice, Spinner, StatusLine, TextButton} from "#src/kit/controls.tsx";
+import {JumpToLatest} from "#src/kit/jump-to-latest.tsx";
 import {
   channelKey,
   type HumanChatChannel,
@@ -118,12 +118,7 @@ export function ChatTimeline({chat, channel, userId, following, onFollowing, onJ
           </p>
         )}
       </div>
-      {!following && (
-        <Button className="chat-jump" onClick={onJump}>
-          <ArrowDown size={14} />
-          Jump to latest
-        </Button>
-      )}
+      {!following && <JumpToLatest onClick={onJump} />}
     </div>
   );
 }

@@ -23,7 +23,7 @@ export interface ComposerSurfaceProps {
 /** The composer's frame: the field above a rail of controls. */
 export function ComposerSurface({tools, model, more, actions, children}: ComposerSurfaceProps) {
   return (
-    <div className="composer-surface">
+    <div className="composer-surface message-box">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: only enlarges the text area's pointer target */}
       <div className="composer-field" onMouseDown={focusTextArea}>
         {children}

@@ -1,5 +1,5 @@
-import {ArrowDown} from "lucide-react";
 import {useEffect, useRef, useState} from "react";
+import {JumpToLatest} from "#src/kit/jump-to-latest.tsx";
 import {prefersReducedMotion} from "#src/lib/motion.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {useRoom} from "#src/lib/studio/room/room-context.ts";
@@ -63,12 +63,7 @@ export function ConversationPane() {
           {...{threadId, history, pending, visible, isLoaded, scroller, restoreTarget}}
           isCopying={fresh && isBlank}
         />
-        {jumpOffered && (
-          <button type="button" className="jump-to-latest" onClick={jumpToLatest}>
-            <ArrowDown size={14} aria-hidden="true" />
-            Jump to latest
-          </button>
-        )}
+        {jumpOffered && <JumpToLatest onClick={jumpToLatest} />}
       </div>
       <Composer transcriptEmpty={isEmpty} />
     </section>

@@ -33,7 +33,7 @@ export function PeopleMenu() {
       <button
         ref={button}
         type="button"
-        className="project-action"
+        className="menu-item"
         aria-label={`${members.length} people in this room`}
         aria-expanded={open}
         onClick={() => setOpen(!open)}

@@ -68,7 +68,7 @@ export function ProjectActionsMenu() {
         </div>
         <button
           type="button"
-          className="project-action"
+          className="menu-item"
           onClick={() => choose(() => state.patch({activityOpen: true}))}
         >
           <Activity size={16} aria-hidden="true" />
@@ -77,7 +77,7 @@ export function ProjectActionsMenu() {
         </button>
         <button
           type="button"
-          className="project-action"
+          className="menu-item"
           onClick={() => choose(() => openDialog({kind: "invite"}))}
         >
           <UserPlus size={16} aria-hidden="true" />

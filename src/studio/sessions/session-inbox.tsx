@@ -43,8 +43,8 @@ function Inbox({messages}: {readonly messages: readonly SessionMessage[]}) {
       {pending.map(card)}
       {decided.length > 0 && (
         <details>
-          <summary>
-            <ChevronRight size={14} aria-hidden="true" />
+          <summary className="disclosure-row">
+            <ChevronRight className="disclosure-chevron" size={14} aria-hidden="true" />
             <span>{countText(accepted.length, "shared context message")}</span>
             <span className="session-message-state">
               {lastAccepted ? sessionMessageStateLabel(lastAccepted) : "View history"}

@@ -23,12 +23,15 @@ const MAX_HEIGHT = 520;
 export function placeCard({anchor, band, card, page}: CardGeometry): CardPlacement {
   const overflow = anchor.left + card.width - (page.width - SIDE_MARGIN);
   const shift = Math.max(0, Math.min(overflow, anchor.left - SIDE_MARGIN));
-  const below = band.bottom - anchor.bottom - BAND_MARGIN;
-  const above = anchor.top - band.top - BAND_MARGIN;
+  // When the chip scrolls out of view, the card stops at the edge instead of covering the header or the composer.
+  const anchorTop = Math.min(anchor.top, band.bottom);
+  const anchorBottom = Math.max(anchor.bottom, band.top);
+  const below = band.bottom - anchorBottom - BAND_MARGIN;
+  const above = anchorTop - band.top - BAND_MARGIN;
   const limit = Math.min(MAX_HEIGHT, 0.7 * page.height);
   const needed = Math.min(card.contentHeight + BORDERS, limit);
   const isUp = needed > below && above > below;
   const maxHeight = Math.min(limit, Math.max(MIN_ROOM, Math.floor(isUp ? above : below)));
-  const top = isUp ? anchor.top - GAP - Math.min(needed, maxHeight) : anchor.bottom + GAP;
+  const top = isUp ? anchorTop - GAP - Math.min(needed, maxHeight) : anchorBottom + GAP;
   return {left: anchor.left - shift, top, maxHeight};
 }

@@ -98,6 +98,16 @@ test.each([
     {left: 824, top: 192, maxHeight: 520},
   ],
   ["on the larger side, capped", {left: 8, top: 300, bottom: 320}, {left: 8, top: 326, maxHeight: 366}],
+  [
+    "at the top edge once its chip is past it",
+    {left: 8, top: -90, bottom: -70},
+    {left: 8, top: 56, maxHeight: 520},
+  ],
+  [
+    "at the bottom edge once its chip is past it",
+    {left: 8, top: 900, bottom: 920},
+    {left: 8, top: 292, maxHeight: 520},
+  ],
 ])("places the card %s", (_, anchor, placement) => {
   const geometry = {
     band: {top: 50, bottom: 700},

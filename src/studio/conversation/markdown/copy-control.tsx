@@ -28,7 +28,7 @@ export function CopyControl({state, label, compact = false, onCopy}: CopyControl
         onClick={isCopying ? undefined : onCopy}
       >
         <Icon size={14} aria-hidden="true" />
-        {isCopying ? "Copying…" : label}
+        <span className="message-copy-label">{isCopying ? "Copying…" : label}</span>
       </button>
       <span role="status" className={state === "error" ? "message-copy-error" : "message-copy-feedback"}>
         {FEEDBACK[state]}

@@ -42,7 +42,7 @@ function Picker({container, onClose, children}: PickerProps) {
     () => onClose(false),
   );
   return (
-    <fieldset ref={picker} className="reaction-picker" aria-label="Choose a reaction">
+    <fieldset ref={picker} className="reaction-picker floating-surface" aria-label="Choose a reaction">
       {children}
     </fieldset>
   );
