@@ -10,6 +10,9 @@ const CLOSE_GRACE_MS = 500;
 /** Hooks can be tracked files, so running them would execute fetched code that the user has not seen. */
 const GLOBAL_OPTIONS = ["--no-optional-locks", "-c", `core.hooksPath=${devNull}`];
 
+/** An entry of Git's `--raw -z` diff format, plain or combined: the resulting blob and its path. */
+export const RAW_CHANGE = /:[^\0]* ([0-9a-f]{40,64}) [A-Z]+\0([^\0]+)\0/g;
+
 export type Git = ReturnType<typeof createGit>;
 
 /** Runs Git in the current directory with the user's own configuration and credentials. */

@@ -3,10 +3,8 @@ import {
   credentialRuleByName,
   isPrivateKeyHead,
 } from "#shared/complete-copy/credential-rules.ts";
-import type {Git} from "./git.ts";
+import {type Git, RAW_CHANGE} from "./git.ts";
 
-/** An entry of `git log --raw -z`, plain or combined: the resulting blob and its path. */
-const RAW_CHANGE = /:[^\0]* ([0-9a-f]{40,64}) [A-Z]+\0([^\0]+)\0/g;
 const DELETED = /^0+$/;
 
 /** Lists the credential files that any commit of HEAD adds or changes, unless the origin already has that commit. */

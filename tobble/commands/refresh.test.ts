@@ -51,6 +51,11 @@ const UNSAFE: Record<string, (checkout: TestRepository) => unknown> = {
     git("config", "merge.autoStash", "true"),
     write({"a.txt": "mine"}),
   ],
+  "a required filter that fails": ({write, git}) => [
+    write({".git/info/attributes": "new.txt filter=large"}),
+    git("config", "filter.large.smudge", "false"),
+    git("config", "filter.large.required", "true"),
+  ],
   "a local commit": ({commit}) => commit("Mine", {"b.txt": "mine"}),
   "another branch": ({git}) => git("switch", "--create", "feature"),
   "a detached HEAD": ({git}) => git("switch", "--detach"),
@@ -84,7 +89,8 @@ test("a fast-forward that has begun finishes even if the refresh is killed", asy
   const {checkout, workshop, tip, tobble} = setUp();
   const [started, proceed] = [join(workshop.home, "started"), join(workshop.home, "proceed")];
   checkout.write({".git/info/attributes": "new.txt filter=slow"});
-  const smudge = `touch ${started}; while [ -e ${started} ] && [ ! -e ${proceed} ]; do sleep 0.1; done; cat`;
+  // Blocks only during the merge, which holds the index lock.
+  const smudge = `[ -e .git/index.lock ] && touch ${started}; while [ -e ${started} ] && [ ! -e ${proceed} ]; do sleep 0.1; done; cat`;
   checkout.git("config", "filter.slow.smudge", smudge);
   const controller = new AbortController();
   const run = tobble(["refresh", "--json"], {signal: controller.signal});
