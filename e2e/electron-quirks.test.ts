@@ -1,7 +1,7 @@
 import {writeFileSync} from "node:fs";
 import {join} from "node:path";
-import {expect, onTestFinished, test} from "vitest";
-import {createGitWorkshop} from "#shell/git/testing/repositories.ts";
+import {expect, test} from "vitest";
+import {testWorkshop} from "#shell/git/testing/test-workshop.ts";
 import {launchDesktop} from "./support/desktop.ts";
 
 test("shows the window on Wayland, where ready-to-show never fires", async () => {
@@ -10,8 +10,7 @@ test("shows the window on Wayland, where ready-to-show never fires", async () =>
 });
 
 test("a packaged app reads its own files from app.asar and a user's .asar file as a plain file", async () => {
-  const workshop = createGitWorkshop();
-  onTestFinished(() => workshop.remove());
+  const workshop = testWorkshop();
   const {path} = workshop.repository("engine", {"a.txt": "a", "plugin.asar": "not an archive"});
   writeFileSync(join(workshop.home, ".claude.json"), JSON.stringify({projects: {[path]: {}}}));
   const desktop = await launchDesktop({home: workshop.home, isPackaged: true, env: {CODEX_HOME: ""}});

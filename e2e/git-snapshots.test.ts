@@ -1,14 +1,13 @@
 import {writeFileSync} from "node:fs";
 import {join} from "node:path";
-import {expect, onTestFinished, test} from "vitest";
+import {expect, test} from "vitest";
 import {importGitProjectBundle} from "#shared/git-project/git-project.ts";
-import {createGitWorkshop} from "#shell/git/testing/repositories.ts";
+import {testWorkshop} from "#shell/git/testing/test-workshop.ts";
 import {launchDesktop} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 
 test("the renderer previews a local project and exports a snapshot of selected files", async () => {
-  const workshop = createGitWorkshop();
-  onTestFinished(() => workshop.remove());
+  const workshop = testWorkshop();
   const {path} = workshop.repository("engine", {"a.txt": "a", "src/b.ts": "b", ".env": "KEY=1"});
   writeFileSync(join(workshop.home, ".claude.json"), JSON.stringify({projects: {[path]: {}}}));
 

@@ -1,16 +1,15 @@
 import {readFileSync} from "node:fs";
 import {join} from "node:path";
-import {expect, onTestFinished, test} from "vitest";
+import {expect, test} from "vitest";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {createFullProjectExport} from "#shell/complete-export/complete-export.ts";
-import {createGitWorkshop} from "#shell/git/testing/repositories.ts";
+import {testWorkshop} from "#shell/git/testing/test-workshop.ts";
 import {createSampleCheckout} from "#shell/project-upload/testing/sample-checkout.ts";
 import {startTestService} from "../testing/client.ts";
 import {uploads} from "./uploads.ts";
 
 test("commits an intact copy, and rejects a wrong chunk, part, summary or bundle", async () => {
-  const workshop = createGitWorkshop();
-  onTestFinished(workshop.remove);
+  const workshop = testWorkshop();
   const copy = await createFullProjectExport(createSampleCheckout(workshop, 100).path, {
     outputDirectory: join(workshop.folder, "copy"),
     globalExcludesFile: null,
