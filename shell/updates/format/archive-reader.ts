@@ -2,24 +2,12 @@ import {inflateRawSync} from "node:zlib";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import type {ManifestFile} from "./manifest.ts";
 import {isCount} from "./values.ts";
-import {
-  CENTRAL_HEADER,
-  CENTRAL_HEADER_BYTES,
-  EOCD_BYTES,
-  EOCD_SIGNATURE,
-  invalidArchive,
-  LOCAL_HEADER,
-  LOCAL_HEADER_BYTES,
-  MAX_U16,
-  MAX_U32,
-  METHOD_DEFLATE,
-  METHOD_STORED,
-} from "./zip.ts";
+import {invalidArchive, ZIP} from "./zip.ts";
 
 const ZIP64_LOCATOR = 0x07064b50;
 const ZIP64_LOCATOR_BYTES = 20;
 /** The end record plus the longest comment: the range in which any ZIP tool searches for it. */
-const EOCD_SCAN = EOCD_BYTES + MAX_U16;
+const EOCD_SCAN = ZIP.EOCD_BYTES + ZIP.MAX_U16;
 /** Encryption, data descriptor, patched data and strong encryption. */
 const FORBIDDEN_FLAGS = 0b0110_1001;
 
@@ -50,7 +38,7 @@ interface CentralEntry {
 export function readArchive(bytes: Buffer, manifest: ArchiveListing): Map<string, Buffer> {
   if (manifest.archive.size !== bytes.length) throw invalidArchive("archive size");
   const count = manifest.files.length;
-  if (!isCount(count, MAX_U16 - 1) || bytes.length < EOCD_BYTES) throw invalidArchive("entry count");
+  if (!isCount(count, ZIP.MAX_U16 - 1) || bytes.length < ZIP.EOCD_BYTES) throw invalidArchive("entry count");
   const directory = readEndRecord(bytes, count);
   const listed = new Map(manifest.files.map(file => [Buffer.from(file.path).toString("latin1"), file]));
   if (listed.size !== count) throw invalidArchive("manifest duplicate");
@@ -73,9 +61,9 @@ export function readArchive(bytes: Buffer, manifest: ArchiveListing): Map<string
 }
 
 function readEndRecord(bytes: Buffer, count: number): CentralDirectory {
-  const end = bytes.length - EOCD_BYTES;
+  const end = bytes.length - ZIP.EOCD_BYTES;
   const signature = Buffer.alloc(4);
-  signature.writeUInt32LE(EOCD_SIGNATURE);
+  signature.writeUInt32LE(ZIP.EOCD_SIGNATURE);
   // A second signature would let another tool see a different archive in the same bytes.
   const first = bytes.indexOf(signature, Math.max(0, bytes.length - EOCD_SCAN));
   if (first !== end || bytes.lastIndexOf(signature) !== end) throw invalidArchive("end record");
@@ -89,7 +77,7 @@ function readEndRecord(bytes: Buffer, count: number): CentralDirectory {
   if (disk !== 0 || directoryDisk !== 0 || commentLength !== 0) throw invalidArchive("multi-disk or comment");
   const hasLocator =
     end >= ZIP64_LOCATOR_BYTES && bytes.readUInt32LE(end - ZIP64_LOCATOR_BYTES) === ZIP64_LOCATOR;
-  if (counts.includes(MAX_U16) || size === MAX_U32 || start === MAX_U32 || hasLocator)
+  if (counts.includes(ZIP.MAX_U16) || size === ZIP.MAX_U32 || start === ZIP.MAX_U32 || hasLocator)
     throw invalidArchive("zip64");
   if (counts.some(found => found !== count)) throw invalidArchive("entry count");
   if (start + size !== end) throw invalidArchive("central directory bounds");
@@ -97,8 +85,8 @@ function readEndRecord(bytes: Buffer, count: number): CentralDirectory {
 }
 
 function readCentralEntry(bytes: Buffer, offset: number, directory: CentralDirectory): CentralEntry {
-  const nameStart = offset + CENTRAL_HEADER_BYTES;
-  if (nameStart > directory.end || bytes.readUInt32LE(offset) !== CENTRAL_HEADER)
+  const nameStart = offset + ZIP.CENTRAL_HEADER_BYTES;
+  if (nameStart > directory.end || bytes.readUInt32LE(offset) !== ZIP.CENTRAL_HEADER)
     throw invalidArchive("central header");
   const flags = bytes.readUInt16LE(offset + 8);
   const method = bytes.readUInt16LE(offset + 10);
@@ -111,8 +99,9 @@ function readCentralEntry(bytes: Buffer, offset: number, directory: CentralDirec
   const next = nameEnd + extraLength + commentLength;
 
   if (flags & FORBIDDEN_FLAGS) throw invalidArchive("entry flags");
-  if (method !== METHOD_STORED && method !== METHOD_DEFLATE) throw invalidArchive("compression method");
-  if (disk !== 0 || compressedSize === MAX_U32 || localOffset === MAX_U32)
+  if (method !== ZIP.METHOD_STORED && method !== ZIP.METHOD_DEFLATE)
+    throw invalidArchive("compression method");
+  if (disk !== 0 || compressedSize === ZIP.MAX_U32 || localOffset === ZIP.MAX_U32)
     throw invalidArchive("entry disk or zip64");
   if (nameEnd === nameStart || next > directory.end) throw invalidArchive("central entry bounds");
   return {name: bytes.toString("latin1", nameStart, nameEnd), method, compressedSize, localOffset, next};
@@ -123,8 +112,8 @@ function entryData(
   {localOffset, compressedSize}: CentralEntry,
   directory: CentralDirectory,
 ): Buffer {
-  const headerEnd = localOffset + LOCAL_HEADER_BYTES;
-  if (headerEnd > directory.start || bytes.readUInt32LE(localOffset) !== LOCAL_HEADER)
+  const headerEnd = localOffset + ZIP.LOCAL_HEADER_BYTES;
+  if (headerEnd > directory.start || bytes.readUInt32LE(localOffset) !== ZIP.LOCAL_HEADER)
     throw invalidArchive("local header");
   const nameLength = bytes.readUInt16LE(localOffset + 26);
   const extraLength = bytes.readUInt16LE(localOffset + 28);
@@ -134,7 +123,7 @@ function entryData(
 }
 
 function decompress(data: Buffer, method: number, size: number): Buffer {
-  if (method === METHOD_STORED) {
+  if (method === ZIP.METHOD_STORED) {
     if (data.length !== size) throw invalidArchive("stored size");
     return Buffer.from(data);
   }

@@ -2,19 +2,7 @@ import {posix} from "node:path";
 import {crc32, deflateRawSync} from "node:zlib";
 import {compareUtf8} from "#shared/bytes/strict-text.ts";
 import {isCount} from "./values.ts";
-import {
-  CENTRAL_HEADER,
-  CENTRAL_HEADER_BYTES,
-  EOCD_BYTES,
-  EOCD_SIGNATURE,
-  invalidArchive,
-  LOCAL_HEADER,
-  LOCAL_HEADER_BYTES,
-  MAX_U16,
-  MAX_U32,
-  METHOD_DEFLATE,
-  METHOD_STORED,
-} from "./zip.ts";
+import {invalidArchive, ZIP} from "./zip.ts";
 
 const ZIP_VERSION = 20;
 /** Midnight on 1980-01-01, so that the same files always produce the same archive. */
@@ -29,11 +17,11 @@ export interface ArchiveEntry {
 }
 
 const compressionMethod = (name: string) =>
-  STORED_EXTENSIONS.includes(posix.extname(name).toLowerCase()) ? METHOD_STORED : METHOD_DEFLATE;
+  STORED_EXTENSIONS.includes(posix.extname(name).toLowerCase()) ? ZIP.METHOD_STORED : ZIP.METHOD_DEFLATE;
 
 /** Writes a deterministic ZIP archive. Only the release tooling calls this. */
 export function writeArchive(entries: readonly ArchiveEntry[]): Buffer {
-  if (!isCount(entries.length, MAX_U16)) throw invalidArchive("entry count");
+  if (!isCount(entries.length, ZIP.MAX_U16)) throw invalidArchive("entry count");
   const encoded = entries.toSorted((a, b) => compareUtf8(a.path, b.path)).map(encodeEntry);
   if (new Set(entries.map(({path}) => path)).size !== entries.length) throw invalidArchive("duplicate entry");
 
@@ -42,13 +30,13 @@ export function writeArchive(entries: readonly ArchiveEntry[]): Buffer {
   let bodySize = 0;
   let directorySize = 0;
   for (const {name, content, commonFields} of encoded) {
-    const local = Buffer.alloc(LOCAL_HEADER_BYTES);
-    local.writeUInt32LE(LOCAL_HEADER, 0);
+    const local = Buffer.alloc(ZIP.LOCAL_HEADER_BYTES);
+    local.writeUInt32LE(ZIP.LOCAL_HEADER, 0);
     local.set(commonFields, 4);
     body.push(local, name, content);
 
-    const central = Buffer.alloc(CENTRAL_HEADER_BYTES);
-    central.writeUInt32LE(CENTRAL_HEADER, 0);
+    const central = Buffer.alloc(ZIP.CENTRAL_HEADER_BYTES);
+    central.writeUInt32LE(ZIP.CENTRAL_HEADER, 0);
     central.writeUInt16LE(ZIP_VERSION, 4);
     central.set(commonFields, 6);
     central.writeUInt32LE(bodySize, 42);
@@ -56,11 +44,11 @@ export function writeArchive(entries: readonly ArchiveEntry[]): Buffer {
 
     bodySize += local.length + name.length + content.length;
     directorySize += central.length + name.length;
-    if (bodySize + directorySize > MAX_U32) throw invalidArchive("archive too large");
+    if (bodySize + directorySize > ZIP.MAX_U32) throw invalidArchive("archive too large");
   }
 
-  const end = Buffer.alloc(EOCD_BYTES);
-  end.writeUInt32LE(EOCD_SIGNATURE, 0);
+  const end = Buffer.alloc(ZIP.EOCD_BYTES);
+  end.writeUInt32LE(ZIP.EOCD_SIGNATURE, 0);
   end.writeUInt16LE(entries.length, 8);
   end.writeUInt16LE(entries.length, 10);
   end.writeUInt32LE(directorySize, 12);
@@ -70,10 +58,10 @@ export function writeArchive(entries: readonly ArchiveEntry[]): Buffer {
 
 function encodeEntry({path, data}: ArchiveEntry) {
   if (path === "") throw invalidArchive("entry shape");
-  if (path.length > MAX_U16 || /[^ -~]/.test(path)) throw invalidArchive("entry name");
+  if (path.length > ZIP.MAX_U16 || /[^ -~]/.test(path)) throw invalidArchive("entry name");
   const method = compressionMethod(path);
-  const content = method === METHOD_STORED ? data : deflateRawSync(data, {level: 9});
-  if (Math.max(data.length, content.length) > MAX_U32) throw invalidArchive("entry too large");
+  const content = method === ZIP.METHOD_STORED ? data : deflateRawSync(data, {level: 9});
+  if (Math.max(data.length, content.length) > ZIP.MAX_U32) throw invalidArchive("entry too large");
 
   // From "version needed" to "name length", the local and the central header are identical.
   const commonFields = Buffer.alloc(24);

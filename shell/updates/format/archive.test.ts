@@ -1,4 +1,4 @@
-import {execFileSync} from "node:child_process";
+import {execFileSync, spawnSync} from "node:child_process";
 import {readFileSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test} from "vitest";
@@ -37,7 +37,9 @@ test("archives are deterministic, and store only files that are already compress
   ]);
 });
 
-test("Python's zipfile extracts our archive, checking its CRCs", () => {
+test("Python's zipfile extracts our archive, checking its CRCs", ({skip}) => {
+  // The exit code matters too: without the developer tools, macOS has a python3 stub that only fails.
+  skip(spawnSync("python3", ["-c", "import zipfile, zlib"]).status !== 0, "python3 is not installed");
   const folder = testFolder();
   writeFileSync(join(folder, "a.zip"), writeArchive(FILES));
   execFileSync("python3", ["-m", "zipfile", "--extract", "a.zip", "."], {cwd: folder});
