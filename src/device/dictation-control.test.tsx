@@ -2,9 +2,9 @@ import {useRef, useState} from "react";
 import {expect, test} from "vitest";
 import {page} from "vitest/browser";
 import {render} from "vitest-browser-react";
-import {runLeaveTasks} from "#src/lib/app/leaving/leave-guards.ts";
-import type {ShellBridge} from "#src/lib/bridge.ts";
-import {fakeDictation} from "#src/lib/device/testing/fake-dictation.ts";
+import {runLeaveTasks} from "../lib/app/leaving/leave-guards.ts";
+import type {ShellBridge} from "../lib/bridge.ts";
+import {fakeDictation} from "../lib/device/testing/fake-dictation.ts";
 import {AvailableDictationControl, type DictationControlProps} from "./dictation-control.tsx";
 
 function Draft(props: Partial<DictationControlProps> & {readonly bridge: ShellBridge}) {

@@ -2,16 +2,16 @@ import {Mic, X} from "lucide-react";
 import {type RefObject, useEffect, useRef, useState} from "react";
 import {createPortal} from "react-dom";
 import type {DictationStatus, DictationView} from "#shared/bridge/device.ts";
-import {classNames} from "#src/kit/class-names.ts";
-import {IconButton, Spinner, TextButton} from "#src/kit/controls.tsx";
-import {type ShellBridge, bridge as windowBridge} from "#src/lib/bridge.ts";
+import {classNames} from "../kit/class-names.ts";
+import {IconButton, Spinner, TextButton} from "../kit/controls.tsx";
+import {type ShellBridge, bridge as windowBridge} from "../lib/bridge.ts";
 import {
   type DictationBridge,
   isDictationActive,
   offersDictation,
-} from "#src/lib/device/dictation-controller.ts";
-import {insertDictation, type SelectionSnapshot} from "#src/lib/device/insert-dictation.ts";
-import {useDictation} from "#src/lib/device/use-dictation.ts";
+} from "../lib/device/dictation-controller.ts";
+import {insertDictation, type SelectionSnapshot} from "../lib/device/insert-dictation.ts";
+import {useDictation} from "../lib/device/use-dictation.ts";
 import "./dictation-control.css";
 
 export interface DictationControlProps {

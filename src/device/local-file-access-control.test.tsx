@@ -1,7 +1,7 @@
 import {expect, test, vi} from "vitest";
 import {page, userEvent} from "vitest/browser";
 import {render} from "vitest-browser-react";
-import {fakeBridge} from "#src/testing/fake-bridge.ts";
+import {fakeBridge} from "../testing/fake-bridge.ts";
 import {LocalFileAccessControl} from "./local-file-access-control.tsx";
 
 const NEW_SESSION = {roomId: "r", threadId: "t", createdAt: "2999-01-01T00:00:00.000Z"};

@@ -1,16 +1,16 @@
 import {FileText} from "lucide-react";
 import type {ReactNode} from "react";
 import {type LocalFileSharingState, scopeKey} from "#shared/bridge/device.ts";
-import {classNames} from "#src/kit/class-names.ts";
-import {ErrorLine} from "#src/kit/controls.tsx";
-import {AnchoredPopover} from "#src/kit/pickers/anchored-popover.tsx";
-import {bridge} from "#src/lib/bridge.ts";
+import {classNames} from "../kit/class-names.ts";
+import {ErrorLine} from "../kit/controls.tsx";
+import {AnchoredPopover} from "../kit/pickers/anchored-popover.tsx";
+import {bridge} from "../lib/bridge.ts";
 import {
   type LocalFileBridge,
   type LocalFileSession,
   useLocalFileAccess,
-} from "#src/lib/device/use-local-file-access.ts";
-import {countText} from "#src/lib/text/text-limits.ts";
+} from "../lib/device/use-local-file-access.ts";
+import {countText} from "../lib/text/text-limits.ts";
 import "./local-file-access-control.css";
 
 /** The "Local files" switch of one session. */

@@ -1,6 +1,5 @@
 import {useEffect, useEffectEvent, useRef, useState} from "react";
 import type {ModelInfo} from "#shared/service/records.ts";
-import {keepEqualEntries} from "#src/lib/studio/runs/equal-entries.ts";
 import {Notice, TextButton} from "../kit/controls.tsx";
 import {AnchoredPicker} from "../kit/pickers/anchored-picker.tsx";
 import {refocus} from "../lib/focus.ts";
@@ -9,6 +8,7 @@ import {fetchModelCatalog} from "../lib/models/model-catalog.ts";
 import {MARO_AUTO_LABEL, type RouterEntryState, triggerTooltip} from "../lib/models/model-menu.ts";
 import {findModel, modelShortName} from "../lib/models/model-names.ts";
 import {useResource} from "../lib/state/use-resource.ts";
+import {keepEqualEntries} from "../lib/studio/runs/equal-entries.ts";
 import {ProviderIcon, RouterIcon} from "./model-icons.tsx";
 import {ModelSearch} from "./model-search.tsx";
 import {PickerHeading, PickerTrigger} from "./picker-parts.tsx";

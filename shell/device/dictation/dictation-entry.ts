@@ -49,7 +49,7 @@ export function createDictationEntry(
   }
 
   function requestStop(): void {
-    if (exited) return;
+    if (exited || view.state === "cancelled") return;
     change({state: "stopping"});
     if (!helper) {
       cancelled = true;
@@ -108,11 +108,10 @@ export function createDictationEntry(
   return {
     ...identity,
     view: (): DictationView => ({...view}),
-    /** True exactly when the view is terminal. */
     hasExited: () => exited,
     requestStop,
     clearTexts: () => change(NO_TEXT),
-    /** Turns an exited entry into a receipt without speech. */
+    /** Turns an exited or cancelled entry into a receipt without speech, even if its helper is still running. */
     clearOutcome: () => change(CANCELLED),
 
     async launch({checkHelper, currentOwnerKey, durationMs, ...program}: LaunchOptions): Promise<void> {

@@ -150,6 +150,7 @@ test("a cancel that cannot be confirmed fails after 7.5 s", async () => {
   vi.advanceTimersByTime(7500);
   vi.useRealTimers();
   await failed;
+  expect([manager.stopDictation(id).state, manager.hasActiveWork()]).toEqual(["cancelled", true]);
   check.resolve();
   expect(await started).toMatchObject({state: "cancelled"});
 });

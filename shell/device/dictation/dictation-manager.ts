@@ -2,6 +2,7 @@ import {z} from "zod";
 import type {DictationRequest, DictationStatus, DictationView} from "#shared/bridge/device.ts";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {MAX_DICTATION_MS} from "#shared/dictation-protocol.ts";
+import {singleFlight} from "#shared/single-flight.ts";
 import type {GetOwner} from "#shell/account/account-transition.ts";
 import type {WindowPage} from "#shell/windows/platform-window.ts";
 import {createDictationEntry, type DictationEntry, type EntryIdentity} from "./dictation-entry.ts";
@@ -56,7 +57,6 @@ export function createDictationManager({
   /** Entries are never removed, so that a late or repeated start cannot reopen the microphone. */
   const entries = new Map<string, DictationEntry>();
   let latest: DictationEntry | undefined;
-  let statusCheck: Promise<DictationStatus> | undefined;
   let accountCancels = 0;
 
   const isRecording = () => latest !== undefined && !latest.hasExited();
@@ -89,7 +89,7 @@ export function createDictationManager({
     return entry;
   }
 
-  async function checkStatus(): Promise<DictationStatus> {
+  const checkStatus = singleFlight(async (): Promise<DictationStatus> => {
     try {
       await checkHelper(helperPath);
     } catch {
@@ -97,17 +97,14 @@ export function createDictationManager({
     }
     const status = await queryStatus({helperPath, spawn});
     return status ?? unavailable("The dictation helper is unavailable. Update or reinstall Lumora.");
-  }
+  });
 
   return {
     async getDictationStatus(): Promise<DictationStatus> {
       requireOwnerKey();
       if (platform !== "darwin")
         return unavailable("On-device dictation is currently available in the macOS desktop app.");
-      statusCheck ??= checkStatus().finally(() => {
-        statusCheck = undefined;
-      });
-      return statusCheck;
+      return checkStatus();
     },
 
     async startDictation(request: unknown, sender?: WindowPage): Promise<DictationView> {
@@ -167,7 +164,7 @@ export function createDictationManager({
       try {
         await latest?.cancel();
       } finally {
-        for (const entry of entries.values()) if (entry.hasExited()) entry.clearOutcome();
+        for (const entry of entries.values()) entry.clearOutcome();
         accountCancels -= 1;
       }
     },

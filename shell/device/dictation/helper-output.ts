@@ -1,6 +1,7 @@
 import {StringDecoder} from "node:string_decoder";
 import {z} from "zod";
 import type {DictationStatus} from "#shared/bridge/device.ts";
+import {tryParseJson} from "#shared/text/json.ts";
 
 const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 const MAX_BUFFERED_CHARACTERS = 128_000;
@@ -29,24 +30,16 @@ export type SessionLine = z.infer<typeof sessionLine>;
 /** A line, or a protocol violation with its message for the user. */
 export type HelperOutput = SessionLine | {readonly type: "violation"; readonly message: string};
 
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 /** Parses the whole output of `--status`. Returns undefined if it is malformed. */
 export function parseStatus(output: string): DictationStatus | undefined {
-  const {data} = statusLine.safeParse(parseJson(output.trim()));
+  const {data} = statusLine.safeParse(tryParseJson(output.trim()));
   return data && {available: data.available, locale: data.locale, reason: data.reason};
 }
 
 const violation = (message: string): HelperOutput => ({type: "violation", message});
 
 function parseLine(line: string): HelperOutput {
-  const json = parseJson(line);
+  const json = tryParseJson(line);
   if (json === undefined) return violation("The dictation helper returned invalid output.");
   return (
     sessionLine.safeParse(json).data ?? violation("The dictation helper returned an unsupported response.")
@@ -62,7 +55,8 @@ export function createOutputDecoder() {
   return {
     write(chunk: Buffer): HelperOutput[] {
       bytes += chunk.length;
-      buffered += decoder.write(chunk);
+      // A helper that has failed or was cancelled can keep writing until its grace period ends.
+      if (bytes <= MAX_OUTPUT_BYTES) buffered += decoder.write(chunk);
       if (bytes > MAX_OUTPUT_BYTES || buffered.length > MAX_BUFFERED_CHARACTERS)
         return [violation("Dictation output exceeded its limit.")];
       const lines = buffered.split("\n");

@@ -6,6 +6,7 @@ import {type Agent, request as httpRequest, type IncomingHttpHeaders} from "node
 import {request as httpsRequest} from "node:https";
 import {setTimeout as sleep} from "node:timers/promises";
 import {errnoCode} from "#shared/files/errno.ts";
+import {tryParseJson} from "#shared/text/json.ts";
 
 export const REQUEST_TIMEOUTS = {
   idleMs: 60_000,
@@ -157,15 +158,7 @@ export const putChunkOverHttp: typeof sendRequest = (url, options) =>
 
 export function decodeAnswer({status, headers, text}: HttpAnswer, now = Date.now()): DecodedAnswer {
   const [retryAfter = ""] = [headers["retry-after"]].flat();
-  return {status, body: parseJson(text), retryAfterMs: parseRetryAfter(retryAfter.trim(), now)};
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  return {status, body: tryParseJson(text), retryAfterMs: parseRetryAfter(retryAfter.trim(), now)};
 }
 
 function parseRetryAfter(value: string, now: number): number | undefined {

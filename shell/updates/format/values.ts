@@ -1,5 +1,6 @@
 import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
 import {isNonArrayObject} from "#shared/service/fields.ts";
+import {tryParseJson} from "#shared/text/json.ts";
 
 /** Whether `value` is an object with exactly these keys. */
 export function exactKeys<Key extends string>(
@@ -21,13 +22,7 @@ export function strictBase64(text: unknown, maxLength: number): Buffer | undefin
 }
 
 /** Returns undefined unless the bytes are JSON in UTF-8. */
-export function parseJson(bytes: Uint8Array): unknown {
-  try {
-    return JSON.parse(decodeStrictUtf8(bytes) ?? "");
-  } catch {
-    return undefined;
-  }
-}
+export const parseJson = (bytes: Uint8Array): unknown => tryParseJson(decodeStrictUtf8(bytes) ?? "");
 
 export const matches = (value: unknown, pattern: RegExp): value is string =>
   typeof value === "string" && pattern.test(value);

@@ -1,8 +1,9 @@
 import {hash} from "node:crypto";
 import type {InterfaceUpdateState} from "#shared/bridge/updates.ts";
+import {singleFlight} from "#shared/single-flight.ts";
 import type {App} from "#shell/electron-types.ts";
 import type {ActiveInterfaceRoot} from "#shell/windows/interface/interface-files.ts";
-import {scheduleChecks, singleFlight} from "../feed.ts";
+import {scheduleChecks} from "../feed.ts";
 import {readArchive} from "../format/archive-reader.ts";
 import {ENVELOPE_NAME, verifyEnvelope} from "../format/envelope.ts";
 import {LIMITS} from "../format/limits.ts";

@@ -1,6 +1,7 @@
 import type {NativeUpdateState} from "#shared/bridge/updates.ts";
+import {singleFlight} from "#shared/single-flight.ts";
 import type {App} from "#shell/electron-types.ts";
-import {type Disabled, resolveFeed, scheduleChecks, singleFlight} from "../feed.ts";
+import {type Disabled, resolveFeed, scheduleChecks} from "../feed.ts";
 import {createPublishedState} from "../published-state.ts";
 import {macSigningStatus} from "./mac-signing-status.ts";
 import {validateUpdateInfo} from "./update-info.ts";

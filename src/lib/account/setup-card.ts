@@ -1,12 +1,12 @@
 import * as z from "zod/mini";
 import {fieldOf} from "#shared/service/fields.ts";
+import {tryParseJson} from "#shared/text/json.ts";
 import {
   EDITOR_FONT_SIZES,
   normalizePersonalCustomization,
   type PersonalCustomization,
 } from "../people/personal/personal-customization.ts";
 import {shallowEqual} from "../state/shallow-equal.ts";
-import {tryParseJson} from "../text/json.ts";
 import {utf8Length} from "../text/utf8.ts";
 
 const SETUP_CARD_FORMAT = "lumora-workspace";

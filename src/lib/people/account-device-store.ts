@@ -1,6 +1,6 @@
+import {tryParseJson} from "#shared/text/json.ts";
 import type {ReadableStore} from "../state/store.ts";
 import {rootStorage, type StorageArea} from "../storage/web-storage.ts";
-import {tryParseJson} from "../text/json.ts";
 
 export interface AccountDeviceStoreOptions<Value> {
   /** The last part of the storage key, as in "orbelle:user:<account>:customization:v1", or builds the whole key. */

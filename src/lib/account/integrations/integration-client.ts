@@ -7,9 +7,9 @@ import {
   stringOrEmpty,
   withFallback,
 } from "#shared/service/lenient.ts";
+import {tryParseJson} from "#shared/text/json.ts";
 import {api, apiPath} from "#src/lib/api.ts";
 import {HARNESS_LABELS, isHarnessId} from "#src/lib/models/harness/harness-catalog.ts";
-import {tryParseJson} from "#src/lib/text/json.ts";
 
 /** A preview downloads a repository. */
 const TIMEOUT_MS = 60_000;

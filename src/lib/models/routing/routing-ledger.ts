@@ -1,7 +1,7 @@
 import * as z from "zod/mini";
+import {tryParseJson} from "#shared/text/json.ts";
 import {rootStorage, type StorageArea, sessionArea} from "#src/lib/storage/web-storage.ts";
 import {pendingClientIds} from "#src/lib/studio/sending/pending-messages.ts";
-import {tryParseJson} from "#src/lib/text/json.ts";
 import {boundedText} from "./decision-fields.ts";
 import {type RoutingPreference, toRoutingPreference} from "./routing-preference.ts";
 

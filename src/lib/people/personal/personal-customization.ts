@@ -1,5 +1,5 @@
+import {tryParseJson} from "#shared/text/json.ts";
 import {shallowEqual, useStore} from "#src/lib/state/use-store.ts";
-import {tryParseJson} from "#src/lib/text/json.ts";
 import {createAccountDeviceStore, type MaybeAccount} from "../account-device-store.ts";
 
 /** An account's private view settings on this device. */

@@ -1,9 +1,9 @@
 /** Imported transcripts have no sub-agent records, so they are reconstructed from the calls that spawned them. */
 import {isNonArrayObject, textOf} from "#shared/service/fields.ts";
 import type {ToolCall} from "#shared/service/records.ts";
+import {tryParseJson} from "#shared/text/json.ts";
 import type {HarnessId} from "#src/lib/models/harness/harness-catalog.ts";
 import {capitalize} from "#src/lib/models/model-names.ts";
-import {tryParseJson} from "#src/lib/text/json.ts";
 import {cleanLine, clipText, firstLine, shortLine} from "#src/lib/text/text-limits.ts";
 import {SUBAGENT_LIMITS, type SubagentRecord} from "./subagent-records.ts";
 
