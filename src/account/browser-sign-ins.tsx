@@ -20,7 +20,7 @@ export function BrowserSignIns() {
         <p className="settings-empty">No saved sign-ins. Agents ask you to sign in when a site needs it.</p>
       )}
       {signIns && signIns.length > 0 && (
-        <ul className="settings-list">
+        <ul className="settings-list small-buttons">
           {signIns.map(signIn => (
             <li key={signIn.id}>
               <Globe size={20} aria-hidden="true" />

@@ -49,7 +49,7 @@ export function DeviceSessions(props: DeviceSessionsProps) {
       {loading ? (
         <StatusLine kind="busy">Loading your sessions…</StatusLine>
       ) : (
-        rows.length > 0 && <ul className="settings-list">{rows}</ul>
+        rows.length > 0 && <ul className="settings-list small-buttons">{rows}</ul>
       )}
       {sessions.some(({token}) => token !== currentToken) && (
         <div className="settings-actions">

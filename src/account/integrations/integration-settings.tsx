@@ -68,7 +68,7 @@ export function IntegrationSettings({
         </p>
       )}
       {list && list.installations.length > 0 && (
-        <ul className="settings-list integration-list" aria-label="Saved skills and tools">
+        <ul className="settings-list integration-list small-buttons" aria-label="Saved skills and tools">
           {list.installations.map(installation => (
             <IntegrationRow
               key={installation.id}

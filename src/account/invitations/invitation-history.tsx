@@ -18,7 +18,7 @@ export function InvitationHistory({invitations, now, disabled, onRevoke}: Invita
   return (
     <div className="settings-stack invitation-history">
       <h3>Your invitations</h3>
-      <ul className="settings-list" aria-label="Your invitations">
+      <ul className="settings-list small-buttons" aria-label="Your invitations">
         {invitations.map(invitation => {
           const {id, mark, note, refunded, createdAt} = invitation;
           const status = effectiveStatus(invitation, now);

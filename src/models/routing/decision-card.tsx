@@ -78,7 +78,7 @@ export function DecisionCard(props: DecisionCardProps) {
           {notice && <p className="decision-card-notice">{notice}</p>}
         </div>
         {actions.length > 0 && (
-          <div className="decision-card-actions">
+          <div className="decision-card-actions small-buttons">
             {actions.map(({label, kind, run}) => (
               <Button key={kind} kind={kind} onClick={keepingFocus(run)}>
                 {label}

@@ -67,7 +67,7 @@ export function CompactControl({compaction, busy}: {compaction: ContextCompactio
     ? ["Check compact result", "Check the previous compact request without replaying it"]
     : ["Compact context", "Compact this session’s native context"];
   return (
-    <div className="compact-control">
+    <div className="compact-control small-buttons">
       <Button
         title={reason ?? tooltip}
         disabled={reason !== undefined}

@@ -78,7 +78,7 @@ function Offers({party}: SectionProps) {
               <small>{from.name} invited you to edit and build.</small>
             </div>
           </div>
-          <div className="party-buttons compact">
+          <div className="party-buttons small-buttons">
             <Button kind="primary" disabled={busy || !live} onClick={() => party.acceptOffer(id)}>
               Join project
             </Button>
@@ -180,7 +180,7 @@ function Friend({party, friend, ownProject}: FriendProps) {
             Remove {name}? You’ll stop seeing each other’s party projects and direct messages. Existing
             project memberships stay the same.
           </p>
-          <div className="party-buttons compact">
+          <div className="party-buttons small-buttons">
             <Button kind="danger" disabled={busy} onClick={() => party.removeFriend(id)}>
               Remove friend
             </Button>

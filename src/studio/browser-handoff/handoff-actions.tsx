@@ -69,7 +69,7 @@ export function HandoffActions({handoff, state, controller}: HandoffProps) {
           ))}
         </fieldset>
       )}
-      <div className="handoff-actions">
+      <div className="handoff-actions small-buttons">
         <StatusLine>{statusText(handoff, state)}</StatusLine>
         <Button disabled={action !== null} onClick={onBackOrCancel}>
           {action === "cancel" && <Spinner />}

@@ -29,7 +29,7 @@ export function PeopleMenu() {
   };
 
   return (
-    <div className="people-menu">
+    <div className="people-menu small-buttons">
       <button
         ref={button}
         type="button"

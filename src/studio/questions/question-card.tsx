@@ -57,7 +57,7 @@ export function QuestionCard({request, ready, reply, onAnswer, onRetry}: Questio
           onChange={draft => setDrafts(new Map(drafts).set(question.id, draft))}
         />
       ))}
-      <div className="question-actions">
+      <div className="question-actions small-buttons">
         <StatusLine>{statusText(isWaiting, ready, ownReply)}</StatusLine>
         <Button type="submit" kind="primary" disabled={!canSubmit}>
           {ownReply?.state === "sending" && <Spinner />}

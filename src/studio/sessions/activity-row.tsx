@@ -33,7 +33,7 @@ export function ActivityRow({room, row, isTarget, onOpen, onMessage}: ActivityRo
     ({targetThreadId}) => targetThreadId === thread.id,
   );
   return (
-    <li className="session-activity-row">
+    <li className="session-activity-row small-buttons">
       <Avatar member={{id: `session-agent:${thread.id}`, name: `${thread.title} AI`}} />
       <div>
         <div className="session-activity-heading">

@@ -78,7 +78,7 @@ function MessageCard({message, onError}: CardProps) {
       </p>
       <p className="session-message-content">{message.content}</p>
       {message.status === "pending" && (
-        <div className="session-message-decision">
+        <div className="session-message-decision small-buttons">
           {message.recipientId === memberId ? (
             <DecisionButtons message={message} onError={onError} />
           ) : (
