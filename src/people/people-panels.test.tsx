@@ -156,3 +156,22 @@ test("a toast from another project opens that project, or shows why it could not
   await openToast(2);
   await expect.poll(() => onJoinProject.mock.lastCall?.[0].room.id).toBe("pond");
 });
+
+test("a conversation stops counting as read when the focus leaves through a removed control", async () => {
+  const {chat} = await renderPanels({"GET /human-chat/projects/tides/messages": NO_MESSAGES});
+  const channel = testChannel({kind: "project", id: "tides", name: "Tides"});
+  chat.receive("human-chat:state", {channels: [channel]});
+  await button("Chats").click();
+  await expect.element(page.getByLabelText("Message the project")).toHaveFocus();
+  chat.receive("disconnect");
+  await button("Retry").click();
+  chat.receive("human-chat:state", {channels: [channel]});
+  await expect.element(button("Retry")).not.toBeInTheDocument();
+
+  button(/^Your party/)
+    .element()
+    .focus();
+  await expect.element(button(/^Your party/)).toHaveFocus();
+  chat.receive("human-chat:message", {channel, message: testChatMessage(1)});
+  await expect.element(button("Open message from Mira in Tides")).toBeVisible();
+});

@@ -65,12 +65,19 @@ export function ChatTimeline({chat, channel, userId, following, onFollowing, onJ
   const onScroll = ({currentTarget: {scrollHeight, scrollTop, clientHeight}}: UIEvent<HTMLElement>) =>
     onFollowing(scrollHeight - scrollTop - clientHeight < FOLLOW_THRESHOLD_PX);
 
+  // The log's buttons are disabled or removed once pressed, which would drop the focus.
+  const keepFocus = () => log.current?.focus({preventScroll: true});
+
+  function reload(): void {
+    keepFocus();
+    void chat.load(channel);
+  }
+
   async function loadEarlier(): Promise<void> {
     const anchor = log.current?.querySelector<HTMLElement>(".chat-message");
     const anchorTop = anchor?.offsetTop ?? 0;
     onFollowing(false);
-    // The button is disabled while it loads, which would drop the focus.
-    log.current?.focus({preventScroll: true});
+    keepFocus();
     await chat.load(channel, true);
     requestAnimationFrame(() => {
       if (anchor?.isConnected) log.current?.scrollBy({top: anchor.offsetTop - anchorTop});
@@ -78,7 +85,7 @@ export function ChatTimeline({chat, channel, userId, following, onFollowing, onJ
   }
 
   const latestSend = useLatest(({content, requestId}: HumanChatPendingMessage) => {
-    log.current?.focus({preventScroll: true});
+    keepFocus();
     void chat.send(channel, content, requestId);
   });
   const retry = useCallback((message: HumanChatPendingMessage) => latestSend.current(message), [latestSend]);
@@ -101,7 +108,7 @@ export function ChatTimeline({chat, channel, userId, following, onFollowing, onJ
           </TextButton>
         )}
         {loading && <StatusLine kind="busy">Loading messages…</StatusLine>}
-        {error && <ErrorLine onRetry={() => chat.load(channel)}>{error}</ErrorLine>}
+        {error && <ErrorLine onRetry={reload}>{error}</ErrorLine>}
         {loaded && entries.length === 0 && <EmptyConversation channel={channel} />}
         {entries.map(({key, message}) => (
           <HumanChatMessageItem

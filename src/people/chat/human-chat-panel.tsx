@@ -63,6 +63,10 @@ function useChatPanel(
     if (isFriendGone) controller.store.patch({selected: null, following: true});
   }, [controller, isFriendGone]);
 
+  // On the document, because the panel gets no blur event when its focused control is removed.
+  useEventListener(document, "focusin", () =>
+    controller.store.patch({focused: panel.current?.contains(document.activeElement) ?? false}),
+  );
   useEventListener(window, PANEL_OPEN_EVENT, event => {
     if (eventDetail(event) === "party") controller.close();
   });
@@ -138,7 +142,6 @@ export function HumanChatPanel(props: PeoplePanelProps) {
           onClose={close}
           escapeFrom="inside"
           dock={{attribute: "data-human-chat-panel", value: "open"}}
-          onFocus={() => patch({focused: true})}
           onBlur={event => patch({focused: event.currentTarget.contains(event.relatedTarget)})}
         >
           {!chat.connected && (
