@@ -184,3 +184,14 @@ test("a remote pointer move notifies only presence subscribers", async () => {
   let x = 0;
   await expect.poll(() => movePointer(++x), {timeout: 10_000}).toEqual(["presence"]);
 });
+
+test("validates the identity that a peer publishes", async () => {
+  const {join} = await openProject();
+  const [project, peer] = [join(), join()];
+  const names = () => project.get().presence.map(({user}) => user?.name);
+  await expect.poll(names).toEqual(["Ada", "Ada"]);
+  peer.get().provider?.setAwarenessField("user", {id: "mira", name: {not: "text"}});
+  await expect.poll(names).toEqual(["Ada", ""]);
+  peer.get().provider?.setAwarenessField("user", "Mira");
+  await expect.poll(names).toEqual(["Ada", undefined]);
+});

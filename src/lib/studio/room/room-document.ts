@@ -1,8 +1,9 @@
 import {HocuspocusProvider} from "@hocuspocus/provider";
 import * as Y from "yjs";
+import * as z from "zod/mini";
 import type {Schedule} from "#shared/schedule.ts";
 import {fieldOf} from "#shared/service/fields.ts";
-import type {Member} from "#shared/service/records.ts";
+import {type Member, memberSchema} from "#shared/service/records.ts";
 import {markSharedEdits} from "#src/lib/app/leaving/shared-edits.ts";
 import {createCollaborationGate} from "./collaboration-gate.ts";
 import type {CheckAccess} from "./room-access.ts";
@@ -39,6 +40,11 @@ function readFiles(files: Y.Map<unknown>): SharedFiles {
   return Object.fromEntries(texts);
 }
 
+/** Peers write their own `user`, and its fields are rendered. */
+function readPresence([clientId, state]: [number, Record<string, unknown>]): PresenceState {
+  return {...state, clientId, user: z.safeParse(memberSchema, state.user).data};
+}
+
 /** Opens the project's shared Yjs document and its awareness. */
 export function openRoomDocument(options: RoomDocumentOptions) {
   const {onConnected, onSynced, onFiles, onPresence} = options;
@@ -56,8 +62,7 @@ export function openRoomDocument(options: RoomDocumentOptions) {
   const gate = createCollaborationGate({...options, provider});
 
   const {awareness} = provider;
-  const updatePresence = () =>
-    onPresence([...(awareness?.getStates() ?? [])].map(([clientId, state]) => ({...state, clientId})));
+  const updatePresence = () => onPresence([...(awareness?.getStates() ?? [])].map(readPresence));
   awareness?.on("change", updatePresence);
 
   markSharedEdits(provider, false);
