@@ -16,7 +16,7 @@ await service.start();
 const {token, user} = service.signIn("ada@lumora.test", "Ada");
 await createExampleProject(service.core, user);
 const {browser, newContext} = await launchChromiumFor(service);
-const viewport = {width: 1440, height: 860};
+const viewport = {width: 1440, height: 970};
 const page = await (
   await newContext(token, {viewport, deviceScaleFactor: 1.5, reducedMotion: "reduce"})
 ).newPage();
