@@ -4,7 +4,7 @@ import {defineConfig} from "vitest/config";
 import {findChromium} from "./scripts/chromium.ts";
 
 /** Polling assertions must tolerate a heavily loaded machine. */
-const expectOptions = {poll: {timeout: 15_000}};
+const expectOptions = {poll: {timeout: 30_000}};
 
 /** Three projects: unit tests in Node, component tests in Chromium, and end-to-end tests of the built app. */
 export default defineConfig({
@@ -14,7 +14,9 @@ export default defineConfig({
         test: {
           name: "node",
           include: ["{shell,shared,src,standins,scripts,tobble,native,assets}/**/*.test.ts"],
-          testTimeout: 20_000,
+          // Some tests start Git hundreds of times.
+          testTimeout: 180_000,
+          hookTimeout: 60_000,
           expect: expectOptions,
         },
       },
@@ -27,7 +29,7 @@ export default defineConfig({
           include: ["src/**/*.test.tsx"],
           setupFiles: ["src/testing/page-setup.ts"],
           // Well above the polling timeout: one test may wait several times.
-          testTimeout: 60_000,
+          testTimeout: 120_000,
           expect: expectOptions,
           browser: {
             enabled: true,
@@ -42,7 +44,7 @@ export default defineConfig({
         test: {
           name: "journeys",
           include: ["e2e/**/*.test.ts"],
-          testTimeout: 180_000,
+          testTimeout: 360_000,
           hookTimeout: 60_000,
           expect: expectOptions,
           // Each test launches its own browsers, so they run last and with limited concurrency.

@@ -58,7 +58,7 @@ test("speech is inserted once at the caret, and a failing helper leaves the draf
   expect(helper.recordings().map(isRunning)).toEqual(Array(6).fill(false));
   expect(await composerField(page).inputValue()).toBe("When is high tide?");
   expect(await page.locator("#human-chat-message").inputValue()).toBe("When is high tide?");
-}, 120_000);
+});
 
 test("cancelling, closing the window and signing out each stop the helper", async () => {
   const {page, desktop, helper, room} = await openProjectWithDictation(SCRIPT);
@@ -90,4 +90,4 @@ test("cancelling, closing the window and signing out each stop the helper", asyn
   await expect.poll(running).toEqual([false, false, true]);
   await reopened.evaluate("orbelle.setAccountToken(null)");
   expect(running()).toEqual([false, false, false]);
-}, 120_000);
+});

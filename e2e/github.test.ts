@@ -13,9 +13,7 @@ import {launchDesktopFor} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 import {serviceEnvironment, startService} from "./support/service.ts";
 
-test("a checkout without a remote becomes a private repository that Git can push to while the app runs", {
-  timeout: 180_000,
-}, async () => {
+test("a checkout without a remote becomes a private repository that Git can push to while the app runs", async () => {
   const workshop = testWorkshop();
   const home = await socketFolder();
   const project = workshop.repository("engine", {"a.txt": "a"});

@@ -57,4 +57,4 @@ test("a new session shares an encrypted file until it is turned off, its window 
   });
   await other.evaluate("orbelle.setAccountToken(null)");
   await expect.poll(() => [granted(), revocations()]).toEqual([[false, false], 3]);
-}, 120_000);
+});

@@ -15,9 +15,7 @@ import {serviceEnvironment, startService} from "./support/service.ts";
 
 const SLOW_POLL = {timeout: 60_000, interval: 250};
 
-test("a connected checkout is fast-forwarded only when that is safe, and its agents reach the project's Knowledge", {
-  timeout: 240_000,
-}, async () => {
+test("a connected checkout is fast-forwarded only when that is safe, and its agents reach the project's Knowledge", async () => {
   const {workshop, upstream, checkout, hang, serve} = githubCheckout();
   const home = await socketFolder();
   writeTestFiles(home, {

@@ -7,9 +7,7 @@ const BROKEN_TITLE = "Broken";
 /** The health check takes up to 25 s. */
 const VERDICT = {timeout: 60_000};
 
-test("a blank version and a hung version are quarantined, and the previous one returns", {
-  timeout: 360_000,
-}, async () => {
+test("a blank version and a hung version are quarantined, and the previous one returns", async () => {
   const app = await installApp();
   const desktop = await app.launch();
 

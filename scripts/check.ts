@@ -58,6 +58,7 @@ async function checkEverything(): Promise<boolean> {
     run("Type check (main process)", "tsc", ["-p", "tsconfig.json"], true),
     run("Type check (renderer)", "tsc", ["-p", "src/tsconfig.json"], true),
     run("Lint", "biome", ["check", "--error-on-warnings", "."], true),
+    run("Unused code", "knip", ["--no-progress"], true),
     build(),
   ]);
   return steps.every(Boolean) && (await tests());

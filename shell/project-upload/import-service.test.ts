@@ -10,8 +10,6 @@ import type {Exporter} from "./import-steps.ts";
 import {createExportedJob, writeFakeExport} from "./testing/exported-jobs.ts";
 import {respond, startUploadLab} from "./testing/upload-lab.ts";
 
-vi.setConfig({testTimeout: 60_000});
-
 const HOUR = 3_600_000;
 
 const idOf = (result: FullImportResult) => (result.ok ? result.value : result.error).importId;

@@ -27,7 +27,9 @@ test("serves pages from the custom scheme and enforces the app's CSP and permiss
   const page = await (await launchDesktop({program})).window();
   expect(await page.title()).toBe("Fixture");
   expect(await page.evaluate("fixture.greeting = 'changed'; fixture.greeting")).toBe("--greeting=hello");
-  await page.waitForFunction("window.worker === 'worker' && window.module === 'module'");
+  await expect
+    .poll(() => page.evaluate("window.worker === 'worker' && window.module === 'module'"))
+    .toBe(true);
   expect(await page.evaluate("document.documentElement.dataset.inline")).toBeUndefined();
   expect(await page.evaluate("[innerWidth, innerHeight, isSecureContext]")).toEqual([900, 600, true]);
   expect(await page.evaluate("fetch('missing').then(({status}) => status)")).toBe(404);
@@ -156,7 +158,7 @@ test("tests control window bounds, hangs, power, dialogs, network, displays and 
   const page = await desktop.window();
   await desktop.moveWindow(1, {x: 10, width: 700});
   await printed(desktop, "window 1 move", "window 1 resize");
-  await page.waitForFunction("innerWidth === 700");
+  await expect.poll(() => page.evaluate("innerWidth === 700")).toBe(true);
   await desktop.reportHang(1, true);
   await printed(desktop, "window 1 unresponsive");
   await desktop.sleepAndResume();
@@ -166,7 +168,7 @@ test("tests control window bounds, hangs, power, dialogs, network, displays and 
   await printed(desktop, `chosen ["/projects/notes"]`);
 
   await desktop.setOnline(false);
-  await page.waitForFunction("!navigator.onLine");
+  await expect.poll(() => page.evaluate("!navigator.onLine")).toBe(true);
   await desktop.setWorkAreas([{x: 0, y: 0, width: 1280, height: 720}]);
   await desktop.setClipboard({"public.file-url": "file:///notes.txt"});
   await desktop.pressMenu("Describe");

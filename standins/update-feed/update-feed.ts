@@ -10,8 +10,6 @@ const FOLDER = "/updates/darwin/arm64/";
 /** A file's bytes, or a function that writes a faulty response in its place. */
 export type FeedFile = Buffer | ((response: ServerResponse) => void);
 
-export type UpdateFeed = Awaited<ReturnType<typeof startUpdateFeed>>;
-
 /** A static HTTPS folder on loopback that stands in for the update feed. */
 export async function startUpdateFeed({pem, privateKey}: ServiceCertificate) {
   const files = new Map<string, FeedFile>();

@@ -1,13 +1,11 @@
 import {existsSync, readFileSync} from "node:fs";
 import {join} from "node:path";
-import {expect, test, vi} from "vitest";
+import {expect, test} from "vitest";
 import {isRunning} from "#shared/processes/testing/is-running.ts";
 import {testWorkshop} from "#shell/git/testing/test-workshop.ts";
 import {protectedContents} from "#shell/github/testing/folder-contents.ts";
 import {connectFailure} from "#shell/tobble/connect/connect-errors.ts";
 import {githubCheckout, tobbleIn} from "../testing/checkouts.ts";
-
-vi.setConfig({testTimeout: 90_000});
 
 const CONNECT = ["connect", "--project", "room_a"];
 const LOCK = ".git/tobble-connect.lock";

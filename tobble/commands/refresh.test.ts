@@ -1,11 +1,9 @@
 import {existsSync, readFileSync} from "node:fs";
 import {join} from "node:path";
-import {expect, test, vi} from "vitest";
+import {expect, test} from "vitest";
 import type {TestRepository} from "#shell/git/testing/repositories.ts";
 import {protectedContents} from "#shell/github/testing/folder-contents.ts";
 import {githubCheckout} from "../testing/checkouts.ts";
-
-vi.setConfig({testTimeout: 90_000});
 
 /** A connected checkout that is one commit behind its origin. */
 function setUp() {

@@ -13,7 +13,7 @@ import {
 } from "node:fs";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
-import {afterAll, beforeEach, expect, onTestFinished, vi} from "vitest";
+import {afterAll, beforeEach, expect, onTestFinished} from "vitest";
 import {commitCountInputs, WORKING_REF} from "#shared/complete-copy/copy-names.ts";
 import {
   canonicalManifestJSON,
@@ -38,9 +38,6 @@ export interface CopyLab extends GitWorkshop {
   refusalOf(path: string, options?: Partial<ProjectExportOptions>): Promise<FullExportError>;
 }
 
-/** An export starts dozens of Git processes, and a test may run several exports on a loaded machine. */
-const TEST_TIMEOUT_MS = 60_000;
-
 /**
  * Sets up a test file for exports, isolated from the user's Git configuration; call it at the top level. Each export
  * has its own scratch folder and is aborted with its test, so that a timeout cannot fail the next test.
@@ -51,7 +48,6 @@ export function setUpCopyLab(): CopyLab {
   mkdirSync(temporary);
   const {HOME, XDG_CONFIG_HOME, TMPDIR} = process.env;
   Object.assign(process.env, {HOME: workshop.home, XDG_CONFIG_HOME: "", TMPDIR: temporary});
-  vi.setConfig({testTimeout: TEST_TIMEOUT_MS, hookTimeout: TEST_TIMEOUT_MS});
   let testSignal = new AbortController().signal;
   beforeEach(({signal}) => {
     testSignal = signal;

@@ -1,10 +1,7 @@
 import {readFileSync, rmSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
-import {expect, test, vi} from "vitest";
+import {expect, test} from "vitest";
 import {setUpGithub} from "../testing/github-setup.ts";
-
-// Each test makes several attempts, and each attempt exports the project up to seven times.
-vi.setConfig({testTimeout: 180_000});
 
 const CREATE = /\/repositories\/private$/;
 const PUSH = /\/git-receive-pack$/;

@@ -1,12 +1,9 @@
 import {existsSync, readdirSync, readFileSync} from "node:fs";
 import {join} from "node:path";
-import {expect, test, vi} from "vitest";
+import {expect, test} from "vitest";
 import {protectedContents} from "../testing/folder-contents.ts";
 import {setUpGithub} from "../testing/github-setup.ts";
 import {saveBranch} from "./publishing.ts";
-
-// A creation exports the project up to seven times.
-vi.setConfig({testTimeout: 120_000});
 
 const LIST_REFS = ["for-each-ref", "--format=%(refname) %(objectname)"];
 

@@ -13,8 +13,6 @@ import {respond, startUploadLab, type UploadRoute} from "../testing/upload-lab.t
 import {ABORT_QUIT} from "../upload-control.ts";
 import type {ProjectUploadClientOptions} from "./upload-client.ts";
 
-vi.setConfig({testTimeout: 60_000});
-
 const TWO_CHUNKS = CHUNK_BYTES + 1;
 const ALWAYS = Number.POSITIVE_INFINITY;
 const BACKOFF_UNTIL_GIVING_UP = [1000, 2000, 4000, 8000, 16_000, 32_000, ...Array(9).fill(60_000)];

@@ -76,4 +76,4 @@ test("commits an intact copy, and rejects a wrong chunk, part, summary or bundle
   expect(await upload({corrupt: "between the digests"})).toBe("PART_CHECKSUM");
   expect(await upload({corrupt: "before hashing"})).toBe("OBJECT_INVALID");
   expect(await upload({summary: {...copy.summary, refCount: 9}})).toBe("MANIFEST_INVALID");
-}, 120_000);
+});

@@ -90,5 +90,3 @@ export function createChatPanelController({onJoinProject, onOpened}: ChatPanelOp
     },
   };
 }
-
-export type ChatPanelController = ReturnType<typeof createChatPanelController>;
