@@ -12,7 +12,7 @@ import type {ProjectRailController} from "../lib/workspace/rail/use-project-rail
 import type {RootState, RootStore} from "./root-state.ts";
 
 const RECENT_ORDER_MAX = 32;
-const DEFERRED_MS = 60_000;
+const RAIL_ADD_DEFER_MS = 60_000;
 
 export function isRailVisible(): boolean {
   const rail = document.querySelector(".project-rail");
@@ -91,7 +91,7 @@ export function useRailTracking(root: RootStore, state: RootState, rail: Project
 
   useEffect(() => {
     if (!deferredProject) return;
-    const timer = setTimeout(() => root.set({deferredProject: null}), DEFERRED_MS);
+    const timer = setTimeout(() => root.set({deferredProject: null}), RAIL_ADD_DEFER_MS);
     return () => clearTimeout(timer);
   }, [root, deferredProject]);
 

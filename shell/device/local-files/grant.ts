@@ -12,7 +12,7 @@ export interface GrantOptions {
   readonly onAllowed?: () => void;
 }
 
-export type Grant = ReturnType<typeof startGrant>;
+export type LocalFileGrantEntry = ReturnType<typeof startGrant>;
 
 /** Requests a grant for one session and serves its file requests until it is stopped or anything fails. */
 export function startGrant({routes, readFile, pollMs, isCurrent, onAllowed}: GrantOptions) {

@@ -1,7 +1,7 @@
 import {z} from "zod";
 import {type LocalFileScope, type LocalFileSharingState, scopeKey} from "#shared/bridge/device.ts";
 import {sha256Hex} from "#shared/bytes/digests.ts";
-import {type Grant, type GrantOptions, startGrant} from "./grant.ts";
+import {type GrantOptions, type LocalFileGrantEntry, startGrant} from "./grant.ts";
 import {permissionPreferences} from "./permission-preferences.ts";
 import {readLocalFile} from "./read-local-file.ts";
 import {createServiceClient, SIGN_IN_REQUIRED, serviceId} from "./service-client.ts";
@@ -40,7 +40,7 @@ export function createLocalFileSharing({
 }: LocalFileSharingOptions) {
   const service = createServiceClient(serviceUrl, fetchImpl);
   const preferences = preferencesFile ? permissionPreferences(preferencesFile) : undefined;
-  const grants = new Map<string, Grant>();
+  const grants = new Map<string, LocalFileGrantEntry>();
   /** Counts the changes of each scope, so that an operation can tell that it was superseded. */
   const versions = new Map<string, number>();
   /** Sessions that were turned off but whose choice is not saved yet. They must stay off meanwhile. */
@@ -54,12 +54,12 @@ export function createLocalFileSharing({
     persistent: preferences !== undefined,
   });
 
-  async function stateWhenReady(grant: Grant): Promise<LocalFileSharingState> {
+  async function stateWhenReady(grant: LocalFileGrantEntry): Promise<LocalFileSharingState> {
     await grant.ready;
     return state(grant.isLive(), grant.transferred());
   }
 
-  function liveGrant(key: string): Grant | undefined {
+  function liveGrant(key: string): LocalFileGrantEntry | undefined {
     const grant = grants.get(key);
     if (grant?.isLive()) return grant;
     grant?.stop();

@@ -12,14 +12,14 @@ export const serviceId = z.string().regex(/^[A-Za-z0-9_-]{1,128}$/);
 const uuid = z.string().regex(/^[0-9a-f-]{36}$/);
 
 const sessionSchema = z.object({user: z.object({id: serviceId, emailVerified: z.literal(true)})});
-const grantSchema = z.object({grantId: uuid});
+const localFileGrantSchema = z.object({grantId: uuid});
 // A bad path only fails its own request, when the file is read.
 const requestSchema = z.object({
   requestId: uuid,
   publicKey: z.string().max(200),
   path: z.unknown().optional(),
 });
-const pollSchema = z.object({requests: z.array(requestSchema).max(16)});
+const localFilePollResultSchema = z.object({requests: z.array(requestSchema).max(16)});
 
 export type LocalFileRequest = z.infer<typeof requestSchema>;
 export type LocalFileReply = {readonly envelope: LocalFileEnvelope} | {readonly error: LocalFileErrorKind};
@@ -67,9 +67,9 @@ export function createServiceClient(serviceUrl: string, fetchImpl: typeof fetch)
 
       return {
         allow: async (signal: AbortSignal) =>
-          grantSchema.parse(JSON.parse(await post("/allow", {}, signal))).grantId,
+          localFileGrantSchema.parse(JSON.parse(await post("/allow", {}, signal))).grantId,
         poll: async (grantId: string, signal: AbortSignal) =>
-          pollSchema.parse(JSON.parse(await post(`/${grantId}/poll`, {}, signal))).requests,
+          localFilePollResultSchema.parse(JSON.parse(await post(`/${grantId}/poll`, {}, signal))).requests,
         reply: (grantId: string, requestId: string, reply: LocalFileReply, signal: AbortSignal) =>
           post(`/${grantId}/replies/${requestId}`, reply, signal),
         revoke: (grantId: string) => request(`/${grantId}`, {method: "DELETE"}),

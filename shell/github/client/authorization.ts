@@ -7,7 +7,7 @@ const AUTHORIZATION_TIMEOUT_MS = 600_000;
 const POLL_INTERVAL_MS = 1000;
 const INVALID_RESPONSE = "Invalid GitHub authorization response.";
 
-const startSchema = z.looseObject({state: z.string().check(z.regex(/^[A-Za-z0-9_-]{43}$/))});
+const githubAuthorizationSchema = z.looseObject({state: z.string().check(z.regex(/^[A-Za-z0-9_-]{43}$/))});
 const pollSchema = z.object({ready: z.boolean()});
 
 export interface AuthorizationOptions {
@@ -23,7 +23,11 @@ export async function authorize(
   {openExternal, now, wait}: AuthorizationOptions,
 ): Promise<void> {
   if (isConnected(await request("/connection"))) return;
-  const {state, url} = parseResponse(startSchema, await request("/authorization", {}), INVALID_RESPONSE);
+  const {state, url} = parseResponse(
+    githubAuthorizationSchema,
+    await request("/authorization", {}),
+    INVALID_RESPONSE,
+  );
   try {
     const page = authorizationPage(url, state);
     assertOwner();

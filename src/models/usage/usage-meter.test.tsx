@@ -22,7 +22,15 @@ test.each([
 ])("explains a valid task context to the session's owner only (%#)", async (owner, taskRouting, text) => {
   const snapshot = {capability: {available: false, busy: false}, taskRouting};
   const compaction = {snapshot, loading: false, checking: false, message: "", compact: () => undefined};
-  await render(<UsageMeter thread={testThread()} threads={[]} busy={false} {...{owner, compaction}} />);
+  await render(
+    <UsageMeter
+      thread={testThread()}
+      threads={[]}
+      busy={false}
+      taskRoutingOwner={owner}
+      compaction={compaction}
+    />,
+  );
   await page.getByRole("button", {name: "Session usage"}).click();
   const heading = "Automatic task context";
   const details = page.getByText(heading).element().parentElement;

@@ -17,7 +17,7 @@ export interface UsageMeterProps {
   /** A reply is streaming or queued. */
   readonly busy: boolean;
   /** Whether the user owns the open session. */
-  readonly owner: boolean;
+  readonly taskRoutingOwner: boolean;
   readonly compaction: ContextCompaction;
 }
 
@@ -42,7 +42,7 @@ export function UsageMeter(props: UsageMeterProps) {
   );
 }
 
-function UsageMeterBody({thread, threads, busy, owner, compaction}: UsageMeterProps) {
+function UsageMeterBody({thread, threads, busy, taskRoutingOwner, compaction}: UsageMeterProps) {
   const session = sumUsage([thread]);
   return (
     <>
@@ -51,7 +51,7 @@ function UsageMeterBody({thread, threads, busy, owner, compaction}: UsageMeterPr
         <UsageTotalsSection name="Session" totals={session} />
         <UsageTotalsSection name="Project" totals={sumUsage(threads)} />
       </div>
-      <TaskContextDetails decision={compaction.snapshot?.taskRouting} owner={owner} />
+      <TaskContextDetails decision={compaction.snapshot?.taskRouting} owner={taskRoutingOwner} />
       <ContextWindowSection lastCall={thread.lastUsageCall} context={compaction.snapshot?.context} />
       <CompactControl compaction={compaction} busy={busy} />
       <p className="usage-note usage-footer">

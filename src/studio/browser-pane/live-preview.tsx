@@ -14,7 +14,7 @@ import {
 import {useStudio, useStudioState} from "../studio-context.ts";
 
 const type = z.literal(PREVIEW_POINTER_MESSAGE);
-const pointerMessageSchema = z.union([
+const previewPointerMessageSchema = z.union([
   z.object({type, kind: z.literal("leave")}),
   z.object({type, kind: z.literal("move"), x: z.number(), y: z.number()}),
 ]);
@@ -40,7 +40,7 @@ export function LivePreview({html}: {readonly html: string}) {
     const element = frame.current;
     const pane = document.getElementById(BROWSER_PANE_ID);
     if (!element || !pane || source !== element.contentWindow) return;
-    const message = z.safeParse(pointerMessageSchema, data).data;
+    const message = z.safeParse(previewPointerMessageSchema, data).data;
     if (message?.kind === "leave") clearPointer();
     if (message?.kind !== "move") return;
     reportPointer("preview", () => {

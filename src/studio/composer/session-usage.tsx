@@ -24,5 +24,13 @@ function ThreadUsage({thread}: {readonly thread: Thread}) {
     busy,
     maintenance: latestMaintenance(thread.contextMaintenance),
   });
-  return <UsageMeter thread={thread} threads={threads} busy={busy} owner={owner} compaction={compaction} />;
+  return (
+    <UsageMeter
+      thread={thread}
+      threads={threads}
+      busy={busy}
+      taskRoutingOwner={owner}
+      compaction={compaction}
+    />
+  );
 }

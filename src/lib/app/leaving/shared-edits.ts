@@ -15,7 +15,7 @@ export interface SharedEdits {
 type ShowWarning = (text: string) => void;
 
 /** When the user was last warned, per connection. */
-const warnedAt = new WeakMap<SharedEdits, number>();
+const unsyncedLeaveWarnings = new WeakMap<SharedEdits, number>();
 const untouched = new WeakSet<SharedEdits>();
 
 /**
@@ -40,7 +40,7 @@ export async function waitForSharedEditsFlush(
   now: () => number = Date.now,
 ): Promise<boolean> {
   if (isFlushed(connection)) return true;
-  const lastWarning = warnedAt.get(connection);
+  const lastWarning = unsyncedLeaveWarnings.get(connection);
   if (lastWarning !== undefined && now() - lastWarning < SHARED_EDITS_WARNING_WINDOW_MS) return true;
 
   const {promise, resolve} = Promise.withResolvers<boolean>();
@@ -54,7 +54,7 @@ export async function waitForSharedEditsFlush(
   connection.off("unsyncedChanges", checkSynced);
 
   if (hasFlushed) return true;
-  warnedAt.set(connection, now());
+  unsyncedLeaveWarnings.set(connection, now());
   warn(SHARED_EDITS_WARNING);
   return false;
 }

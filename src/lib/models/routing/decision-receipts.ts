@@ -10,7 +10,7 @@ const MAX_ENTRIES = 64;
 
 const usd = amount(1_000_000);
 
-const modelRef = lenient(
+const decisionModelRef = lenient(
   z.object({modelId: trimmedText(240), modelName: trimmedText(120), effort: trimmedText(32)}),
 );
 
@@ -62,8 +62,8 @@ const receiptSchema = z.object({
       point: trimmedOrEmpty(32),
       mode: trimmedOrEmpty(32),
       holdout: flag,
-      requested: modelRef,
-      applied: lenient(z.object({changed: flag, route: modelRef, verdict: trimmedText(32)})),
+      requested: decisionModelRef,
+      applied: lenient(z.object({changed: flag, route: decisionModelRef, verdict: trimmedText(32)})),
       review: trimmedText(32),
       policy: trimmedText(64),
       questionSet: trimmedText(64),

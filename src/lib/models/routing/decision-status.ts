@@ -56,7 +56,7 @@ function isConsistent(focus: SelectedFocus): boolean {
 /** Only in "active" mode does the router decide for the user. */
 const mode = withFallback(z.enum(["off", "shadow", "active"]), "off");
 
-const coverage = lenient(
+const decisionCoverage = lenient(
   z.object({
     route: mode,
     effort: mode,
@@ -94,12 +94,12 @@ const decisionStatusSchema = z.object({
   userSetting: lenient(z.enum(["on", "off"])),
   autoModel: lenient(z.boolean()),
   coverage: z.object({
-    opencode: coverage,
-    pi: coverage,
-    "claude-code": coverage,
-    codex: coverage,
-    "codex-lite": coverage,
-    chat: coverage,
+    opencode: decisionCoverage,
+    pi: decisionCoverage,
+    "claude-code": decisionCoverage,
+    codex: decisionCoverage,
+    "codex-lite": decisionCoverage,
+    chat: decisionCoverage,
   }),
   overrides: withFallback(z.enum(["loaded", "invalid", "unavailable"]), "unavailable"),
   selectedFocus: lenient(focusFields.check(z.refine(isConsistent))),

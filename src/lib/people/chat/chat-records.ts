@@ -32,11 +32,11 @@ const channelSchema = z.object({
 });
 export type HumanChatChannel = Readonly<z.infer<typeof channelSchema>>;
 
-export const chatStateSchema = z.object({channels: lenientList(channelSchema)});
+export const humanChatStateSchema = z.object({channels: lenientList(channelSchema)});
 export const chatEventSchema = z.object({channel: channelRefSchema, message: messageSchema});
 export type HumanChatEvent = Readonly<z.infer<typeof chatEventSchema>>;
 
-export const chatPageSchema = z.object({
+export const humanChatPageSchema = z.object({
   messages: lenientList(messageSchema),
   hasMore: withFallback(z.boolean(), false),
 });

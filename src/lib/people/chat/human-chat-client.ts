@@ -7,15 +7,15 @@ import {createChatNotices} from "./chat-notices.ts";
 import {
   channelKey,
   chatEventSchema,
-  chatPageSchema,
-  chatStateSchema,
   emptyChatChannelState,
   findChannel,
   type HumanChatChannel,
   type HumanChatChannelRef,
   type HumanChatChannelState,
   type HumanChatEvent,
+  humanChatPageSchema,
   humanChatPath,
+  humanChatStateSchema,
   readMarkSchema,
   sentMessageSchema,
   withConfirmed,
@@ -151,7 +151,7 @@ export function createHumanChatClient(userId: string) {
     try {
       const cursor = older && oldest ? `&before=${oldest.sequence}` : "";
       const path = `${humanChatPath(channel)}/messages?limit=${PAGE_SIZE}${cursor}`;
-      const page = await api(path, {...requestOptions(), signal, schema: chatPageSchema});
+      const page = await api(path, {...requestOptions(), signal, schema: humanChatPageSchema});
       signal.throwIfAborted();
       // The newest page replaces older messages, which might not be contiguous with it.
       const keptAfter = (!older && page.messages.at(-1)?.sequence) || Number.NEGATIVE_INFINITY;
@@ -230,7 +230,7 @@ export function createHumanChatClient(userId: string) {
           syncActiveChannel();
         });
       socket.on("human-chat:state", (payload: unknown) => {
-        const {data} = z.safeParse(chatStateSchema, payload);
+        const {data} = z.safeParse(humanChatStateSchema, payload);
         if (data) onState(data.channels);
       });
       socket.on("human-chat:message", (payload: unknown) => {

@@ -23,7 +23,7 @@ export function createRetryingRequest({
   checkStop,
   wait,
 }: RetryingRequestOptions): ApiRequest {
-  let isNetworkDown = false;
+  let networkDown = false;
 
   return async (path, options) => {
     let busyWaits = 0;
@@ -40,13 +40,13 @@ export function createRetryingRequest({
       if (!response && !(error instanceof TypeError)) throw new SourceFailure("SERVER");
       const backoff = BACKOFF_MS[failures++];
       if (backoff !== undefined) return backoff;
-      isNetworkDown = !response;
-      throw new SourceFailure(isNetworkDown ? "NETWORK" : "SERVER");
+      networkDown = !response;
+      throw new SourceFailure(networkDown ? "NETWORK" : "SERVER");
     };
 
     for (;;) {
       checkStop();
-      if (isNetworkDown) throw new SourceFailure("NETWORK");
+      if (networkDown) throw new SourceFailure("NETWORK");
       try {
         return await api(path, options);
       } catch (error) {

@@ -119,7 +119,7 @@ export async function runTranscriptCopy(input: TranscriptCopyInput): Promise<Tra
   }
 
   /** Reads the heads of sub-agents that were listed without a link, and drops those that cannot be read. */
-  async function linkChildren(listed: readonly HistoryArchiveSource[]) {
+  async function childLinks(listed: readonly HistoryArchiveSource[]) {
     const sources = new Set(listed);
     const links = new Map<string, TranscriptChildLink | undefined>();
     for (const source of listed) {
@@ -142,7 +142,7 @@ export async function runTranscriptCopy(input: TranscriptCopyInput): Promise<Tra
     if (hints.ledger === "unreadable") result.issues.push({tool: "codex", code: "UNREADABLE_SOURCE"});
     const listing = await archive.listAll();
     result.issues.push(...listing.issues);
-    const {sources, links} = await linkChildren(listing.sources);
+    const {sources, links} = await childLinks(listing.sources);
     const {groups, ...skipped} = groupTranscriptSources(sources, hints, links);
     Object.assign(result.skipped, skipped);
 
