@@ -2,6 +2,15 @@ import * as z from "zod/mini";
 import {lenient, lenientNumber, lenientString, nonEmptyString, stringOrEmpty} from "../lenient.ts";
 import {IMPORTED_MESSAGE_TOOLS} from "./message.ts";
 
+/** The token counts of a session's latest model request. */
+const lastUsageCallSchema = z.object({
+  modelId: stringOrEmpty,
+  contextWindow: lenientNumber,
+  inputTokens: lenientNumber,
+  measuredAt: lenientString,
+});
+export type LastUsageCall = Readonly<z.infer<typeof lastUsageCallSchema>>;
+
 /** A session of a project. */
 export const threadSchema = z.object({
   id: nonEmptyString,
@@ -26,14 +35,7 @@ export const threadSchema = z.object({
       lastActivityAt: lenientString,
     }),
   ),
-  lastUsageCall: lenient(
-    z.object({
-      modelId: stringOrEmpty,
-      contextWindow: lenientNumber,
-      inputTokens: lenientNumber,
-      measuredAt: lenientString,
-    }),
-  ),
+  lastUsageCall: lenient(lastUsageCallSchema),
   usage: z.optional(z.unknown()),
   contextMaintenance: z.optional(z.unknown()),
 });

@@ -1,11 +1,18 @@
 import type {ChannelOptions} from "#shell/bridge/channels.ts";
 import {onlyTrusted} from "#shell/bridge/sender-check.ts";
+import type {WindowPage} from "#shell/windows/platform-window.ts";
 import {createDictationManager, type DictationManagerOptions} from "./dictation-manager.ts";
 
 export type DictationOptions = ChannelOptions & DictationManagerOptions;
 
-/** The window registry calls `cancelSender` when a window closes, crashes or loads a new document. */
-export function registerDictation({handlers, trusted, ...options}: DictationOptions) {
+export interface DictationRegistration {
+  readonly cancelAll: () => Promise<void>;
+  /** The window registry calls this when a window closes, crashes or loads a new document. */
+  readonly cancelSender: (sender: WindowPage) => Promise<void>;
+  readonly hasActiveWork: () => boolean;
+}
+
+export function registerDictation({handlers, trusted, ...options}: DictationOptions): DictationRegistration {
   const manager = createDictationManager(options);
   const {cancelAll, cancelSender, hasActiveWork} = manager;
 

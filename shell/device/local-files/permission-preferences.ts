@@ -10,6 +10,7 @@ const preferencesSchema = z.strictObject({
   version: z.literal(1),
   allowed: z.array(z.string().regex(/^[0-9a-f]{64}$/)).max(MAX_HASHES),
 });
+type LocalFilePreferencesFile = z.infer<typeof preferencesSchema>;
 
 function load(file: string): string[] {
   try {
@@ -39,8 +40,9 @@ export function permissionPreferences(file: string) {
       // A session whose hash is dropped is off, which is the safe side.
       const [oldest] = hashes;
       if (oldest && hashes.size > MAX_HASHES) hashes.delete(oldest);
+      const contents: LocalFilePreferencesFile = {version: 1, allowed: [...hashes]};
       try {
-        replacePrivateFileSync(file, JSON.stringify({version: 1, allowed: [...hashes]}), {
+        replacePrivateFileSync(file, JSON.stringify(contents), {
           temporaryPath: `${file}.${randomBytes(8).toString("hex")}.tmp`,
         });
       } catch (cause) {

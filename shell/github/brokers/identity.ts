@@ -1,9 +1,8 @@
+import type {AccountIdentity} from "../client/responses.ts";
 import {CredentialsUnavailableError} from "./broker-error.ts";
 
 /** One sign-in session of one account on one service. */
-export interface BrokerIdentity {
-  readonly actorId: string;
-  readonly sessionId: string;
+export interface BrokerIdentity extends AccountIdentity {
   readonly serverOrigin: string;
 }
 

@@ -35,7 +35,12 @@ export function parseResponse<Value>(schema: z.ZodMiniType<Value>, json: unknown
 export const isConnected = (json: unknown) =>
   parseResponse(z.looseObject({}), json, "GitHub connection returned an invalid status.").connected === true;
 
-export const identityOf = (json: unknown) =>
+export interface AccountIdentity {
+  readonly actorId: string;
+  readonly sessionId: string;
+}
+
+export const identityOf = (json: unknown): AccountIdentity =>
   parseResponse(
     z.object({actorId: serviceId, sessionId: serviceId}),
     json,

@@ -31,6 +31,16 @@ export interface TobbleSyncServiceOptions extends ScheduleOptions {
   readonly runRefresh?: typeof runRefresh;
 }
 
+export interface TobbleSyncService {
+  readonly getState: () => TobbleSyncState;
+  readonly start: () => void;
+  /** Also stops the refresh in flight. */
+  readonly stop: () => void;
+  readonly add: (folder: ConnectedFolder) => Promise<FolderRegistration>;
+  /** Call on wake, activation and focus. Returns whether any folder became due. */
+  readonly catchUp: () => boolean;
+}
+
 /** Refreshes the connected folders in the background, one at a time, and publishes how far behind each one is. */
 export function createTobbleSyncService({
   file,
@@ -45,7 +55,7 @@ export function createTobbleSyncService({
   now = () => performance.now(),
   wallNow = Date.now,
   ...scheduleOptions
-}: TobbleSyncServiceOptions) {
+}: TobbleSyncServiceOptions): TobbleSyncService {
   const schedule = createRefreshSchedule({...scheduleOptions, now, wallNow});
   const registry = createRegistryWriter(file, log);
   const freshness = new Map<string, TobbleFolderFreshness>();
@@ -152,7 +162,6 @@ export function createTobbleSyncService({
       arm(firstDelayMs);
     },
 
-    /** Also stops the refresh in flight. */
     stop(): void {
       clearTimer?.();
       lifetime?.abort();
@@ -167,7 +176,6 @@ export function createTobbleSyncService({
         return result;
       }),
 
-    /** Call on wake, activation and focus. Returns whether any folder became due. */
     catchUp(): boolean {
       if (!lifetime || now() - lastCatchUp < CATCH_UP_SPACING_MS) return false;
       lastCatchUp = now();

@@ -1,4 +1,4 @@
-import type {Thread} from "#shared/service/records.ts";
+import type {LastUsageCall} from "#shared/service/records.ts";
 import {Button, Spinner} from "#src/kit/controls.tsx";
 import type {NativeContext} from "#src/lib/models/usage/context-records.ts";
 import {formatCount} from "#src/lib/models/usage/usage-format.ts";
@@ -14,7 +14,7 @@ const tokensText = (count: number | undefined) =>
 const timeText = (time: string | undefined) => (time && formatDateTime(time)) || NOT_REPORTED;
 
 interface ContextWindowProps {
-  readonly lastCall: Thread["lastUsageCall"];
+  readonly lastCall: LastUsageCall | undefined;
   readonly context: NativeContext | undefined;
 }
 

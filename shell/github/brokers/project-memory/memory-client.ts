@@ -14,12 +14,13 @@ const MAX_GRANTS = 256;
 const MAX_GRANT_LIFETIME_MS = 300_000;
 const RENEWAL_MARGIN_MS = 5000;
 
-const grantSchema = z.object({
+const projectMemoryGrantSchema = z.object({
   /** The prefix is fixed by the service. */
   token: z.string().check(z.regex(/^lumoramem_[A-Za-z0-9_-]{43}$/)),
   id: z.string().check(z.regex(/^[0-9a-f-]{36}$/i)),
   expiresAt: z.int(),
 });
+type ProjectMemoryGrant = z.infer<typeof projectMemoryGrantSchema>;
 
 /** The account that an operation began with. */
 export interface Owner {
@@ -29,7 +30,7 @@ export interface Owner {
 }
 
 type AgentSession = Pick<ProjectMemoryCall, "projectId" | "clientSessionId" | "tool">;
-type HeldGrant = z.infer<typeof grantSchema> & {readonly projectId: string; readonly ownerToken: string};
+type HeldGrant = ProjectMemoryGrant & {readonly projectId: string; readonly ownerToken: string};
 
 export interface MemoryClientOptions {
   readonly serviceUrl: string;
@@ -97,7 +98,7 @@ export function createMemoryClient({
     if (!cached) assertCapacity();
 
     const body = {clientSessionId: hashedId, sessionKey: sha256Hex(clientSessionId), tool};
-    const {data} = grantSchema.safeParse(await request(owner, sessionsPath(projectId), body));
+    const {data} = projectMemoryGrantSchema.safeParse(await request(owner, sessionsPath(projectId), body));
     const lifetime = (data?.expiresAt ?? 0) - Date.now();
     if (!data || lifetime <= 0 || lifetime > MAX_GRANT_LIFETIME_MS) throw new MemoryUnavailableError();
     const held = {...data, projectId, ownerToken: owner.token};

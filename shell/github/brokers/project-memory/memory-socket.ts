@@ -7,6 +7,7 @@ import {
   descriptorFileIn,
   MAX_ANSWER_BYTES,
   MAX_CALL_BYTES,
+  type MemoryBrokerRecord,
   MemoryUnavailableError,
   memoryBrokerRecordSchema,
   memoryCallSchema,
@@ -31,7 +32,7 @@ export async function serveMemoryCalls({
   onCall,
 }: MemorySocketOptions): Promise<PrivateSocket> {
   const descriptor = descriptorFileIn(controlRoot);
-  const readDescriptor = async () =>
+  const readDescriptor = async (): Promise<MemoryBrokerRecord | undefined> =>
     memoryBrokerRecordSchema.safeParse(await readOptionalJSON(descriptor)).data;
 
   async function respond(request: Buffer): Promise<string> {
@@ -70,7 +71,7 @@ export async function serveMemoryCalls({
     maxConnections: MAX_CONNECTIONS,
   });
   try {
-    await writePrivateJSON(descriptor, {version: 1, socketPath, binding});
+    await writePrivateJSON(descriptor, {version: 1, socketPath, binding} satisfies MemoryBrokerRecord);
   } catch (error) {
     await socket.close();
     throw error;

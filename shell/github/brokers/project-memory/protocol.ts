@@ -26,6 +26,7 @@ export const memoryBrokerRecordSchema = z.object({
   socketPath: z.string(),
   binding: z.string(),
 });
+export type MemoryBrokerRecord = z.infer<typeof memoryBrokerRecordSchema>;
 
 /** A connection carries one call, ended by a half-close, and one response. */
 export const memoryCallSchema = z.strictObject({

@@ -101,7 +101,15 @@ export const loadIntegrations = (basePath: string, signal?: AbortSignal): Promis
 export const loadCompatibility = (basePath: string, signal: AbortSignal): Promise<IntegrationCompatibility> =>
   api(`${basePath}/compatibility`, {signal, schema: compatibilitySchema});
 
-function entryOf({type, repository, revision, path, name, description, definition}: IntegrationDraft) {
+type SkillSource = Pick<IntegrationDraft, "repository" | "revision" | "path">;
+
+interface McpConnectionDraft extends Pick<IntegrationDraft, "name" | "description"> {
+  /** Parsed JSON, which the service validates. */
+  readonly definition: unknown;
+}
+
+function entryOf(draft: IntegrationDraft): SkillSource | McpConnectionDraft {
+  const {type, repository, revision, path, name, description, definition} = draft;
   if (type === "skill") return {repository, revision, path};
   const parsed = tryParseJson(definition);
   if (parsed === undefined) throw new Error("Enter a valid JSON connection definition.");

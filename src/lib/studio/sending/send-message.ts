@@ -19,6 +19,9 @@ const FOREIGN_ATTACHMENTS = "Send text to this session for approval. Add attachm
 const ANSWER_UNCONFIRMED =
   "Your reply to the agent’s question is not confirmed yet. Use Retry answer above the message box.";
 
+/** A steering message joins a live run, so it has no AI settings of its own. */
+type SteerSubmission = Required<Pick<MessageSubmission, "clientId" | "threadId" | "content" | "steerRunId">>;
+
 /** The composer's AI settings at the moment of sending. */
 export interface SendSettings {
   readonly modelId: string;
@@ -165,7 +168,7 @@ export function createSendFlow({studio, state, view, drafts, scopeOf, setTyping}
     if (isShown(threadId)) studio.keepAtBottom();
   };
 
-  const post = (route: "messages" | "steer", body: object) =>
+  const post = (route: "messages" | "steer", body: MessageSubmission | SteerSubmission) =>
     api(apiPath`/rooms/${roomId}/${route}`, {
       method: "POST",
       body,
