@@ -74,7 +74,7 @@ test("cancelling, closing the window and signing out each stop the helper", asyn
   await button(page, "Dictate message").waitFor();
   expect([running(), await composerField(page).inputValue()]).toEqual([[false], ""]);
 
-  // Started behind the renderer's back, so that only the main process can stop it.
+  // Started without the renderer's controls, so that only the main process can stop it.
   const startUnattended = (window: Page) =>
     window.evaluate(`orbelle.startDictation({requestId: "${randomUUID()}"})`);
   await startUnattended(page);

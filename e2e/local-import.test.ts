@@ -145,7 +145,7 @@ test("an import can be cancelled, survives a reload, a restart and a sign-out, a
   await Promise.all([page.waitForEvent("load"), desktop.pressMenu("Reload")]);
   await folderButton(page, /Copying files… [1-9]\d%/).waitFor();
 
-  // A restart continues it unasked.
+  // A restart resumes it automatically.
   await desktop.quit();
   await desktop.waitForExit();
   hold = holdChunk(service, 2);

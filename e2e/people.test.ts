@@ -88,7 +88,7 @@ test("a desktop user and a browser user form a party, watch, join a project, poi
   expect(await host.locator(".demo-players").count()).toBe(0);
   expect(service.requests.filter(({path}) => path.includes("demo"))).toEqual([]);
 
-  // The rail and the panel share one socket. Sign-out closes it even if the service never hears of it.
+  // The rail and the panel share one socket. Sign-out closes it even if the service never receives the request.
   expect(party(service.core).connectionCount(ada)).toBe(1);
   service.injectFault("POST", /\/sign-out$/, {respond: {status: 503}});
   await host.locator(".profile-row").click();

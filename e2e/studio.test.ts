@@ -164,7 +164,7 @@ test("two members pass context between sessions and follow each other", async ()
   await miras.getByTitle("Back to your projects").getByText("Duck pond").waitFor();
 });
 
-test("reviews a conflict, which updates the preview and closes for everybody, and adds a file", async () => {
+test("reviews a conflict, which updates the preview and closes for all members, and adds a file", async () => {
   const {service, room, ada, mira, open} = await startExampleProject();
   const pages = await Promise.all([open(ada), open(mira)]);
   const [adas, miras] = pages;

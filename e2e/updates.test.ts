@@ -68,7 +68,7 @@ test("an interface update keeps every window's work, survives a relaunch and is 
   });
 });
 
-test("a refused application install brings every window back, and a signed one completes", async () => {
+test("a refused application install restores every window, and a signed one completes", async () => {
   const app = await installApp();
   const {desktop, projects} = await app.launchWithDrafts();
   const page = await desktop.window();

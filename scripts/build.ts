@@ -75,7 +75,7 @@ const buildShell = () =>
       ...threadPrograms.map(program => buildForElectron(program, folder, `${basename(program, ".ts")}.js`)),
       // A sandboxed preload script must be a single CommonJS file.
       build(shellFile("shell/bridge/preload.ts", folder, "preload.cjs", "cjs")),
-      // Git runs the credential helper in Electron's Node mode, as a program of its own.
+      // Git runs the credential helper in Electron's Node mode, as a separate process.
       build(shellFile(CREDENTIAL_HELPER, folder, `${basename(CREDENTIAL_HELPER, ".ts")}.js`, "es")),
       buildDictationHelper(join(folder, "vendor/dictation")),
       copyFile(join(root, "shell/configuration.json"), join(folder, "configuration.json")),

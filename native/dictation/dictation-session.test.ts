@@ -25,7 +25,7 @@ function setUp(script: SpeechScript, locale = "en-US") {
 
 const state = (name: string) => ({type: "state", state: name});
 
-test("streams partial results, and closes the microphone by itself after 60 s", async () => {
+test("streams partial results, and closes the microphone automatically after 60 s", async () => {
   const {session, lines, events, exits} = setUp({speech: "high tide"});
   await session.start();
   vi.advanceTimersByTime(59_999);

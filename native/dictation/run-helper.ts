@@ -36,7 +36,7 @@ export async function runHelper(platform: SpeechPlatform, args: readonly string[
       const command = parseCommand(line);
       if (command) session[command]();
     })
-    // The shell is gone, so nobody else could close the microphone.
+    // The shell has exited, so no other process could close the microphone.
     .on("close", session.cancel);
   await session.start();
 }

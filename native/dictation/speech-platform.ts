@@ -1,14 +1,14 @@
 export type Permission = "speech" | "microphone";
 
 export interface RecognitionUpdate {
-  /** The best transcription of everything heard so far. */
+  /** The best transcription of all audio received so far. */
   readonly result?: {readonly text: string; readonly isFinal: boolean};
   readonly failed?: boolean;
 }
 
 export interface Recognition {
   append(samples: Float32Array): void;
-  /** Asks for the final result. */
+  /** Requests the final result. */
   endAudio(): void;
   cancel(): void;
 }

@@ -40,7 +40,7 @@ async function open(room: Room): Promise<Page> {
 }
 
 /**
- * The verdict goes by CPU time, which leaves out the time in which other processes had the core. `work` should
+ * The verdict uses CPU time, which excludes the time in which other processes had the core. `work` should
  * use CSS selectors: Playwright's role and text queries run on the measured thread.
  */
 async function measure(name: string, page: Page, work: () => Promise<unknown>): Promise<void> {

@@ -32,7 +32,7 @@ export type ManifestHead =
 export interface CarriedRef {
   readonly name: string;
   readonly oid: string;
-  /** The carried ref that a symbolic ref points at. */
+  /** The carried ref that a symbolic ref points to. */
   readonly symbolicTarget?: string;
 }
 

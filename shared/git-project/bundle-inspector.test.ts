@@ -117,7 +117,7 @@ test.for<readonly [string, () => Uint8Array, string, string, Partial<GitProjectL
     "The project pack is truncated.",
   ],
   [
-    "with an endless length",
+    "with an unterminated length",
     () => bundleOf(idOf(head), sealed(Buffer.from(`PACK\0\0\0\x02\0\0\0\x02${"\xff".repeat(30)}`, "latin1"))),
     "invalid-pack",
     "Invalid Git object length.",
@@ -150,7 +150,7 @@ test.for<readonly [string, () => Uint8Array, string, string, Partial<GitProjectL
   ["with a large commit", () => packed({...head, declared: 65_537}, text), "expansion-limit", EXPANSION],
   ["with a large tree", () => packed(head, {...root, declared: 2 ** 24 + 1}), "expansion-limit", EXPANSION],
   [
-    "with a size beyond numbers",
+    "with a size beyond the safe integer range",
     () => packed(head, {...root, declared: 2 ** 52}),
     "expansion-limit",
     EXPANSION,
@@ -167,9 +167,9 @@ test.for<readonly [string, () => Uint8Array, string, string, Partial<GitProjectL
     "invalid-pack",
     INFLATION,
   ],
-  ["with an object cut short", () => packed(head, {...text, declared: 5}), "invalid-pack", SIZE],
+  ["with a truncated object", () => packed(head, {...text, declared: 5}), "invalid-pack", SIZE],
   [
-    "with an object twice",
+    "with a duplicate object",
     () => packed(head, text, text),
     "invalid-pack",
     "Duplicate objects are not supported in project bundles.",
@@ -202,7 +202,7 @@ test.for<readonly [string, () => Uint8Array, string, string, Partial<GitProjectL
     ONE,
   ],
   [
-    "with half an entry",
+    "with a truncated tree entry",
     () => bundleOfTree({type: "tree", content: root.content.subarray(0, -1)}),
     "invalid-tree",
     MALFORMED,
@@ -274,14 +274,14 @@ test.for<readonly [string, () => Uint8Array, string, string, Partial<GitProjectL
     {totalBytes: 9},
   ],
   [
-    "with more contents than files",
+    "with more blobs than files",
     () => bundleOfTree(root, folder, text, script, blob("more")),
     "size-limit",
     "Expanded project files exceed their limit.",
     {files: 2},
   ],
   [
-    "with a file that nothing names",
+    "with an unreferenced blob",
     () => bundleOfTree(root, folder, text, script, blob("more")),
     "unreachable-object",
     "Unreachable Git objects cannot be included in a project transfer.",

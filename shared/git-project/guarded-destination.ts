@@ -179,6 +179,6 @@ function tryRemove(removal: () => void): void {
   try {
     removal();
   } catch {
-    // Changed, or not empty.
+    // The entry has changed, or the folder is not empty.
   }
 }

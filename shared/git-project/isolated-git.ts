@@ -31,7 +31,7 @@ export type GitRun = (args: readonly string[], options?: GitRunOptions) => Promi
 export interface IsolatedGit {
   /** A private folder, removed when the work ends. */
   readonly root: string;
-  /** A bare repository in it. */
+  /** A bare repository inside that folder. */
   readonly repo: string;
   /** Runs Git in that repository. */
   readonly git: GitRun;

@@ -6,7 +6,7 @@ import {fail} from "./transfer-settings.ts";
 const MAX_PATH_BYTES = 1024;
 const MAX_PARTS = 32;
 
-/** Names of private files and folders, besides those that `isSecretName` knows. */
+/** Names of private files and folders, besides those that `isSecretName` matches. */
 const PRIVATE: ReadonlySet<string> = new Set([
   ...SENSITIVE_DIRECTORIES,
   ...PRIVATE_NAMES,

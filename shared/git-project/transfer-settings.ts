@@ -73,7 +73,7 @@ export type GitProjectLimits = Readonly<Record<keyof typeof GIT_PROJECT_LIMITS, 
 export interface GitProjectOptions {
   /** Limits may only be lowered. */
   readonly limits?: Partial<GitProjectLimits>;
-  /** For the whole operation. */
+  /** The timeout for the whole operation. */
   readonly timeoutMs?: number;
   /** The absolute path of the Git executable. */
   readonly gitPath?: string;

@@ -24,7 +24,7 @@ export interface ProcessOptions {
   readonly timeoutMs: number | null;
   /** Makes `timeoutMs` an idle timeout: captured output restarts it. */
   readonly resetTimeoutOnOutput?: boolean;
-  /** Stopping sends SIGTERM, then SIGKILL after this long even if the child has exited. Default: SIGKILL at once. */
+  /** Stopping sends SIGTERM, then SIGKILL after this long even if the child has exited. Default: SIGKILL only. */
   readonly killGraceMs?: number;
   /** How long to wait, after the child exits, for descendants that keep its pipes open. Default: until they close. */
   readonly closeGraceMs?: number;
@@ -219,7 +219,7 @@ function forward(source: Readable | null, destination: Writable): void {
 async function feed(stdin: Writable | null, input: ProcessOptions["input"]): Promise<void> {
   if (!stdin || input === undefined) return;
   if (typeof input === "string" || typeof input === "function" || input instanceof Uint8Array) {
-    // EPIPE: the child exited without reading everything, and its exit code says whether that was an error.
+    // EPIPE: the child exited without reading everything, and its exit code indicates whether that was an error.
     stdin.on("error", () => {});
     if (typeof input === "function") input(stdin);
     else stdin.end(input);

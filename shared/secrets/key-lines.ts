@@ -58,7 +58,7 @@ const NEXT_FULL_LINE = new RegExp(`${LINE_BREAK}${LINE_PREFIX}${FULL_LINE}`, "y"
 const OPENING_BEFORE = /(?<=-----BEGIN (?![A-Z\d ]{0,40}PRIVATE)[A-Z\d ]{1,40}-----[^[]{0,200})/y;
 const CLOSING_AFTER = /[^[]{0,200}-----END (?![A-Z\d ]{0,40}PRIVATE)[A-Z\d ]{1,40}-----/y;
 
-/** Yields blocks that are wrapped like a key but have no boundary line that says what they are. */
+/** Yields blocks that are wrapped like a key but have no boundary line to identify them. */
 export function* unmarkedKeySpans(text: string, from: number, limit: number): Generator<Span> {
   // Every full line covers one of these probes, so most of the text is never read.
   let floor = from;

@@ -3,7 +3,7 @@ import {parseFullRepositoryCapability, parseUploadState, validBundle} from "./up
 
 const MIB = 1024 * 1024;
 
-test("accepts a capability only within the protocol's limits, and drops what it does not know", () => {
+test("accepts a capability only within the protocol's limits, and drops unknown fields", () => {
   const capability = {
     version: 1,
     formats: ["git-history-v1"],

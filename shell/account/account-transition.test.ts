@@ -1,7 +1,7 @@
 import {expect, test} from "vitest";
 import {createDesktopAccountTransition} from "./account-transition.ts";
 
-test("changes are serialised, each runs after its cleanup, and there is no owner meanwhile", async () => {
+test("changes are serialised, each runs after its cleanup, and there is no owner during a change", async () => {
   const steps: string[] = [];
   const cleanups: PromiseWithResolvers<void>[] = [];
   const transition = createDesktopAccountTransition({

@@ -42,11 +42,10 @@ export const PROFILE_LOCKED_EXIT_CODE = 75;
 
 class ProfileLockedError extends Error {}
 
-/** Manages the child processes of account windows, from spawn to exit. */
 const isCertificateSwitch = (argument: string) =>
   argument.startsWith("--ignore-certificate-errors-spki-list=");
 
-/** The processes of the other accounts' windows, from their start to their exit. */
+/** Manages the child processes of account windows, from spawn to exit. */
 export function createAccountWindowChildren({
   app,
   profile,

@@ -19,7 +19,7 @@ export interface FullExportProgress {
   /** Monotonic within one export, even when files are read again. */
   readonly completedBytes: number;
   readonly totalBytes: number;
-  /** Only while reading. */
+  /** Set only during the reading stage. */
   readonly files?: {readonly done: number; readonly total: number};
 }
 

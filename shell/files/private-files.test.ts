@@ -16,7 +16,7 @@ const ways = [
 ] as const;
 
 test.each(ways)(
-  "a file is replaced whole %s, for this user alone, in a folder made for it",
+  "a file is replaced atomically %s, with owner-only permissions, creating its folder",
   async (_, replace) => {
     const file = join(folder, "new", "layout.json");
     await replace(file, "first");

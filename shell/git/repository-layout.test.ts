@@ -39,7 +39,7 @@ test("finds a linked worktree's Git folder, common folder and configuration", as
   await expect(layoutFor(linked)).rejects.toMatchObject({code: "UNSUPPORTED_SHALLOW"});
 });
 
-test("rejects a folder without a complete history of its own", async () => {
+test("rejects a folder without its own complete history", async () => {
   const {path} = workshop.repository("layouts");
   const git = join(path, ".git");
   const refusal = async (code: string) => await expect(layoutFor(path)).rejects.toMatchObject({code});

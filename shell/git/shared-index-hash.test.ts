@@ -53,8 +53,8 @@ test("rejects malformed indexes", () => {
   const broken: Record<string, Buffer> = {
     empty: Buffer.alloc(0),
     "without its checksum": Buffer.concat([body, Buffer.alloc(20)]),
-    "of another signature": changed(bytes => bytes.write("DIRX")),
-    "of another version": changed(bytes => bytes.writeUInt32BE(5, 4)),
+    "with a wrong signature": changed(bytes => bytes.write("DIRX")),
+    "with an unsupported version": changed(bytes => bytes.writeUInt32BE(5, 4)),
     "with too many entries": changed(bytes => bytes.writeUInt32BE(500_001, 8)),
     "with more entries than it holds": changed(bytes => bytes.writeUInt32BE(40, 8)),
     "with extended flags in version 2": changed(bytes => bytes.writeUInt16BE(0x4000, 12 + 60)),

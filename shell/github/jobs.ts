@@ -16,7 +16,7 @@ export interface JobOptions {
 
 export const cancellation = () => new PublicError(CANCELLED.message);
 
-/** Tracks cancellable work that must have ended before its window, its account or the application goes away. */
+/** Tracks cancellable work that must have ended before its window, its account or the application is closed. */
 export function createJobs({
   onInvalidated,
 }: {

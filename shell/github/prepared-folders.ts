@@ -19,7 +19,7 @@ const recordSchema = z.object({
 
 type PreparedRepository = z.infer<typeof recordSchema>["repository"];
 
-/** Remembers, per account and for good, which GitHub repository a folder was prepared for. */
+/** Persists, per account, which GitHub repository a folder was prepared for. */
 export function createPreparedFolders(controlRoot: string, serverOrigin: string) {
   const fileOf = ({actorId}: BrokerIdentity, folder: string) =>
     join(controlRoot, `prepared-${sha256Hex(`${actorId}\0${serverOrigin}\0${folder}`)}.json`);
@@ -48,7 +48,7 @@ export function createPreparedFolders(controlRoot: string, serverOrigin: string)
       return stored === undefined ? undefined : validate(stored, account, folder).repository;
     },
 
-    /** Answerable without asking the service who is signed in. */
+    /** Covers every account, so the caller need not identify the current one first. */
     async isPreparedByAnyone(folder: string): Promise<boolean> {
       for (const name of await readdir(controlRoot)) {
         if (!RECORD_NAME.test(name)) continue;

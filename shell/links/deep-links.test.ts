@@ -17,7 +17,7 @@ test.each([
   [`orbelle://user@join/${code}`, null],
   [`https://join/${code}`, null],
   [`orbelle://join?code=${code}&pad=${"x".repeat(2048)}`, null],
-  ["no address at all", null],
+  ["not a URL", null],
   [undefined, null],
 ])("parses the invitation in %s", (link, invitation) => {
   expect(parseInvite(link)).toBe(invitation);

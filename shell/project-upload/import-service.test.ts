@@ -89,7 +89,7 @@ test("copies a checkout once, and returns the same project until it is acknowled
   expect(await readdir(lab.root)).toEqual([]);
 });
 
-test("does not hand one account's receipt to another", async () => {
+test("does not return one account's receipt to another", async () => {
   const {imports, ...lab} = await setUp();
   const ada = await imports.exportFull(["app"]);
   lab.account.token = lab.signIn("grace@lumora.test");

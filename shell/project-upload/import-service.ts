@@ -161,7 +161,7 @@ export function createProjectImportService({
 
   function join(running: RunningJob, token: string): Decision {
     if (running.slot.accountKey !== accountKeyOf(token)) return failure(importError("ACCOUNT_CHANGED"));
-    // A reloaded renderer learns the import id from this event.
+    // A reloaded renderer gets the import id from this event.
     const latest = running.slot.progress.latest();
     if (latest) progress.send(latest);
     return running;

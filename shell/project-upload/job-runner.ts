@@ -46,21 +46,21 @@ export function createJobRunner({progress, keepAwake, now}: JobRunnerOptions) {
   }
 
   function pauseSync(job: UploadJob, {signal}: AbortController): void {
-    // A job whose cancel is still in progress must not continue unasked after the next launch.
+    // A job whose cancel is still in progress must not resume automatically after the next launch.
     const resumeOnLaunch = signal.aborted ? undefined : true;
     try {
       const state = patchedState(job.state, {stage: "paused", error: quitPaused(), resumeOnLaunch}, now());
       writeImportStateSync(job.directory, state);
       job.state = state;
     } catch {
-      // The job then looks crashed, and is resumed all the same.
+      // The job is then treated as crashed, and is still resumed.
     }
   }
 
   return {
     running: () => running,
 
-    /** `firstEvent` goes out before any slow step, so that the renderer learns the import id. */
+    /** `firstEvent` is emitted before any slow step, so that the renderer has the import id. */
     start(
       identity: Omit<ImportSlot, "controller" | "progress">,
       firstEvent: ProgressFields,

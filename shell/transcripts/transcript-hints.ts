@@ -93,7 +93,7 @@ function addTitle(titles: Map<string, string>, line: string): void {
   try {
     row = JSON.parse(line);
   } catch {
-    return; // Another program writes this file; what it garbled names no session.
+    return; // Another program writes this file; malformed lines are skipped.
   }
   const id = textOf(row, "id");
   if (id === undefined || !SESSION_ID.test(id)) return;

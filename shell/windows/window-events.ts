@@ -36,7 +36,7 @@ export function createWindowEvents({
     record.bounds = acceptedBounds(record.window.getNormalBounds()) ?? record.bounds;
   }
 
-  /** The document is gone: settles its pending request and stops its work. */
+  /** Handles an unloaded document: settles its pending request and stops its work. */
   function pageLeft(record: WindowRecord): void {
     record.loaded = false;
     record.subscribed = false;
@@ -68,7 +68,7 @@ export function createWindowEvents({
     record.prepared = undefined;
     record.guarded = undefined;
     if (record.state === "preparing") record.state = "live";
-    // A title that arrived while the window still counted as gone has not been applied yet.
+    // A title that arrived while the window still was marked as crashed has not been applied yet.
     list.retitle();
     list.changed({layout: claims.yieldProject(record)});
   }

@@ -77,7 +77,7 @@ export function VersionBadge() {
         action === "apply-interface" ? shellBridge?.applyRendererUpdate : shellBridge?.installUpdate;
       const hasStarted: unknown = await start?.();
       if (hasStarted === undefined) throw new Error(OLD_SHELL_UPDATE_TEXT);
-      // Once started, the window reloads or the program restarts: the badge stays busy until then.
+      // Once started, the window reloads or the application restarts: the badge stays busy until then.
       if (hasStarted !== true) setPending(null);
     } catch (failure) {
       setPending(null);

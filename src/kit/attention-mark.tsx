@@ -1,6 +1,6 @@
 import "./attention-mark.css";
 
-/** A badge for a navigation button whose target needs attention. Decorative: say so in the button's label. */
+/** A badge for a navigation button whose target needs attention. Decorative: state it in the button's label. */
 export function AttentionMark() {
   return (
     <span className="navigation-attention-mark" aria-hidden="true">

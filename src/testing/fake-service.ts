@@ -67,7 +67,7 @@ export function fakeService(routes: FakeRoutes): string[] {
     return Promise.race([respond(routes[key] ?? 404, request), rejectOnAbort(request.signal)]);
   });
 
-  // The client refuses to fetch a key over plain HTTP, which is all that the test server speaks.
+  // The client refuses to fetch a key over plain HTTP, which is all that the test server supports.
   const keySpy = vi
     .spyOn(serviceKeys, "fetchRequestEncryptionKey")
     .mockImplementation(async () => importRequestEncryptionKey((await serviceKey()).record));

@@ -15,7 +15,7 @@ const FAULTS = {
 };
 
 export interface HelperScript extends SpeechScript {
-  /** Strikes after the first word. */
+  /** Occurs after the first word. */
   readonly fault?: keyof typeof FAULTS;
 }
 

@@ -16,7 +16,7 @@ export interface SpeechScript {
 
 export type SpeechEvent = "prompt" | "microphone on" | "word" | "microphone off";
 
-/** A recognizer, microphone and permission prompts that follow a script. It only knows English. */
+/** A recognizer, microphone and permission prompts that follow a script. It only supports English. */
 export function createScriptedPlatform(
   {speech = "", ending = "final", lacks, denied, refused}: SpeechScript,
   onEvent: (event: SpeechEvent) => void,

@@ -16,7 +16,7 @@ export async function startTerminalService(options: ServiceOptions): Promise<Sta
     user => void createExampleProject(service.core, user).then(() => createExampleParty(service.core, user)),
   );
   accounts(service.core).onCreated(user => seedAccountSettings(service.core, user));
-  // The real GitHub knows nothing of this service, so nobody could approve it there.
+  // The real GitHub has no OAuth app for this service, so it cannot be approved there.
   accounts(service.core).onCreated(githubAuthorization(service.core).connect);
   signIn(service.core).onMail(({to, link}) => {
     console.log(`\nSign-in link for ${to}:\n  ${link}`);

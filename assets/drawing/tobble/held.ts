@@ -2,7 +2,7 @@ import {INK, lit, ORANGE, PAPER, shaded} from "../colors.ts";
 import {createPen, moved} from "../pen.ts";
 import {blob, box, curve, ellipse, polygon, starPoints} from "../shapes.ts";
 
-/** Smaller things take a finer line, or they would be all outline. */
+/** Smaller items use a thinner stroke, or they would be all outline. */
 const pen = createPen(3.2);
 
 /** A held item, drawn with the wing tip at (0, 0). It extends at most 36 up, 14 down and 16 to either side. */

@@ -1,5 +1,5 @@
 /**
- * Creates one private repository in a process of its own, and interrupts that just before a given step. A step is a
+ * Creates one private repository in a separate process, and interrupts that just before a given step. A step is a
  * durable write, a POST to the service, or a Git command other than a query. Prints a `CreationReport`.
  */
 import childProcess from "node:child_process";

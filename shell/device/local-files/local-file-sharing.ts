@@ -41,7 +41,7 @@ export function createLocalFileSharing({
   const service = createServiceClient(serviceUrl, fetchImpl);
   const preferences = preferencesFile ? permissionPreferences(preferencesFile) : undefined;
   const grants = new Map<string, LocalFileGrantEntry>();
-  /** Counts the changes of each scope, so that an operation can tell that it was superseded. */
+  /** Counts the changes of each scope, so that an operation can detect that it was superseded. */
   const versions = new Map<string, number>();
   /** Sessions that were turned off but whose choice is not saved yet. They must stay off meanwhile. */
   const pendingOff = new Set<string>();

@@ -117,7 +117,7 @@ describe("the broker", () => {
 });
 
 describe("the credential helper", () => {
-  test("prints a credential for get, nothing for store, and one line when the broker is gone", async () => {
+  test("prints a credential for get, nothing for store, and one line when the broker is not running", async () => {
     const {transport, broker} = await setUp();
     const run = async (operation: string) => {
       const {code, stdout, stderr} = await runProcess(

@@ -112,7 +112,7 @@ export async function createTobbleGitCredentialBroker({
     connection.once("close", () => disconnected.abort());
     onRequestLine(connection, async text => {
       const signal = AbortSignal.any([lifetime.signal, disconnected.signal]);
-      // A client never learns why it was refused.
+      // The reason for a refusal is never sent to the client.
       const response = await credentialFor(text, signal).catch(() => ({unavailable: true}));
       connection.end(`${JSON.stringify(response)}\n`);
     });

@@ -15,7 +15,7 @@ const TEMPORARY_SUFFIX = ".tmp";
 /** Whether a file belongs to the current user and grants nothing to anyone else. */
 export const isPrivate = (status: Stats) => isOwned(status) && (status.mode & 0o077) === 0;
 
-/** Whether a regular file is private and has no second name through which it could be reached. */
+/** Whether a regular file is private and has no other hard link through which it could be reached. */
 export const isPrivateFile = (status: Stats) => status.isFile() && status.nlink === 1 && isPrivate(status);
 
 /** Throws unless the path is a private folder with no symlink anywhere on the way to it. */

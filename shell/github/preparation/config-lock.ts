@@ -12,7 +12,7 @@ const MAX_CONFIG_BYTES = 4 * 1024 * 1024;
 
 export type ConfigSnapshot = Awaited<ReturnType<typeof snapshotConfig>>;
 
-/** Reads a Git configuration file that may be replaced: one that the user owns and that has no other name. */
+/** Reads a Git configuration file that may be replaced: one that the user owns and that has no other hard link. */
 export async function snapshotConfig(file: string) {
   const bytes = await stableBytes(file, MAX_CONFIG_BYTES);
   const status = await lstat(file);

@@ -34,7 +34,7 @@ export interface InstallOptions {
   /** A private scratch folder. */
   readonly control: string;
   readonly signal: AbortSignal;
-  /** Throws if the account or the project has changed. `final` asks for the expensive check of its content. */
+  /** Throws if the account or the project has changed. `final` enables the expensive check of its content. */
   readonly guard: (final: boolean) => Promise<void>;
   /** Stores what is about to be installed. */
   readonly record: (value: ConfigurationRecord) => Promise<void>;

@@ -77,7 +77,7 @@ export function createGitRunner(control: string, signal: AbortSignal) {
   };
 }
 
-/** The relay is on the service's host, so Git must trust any private CA that this process was told to trust. */
+/** The relay is on the service's host, so Git must trust any private CA that this process is configured to trust. */
 async function trustSettings(control: string): Promise<readonly string[]> {
   if (!process.env.NODE_EXTRA_CA_CERTS) return [];
   const file = join(control, "certificates.pem");

@@ -106,7 +106,7 @@ describe("recovers", () => {
     expect([lab.creates(), lab.store.sessions().length, lab.projectCount()]).toEqual(["AA", 1, 1]);
   });
 
-  test("from a chunk that the service forgot, without progress going back", async () => {
+  test("from a chunk that the service lost, without lowering the progress", async () => {
     const lab = await setUp();
     lab.fault("complete", {run: () => lab.store.sessions()[0]?.parts[0]?.stored.clear()});
     expect(await lab.run()).toMatchObject({ok: true});

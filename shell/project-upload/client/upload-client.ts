@@ -140,7 +140,7 @@ export function createProjectUploadClient({
         const value = session && committedUpload(importId, session);
         return value ? {committed: true, value} : {committed: false};
       } catch {
-        // The service expires the session by itself.
+        // The service expires the session anyway.
         return {committed: false};
       }
     },

@@ -39,7 +39,7 @@ export type ImportOutcome =
 
 const stateFile = (directory: string) => join(directory, IMPORT_STATE_FILE);
 
-/** A late write must not bring a removed job's folder back. */
+/** A late write must not recreate a removed job's folder. */
 const writeOptions = (directory: string) => ({
   temporaryPath: `${stateFile(directory)}.${process.pid}.${randomUUID()}.tmp`,
   createFolder: false,

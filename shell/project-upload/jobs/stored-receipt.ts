@@ -13,7 +13,7 @@ const DESKTOP_LIST_BYTES = 1024 * 1024;
 
 const HEAD_KINDS = ["branch", "detached", "unborn"] as const;
 
-/** The lists that only the exporter knows; the service never sends them. */
+/** The lists that only the exporter produces; the service never sends them. */
 const DESKTOP_RECEIPT_LISTS = [
   "filteredNotCopied",
   "foldersNotCopied",

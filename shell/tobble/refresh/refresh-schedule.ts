@@ -21,7 +21,7 @@ export interface ScheduleOptions {
   readonly random?: () => number;
 }
 
-/** After repeated sign-in failures only a catch-up retries, so that a credential prompt never recurs by itself. */
+/** After repeated sign-in failures only a catch-up retries, so that a credential prompt never recurs unprompted. */
 const isPaused = (entry: RefreshScheduleEntry) => entry.authFailures >= AUTH_PAUSE_AFTER;
 
 /** Decides when each folder is refreshed: a jittered interval after a success, exponential backoff after a failure. */

@@ -79,7 +79,7 @@ export function createTobbleSyncService({
     try {
       onState?.(getState());
     } catch {
-      // A window may be gone.
+      // A window may have been destroyed.
     }
   }
 

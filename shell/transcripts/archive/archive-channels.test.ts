@@ -89,7 +89,7 @@ test("discards a response if the account, document or window changed during the 
       state.owner = "token-2";
     },
     "a stop": () => archive.invalidate(),
-    "a page that is no longer ours": () => {
+    "a page that left the interface": () => {
       state.trusted = false;
     },
   };

@@ -48,7 +48,7 @@ export function registerProjectHistoryArchive({
     try {
       return getOwner();
     } catch {
-      return null; // The vault cannot say who is signed in, so nobody is.
+      return null; // An unreadable vault counts as signed out.
     }
   };
 

@@ -178,7 +178,7 @@ function isMainSession(relative: string, places: TranscriptPlaces, memo: PageMem
   try {
     return identify("claude-code", relative, places, memo)?.subagent === false;
   } catch {
-    return false; // A parent that cannot be identified vouches for nobody.
+    return false; // An unidentifiable parent does not place its sub-agents in the checkout.
   }
 }
 

@@ -76,15 +76,16 @@ test("skips sessions of other folders and rows without an identity", async () =>
 
 test("reports an issue for a transcript whose checkout cannot be verified", async () => {
   const cases = {
-    "a row of a folder below": () => agents.claude(uuid(1), [{...prompt, cwd: join(agents.checkout, "src")}]),
+    "a row from a subfolder": () => agents.claude(uuid(1), [{...prompt, cwd: join(agents.checkout, "src")}]),
     "a row of another session": () => agents.claude(uuid(1), [{...prompt, sessionId: uuid(2)}]),
-    "a Codex session that does not begin as one": () =>
+    "a Codex session without its metadata row": () =>
       writeFileSync(agents.codex(uuid(1), []), '{"type":"event_msg","payload":{}}\n'),
     "an empty file": () => agents.claude(uuid(1), []),
-    "a first line beyond the head": () => agents.claude(uuid(1), [{...prompt, text: "x".repeat(262_144)}]),
-    "a line that is no record": () => agents.claude(uuid(1), ["[]\n"]),
+    "a first line over the metadata limit": () =>
+      agents.claude(uuid(1), [{...prompt, text: "x".repeat(262_144)}]),
+    "a line that is not an object": () => agents.claude(uuid(1), ["[]\n"]),
     "a line being written": () => agents.claude(uuid(1), ['{"type":"us']),
-    "a second name": () => linkSync(agents.claude(uuid(1), [prompt]), join(agents.home, "copy")),
+    "a second hard link": () => linkSync(agents.claude(uuid(1), [prompt]), join(agents.home, "copy")),
     "a link": () => {
       const path = agents.claude(uuid(1), [prompt]);
       renameSync(path, join(agents.home, "moved"));
@@ -101,14 +102,14 @@ test("reports an issue for a transcript whose checkout cannot be verified", asyn
       rmSync(join(agents.home, folder), {recursive: true, force: true});
   }
   expect(found).toEqual({
-    "a row of a folder below": "FOREIGN_SOURCE",
+    "a row from a subfolder": "FOREIGN_SOURCE",
     "a row of another session": "FOREIGN_SOURCE",
-    "a Codex session that does not begin as one": "UNSUPPORTED_SOURCE",
+    "a Codex session without its metadata row": "UNSUPPORTED_SOURCE",
     "an empty file": "UNSUPPORTED_SOURCE",
-    "a first line beyond the head": "METADATA_TOO_LARGE",
-    "a line that is no record": "MALFORMED_RECORD",
+    "a first line over the metadata limit": "METADATA_TOO_LARGE",
+    "a line that is not an object": "MALFORMED_RECORD",
     "a line being written": "INCOMPLETE_RECORD",
-    "a second name": "UNSAFE_SOURCE",
+    "a second hard link": "UNSAFE_SOURCE",
     "a link": "UNSAFE_SOURCE",
   });
 });

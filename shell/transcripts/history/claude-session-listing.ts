@@ -123,7 +123,7 @@ function readSummary(file: string, id: string, cwd: string): ClaudeSessionSummar
     }
     return isNamed && isPlaced ? {id, title, updatedAt: new Date(mtimeMs).toISOString()} : undefined;
   } catch {
-    return undefined; // It cannot be read, or ran in a folder that is gone.
+    return undefined; // The session is unreadable, or its working directory was deleted.
   }
 }
 

@@ -113,7 +113,7 @@ export function createInterfaceStore(directory: string, now: () => number) {
       await collectGarbage();
     },
 
-    /** Forgets everything without touching the disk. */
+    /** Clears the in-memory state without touching the disk. */
     reset(): void {
       record = emptyRecord();
       verified.clear();

@@ -18,16 +18,16 @@ const smallest = {minWidth: 850, minHeight: 600};
 
 test.each([
   ["nothing saved", undefined, {...smallest, width: 1265, height: 720}],
-  ["too small to be meant", {x: 5, y: 5, width: 50, height: 50}, {...smallest, width: 1265, height: 720}],
-  ["a member missing", {x: 5, y: 5, width: 900}, {...smallest, width: 1265, height: 720}],
-  ["out of reason", {x: 1e6, y: 5, width: 900, height: 700}, {...smallest, width: 1265, height: 720}],
+  ["implausibly small", {x: 5, y: 5, width: 50, height: 50}, {...smallest, width: 1265, height: 720}],
+  ["a field missing", {x: 5, y: 5, width: 900}, {...smallest, width: 1265, height: 720}],
+  ["out of range", {x: 1e6, y: 5, width: 900, height: 700}, {...smallest, width: 1265, height: 720}],
   [
     "wider than the display",
     {x: 40, y: 40, width: 3000, height: 650},
     {...smallest, x: 0, y: 40, width: 1280, height: 650},
   ],
   [
-    "on a display that is gone",
+    "on a disconnected display",
     {x: -2000, y: 900, width: 900, height: 650},
     {...smallest, x: 0, y: 95, width: 900, height: 650},
   ],

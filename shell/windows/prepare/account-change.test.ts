@@ -80,13 +80,13 @@ test("when two windows change the account concurrently, the first wins and inclu
 });
 
 test.each([
-  ["is called off", three => three.windows.cancelAccountChange(three.initiator.webContents)],
+  ["is cancelled", three => three.windows.cancelAccountChange(three.initiator.webContents)],
   ["takes longer than a minute", three => three.app.clock.advance(60_000)],
-  ["lost its window", three => three.initiator.close()],
-  ["lost its page", three => three.initiator.crash("killed")],
-  ["lost its document", three => three.initiator.loadURL("a")],
+  ["has its window closed", three => three.initiator.close()],
+  ["has its renderer crash", three => three.initiator.crash("killed")],
+  ["has its window navigate", three => three.initiator.loadURL("a")],
 ] satisfies [string, (three: Awaited<ReturnType<typeof openThree>>) => unknown][])(
-  "held windows go on when the change %s",
+  "held windows resume when the change %s",
   async (_case, end) => {
     using three = await openThree();
     const {windows, initiator, other, third} = three;

@@ -108,7 +108,7 @@ export function createAccountChanges({
     participating,
     accountHeld: () => hold !== undefined,
 
-    /** Cancels the change when its initiating renderer goes away. */
+    /** Cancels the change when its initiating renderer closes, crashes or navigates. */
     initiatorLeft(record: WindowRecord): void {
       if (hold?.initiator === record) cancelHold();
     },

@@ -34,7 +34,7 @@ function createActions({windows, clock}: App, pick: <T>(...choices: T[]) => T) {
     },
     reply: ({webContents}) => webContents.reply(pick("guarded", "cancelled", "released", "ready")),
     "prepare an account change": ({webContents}) => windows.prepareAccountChange(webContents),
-    "call it off": ({webContents}) => windows.cancelAccountChange(webContents),
+    "cancel the account change": ({webContents}) => windows.cancelAccountChange(webContents),
     "change the account": ({webContents}) => windows.changeAccount(webContents, commit),
     "change the interface": () => windows.prepareReload(commit),
     install: () =>
@@ -51,7 +51,7 @@ function createActions({windows, clock}: App, pick: <T>(...choices: T[]) => T) {
         {reload: "on-failure"},
       ),
     quit: () => windows.quit(),
-    "take the quit back": () => windows.abortCommittedQuit(),
+    "abort the quit": () => windows.abortCommittedQuit(),
     wait: () => clock.advance(pick(10, 600, 6_000, 11_000, 36_000, 61_000)),
   };
   return actions;

@@ -22,7 +22,7 @@ const pageOf = (number: number) => Math.floor((number - 1) / AVATAR_PAGE_SIZE);
 
 interface Selection {
   readonly number: number;
-  /** Stands for no chosen picture: the account goes back to the one derived from its id. */
+  /** Sentinel for no chosen picture: the account falls back to the one derived from its id. */
   readonly isOriginal: boolean;
   readonly page: number;
   readonly lookup: string;

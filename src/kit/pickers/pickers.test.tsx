@@ -40,7 +40,7 @@ test.each<[string, React.CSSProperties, number]>([
   ["the bottom left corner", {bottom: 0, left: 0}, 200],
   ["the bottom right corner", {bottom: 0, right: 0}, 200],
   ["the middle, with far more than fits", {top: "50%", left: "50%"}, 5000],
-  ["a place partly outside", {top: -20, left: -30}, 200],
+  ["a partly off-screen position", {top: -20, left: -30}, 200],
 ])("a picker opened from %s is fully visible beside its anchor", async (_, place, height) => {
   const screen = await render(
     <div style={{position: "fixed", ...place}}>

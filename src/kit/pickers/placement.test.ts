@@ -33,7 +33,7 @@ test.each<[string, Partial<PlacementRequest>, Partial<Placement>]>([
   ["12 px inside the right edge", {anchor: control(960, 500)}, {left: 688}],
   ["inside the viewport when the anchor is below it", {anchor: control(400, 700)}, {top: 388}],
   [
-    "at least 80 px high, over its anchor if need be",
+    "at least 80 px high, over its anchor if necessary",
     {area: {...WINDOW, height: 120}, anchor: control(400, 40)},
     {top: 12, maxHeight: 80},
   ],

@@ -7,7 +7,7 @@ const POND = {id: "pond", name: "Pond"};
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** Requests that the test settles by hand. They ignore their abort signal, like a response already on its way. */
+/** Requests that the test settles manually. They ignore their abort signal, like a response already in flight. */
 function manualRequests<Value>() {
   const sent: (PromiseWithResolvers<Value> & {signal: AbortSignal})[] = [];
   const load = (signal: AbortSignal) => {

@@ -19,7 +19,7 @@ test.each([
     "wss://build.test/c",
   ],
   [
-    "the shell's word",
+    "the shell's configuration",
     ["kivoapp://app/", shell, "https://build.test", "wss://build.test"],
     "https://shell.test",
     "wss://shell.test/edit/",

@@ -107,7 +107,7 @@ export function listenForSignInRelay(
         replyChannel?.postMessage({type: "result", id, ok, message: message?.slice(0, MESSAGE_MAX)});
         replyChannel?.close();
       } catch {
-        // The other tab times out by itself.
+        // The other tab times out anyway.
       }
     };
     if (accept(link, reply)) channel.postMessage({type: "accepted", id});

@@ -6,7 +6,7 @@ afterEach(() => void vi.useRealTimers());
 
 const advance = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 
-/** The loads ignore their signal and settle only when the test says so. */
+/** The loads ignore their signal and settle only when the test settles them. */
 function startPoller(options: Partial<PollerOptions<string>> = {}) {
   const loads: (PromiseWithResolvers<string> & {signal: AbortSignal})[] = [];
   const results: unknown[] = [];

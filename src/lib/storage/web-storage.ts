@@ -1,4 +1,4 @@
-/** The part of a web storage area that the program uses. */
+/** The part of a web storage area that the renderer uses. */
 export type StorageArea = Pick<Storage, "getItem" | "setItem" | "removeItem">;
 
 /** Looked up on every call: a browser may deny access and allow it later. */

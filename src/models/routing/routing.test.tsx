@@ -32,7 +32,7 @@ const RECEIPTS = "GET /rooms/r/messages/reply/decisions";
 
 const button = (name: string | RegExp) => page.getByRole("button", {name, exact: true});
 
-// The status cache lives as long as the page, so every test uses an account and a token of its own.
+// The status cache lives as long as the page, so every test uses its own account and token.
 let accountId = "";
 beforeEach(() => {
   accountId = crypto.randomUUID();

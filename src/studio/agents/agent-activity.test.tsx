@@ -163,7 +163,7 @@ test("calls without timing are a plain list with one step open at a time", async
   await expect.element(page.getByText("a.txt")).not.toBeInTheDocument();
 });
 
-test("a sub-agent that needs attention opens by itself, until the user closes it", async () => {
+test("a sub-agent that needs attention opens automatically, until the user closes it", async () => {
   const work = (status: "awaiting-approval" | "complete" | "error") => ({
     agents: [testSubagent("Scout", {status})],
   });

@@ -108,7 +108,7 @@ describe("an imported session", () => {
     testThread({imported: {messageCount, tailCount, generation}}),
   ];
 
-  test("without a tail loads its first page by itself, and offers a retry", async () => {
+  test("without a tail loads its first page automatically, and offers a retry", async () => {
     const routes: FakeRoutes = {[PAGES]: 500};
     fakeService(routes);
     await renderConversation([], {threads: threads(30, 0)});
@@ -146,7 +146,7 @@ describe("an imported session", () => {
     await expect.poll(() => row("u99")).toBeNull();
   });
 
-  test("asks for nothing when only the hidden import marker is missing", async () => {
+  test("sends no request when only the hidden import marker is missing", async () => {
     fakeService({});
     await renderConversation(prompts(0, 2, {origin}), {threads: threads(3, 2)});
     expect(document.querySelector(".earlier-messages")).toBeNull();

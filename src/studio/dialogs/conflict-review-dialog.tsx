@@ -8,7 +8,7 @@ import {useStudio, useStudioState} from "../studio-context.ts";
 
 type Resolution = "keep-current" | "use-incoming";
 
-/** Follows the room's copy of the conflict under review, so it closes when somebody else resolves it. */
+/** Follows the room's copy of the conflict under review, so it closes when another member resolves it. */
 export function ConflictReviewDialog() {
   const conflictId = useStudioState(state => state.conflictId);
   const conflict = useRoom(room => room.conflicts.find(({id}) => id === conflictId));

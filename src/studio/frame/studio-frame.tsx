@@ -22,7 +22,7 @@ export interface StudioFrameProps {
   /** Returns to the project list. */
   readonly onLeave: () => void;
   readonly onAccount: () => void;
-  /** Called when anybody renames the project. */
+  /** Called when any member renames the project. */
   readonly onRenamed: (name: string) => void;
   /** A notice below the header. */
   readonly banner?: ReactNode;

@@ -72,7 +72,7 @@ export function useSharedEditsProtection(): void {
   }, [documentConnected, state, showError]);
 }
 
-/** Reports a project name that differs from the one the root screen knows. */
+/** Reports a project name that differs from the root screen's. */
 export function useProjectRename(knownName: string, onRenamed: (name: string) => void): void {
   const name = useRoom(room => room.name);
   const report = useEffectEvent((current: string) => {

@@ -20,7 +20,7 @@ interface TooltipPlacement {
 export function useRailTooltip(suppressed: boolean) {
   const [placement, setPlacement] = useState<TooltipPlacement | null>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  // A rail that mounts under a resting mouse gets `pointerenter` too.
+  // A rail that mounts under a stationary mouse gets `pointerenter` too.
   const hasMouseMoved = useRef(false);
   useEffect(() => () => clearTimeout(timer.current), []);
 

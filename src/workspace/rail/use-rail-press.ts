@@ -28,7 +28,7 @@ export interface RailPressOptions {
   readonly onMove: (id: string, index: number) => void;
 }
 
-/** Tells clicks, long presses and drags on the rail's items apart. */
+/** Distinguishes clicks, long presses and drags on the rail's items. */
 export function useRailPress({rail, onLongPress, onDragStart, onMove}: RailPressOptions) {
   const press = useRef<Press>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);

@@ -204,7 +204,7 @@ export const decisions = defineModule(core => {
     /** All accepted feedback, oldest first. */
     feedback,
 
-    /** Chooses what answers a request, and returns the fields of the reply that say so. */
+    /** Chooses the model and effort for a request, and returns the reply fields that record the choice. */
     admit(access: RoomAccess, replyId: string, request: RoutedRequest) {
       const {model, effort, record} = route(access, request, catalog.validate(request));
       if (record) routed.set(replyId, record);

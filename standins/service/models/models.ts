@@ -5,7 +5,7 @@ import {HttpError} from "../http/router.ts";
 import {rooms} from "../projects/rooms.ts";
 import {canRun, findHarness, findModel, HARNESSES, MODELS, type Model} from "./catalog.ts";
 
-/** The settings that a message asks to be answered with. */
+/** The model settings that a message requests for its reply. */
 export interface RunSettings {
   readonly modelId: string;
   readonly harnessId: string;

@@ -1,4 +1,4 @@
-/** The stand-in router's judgement, by keyword. */
+/** The stand-in router's policy, by keyword. */
 import type {StoredMessage} from "../conversation/messages.ts";
 import {LIGHT_MODEL, STRONG_MODEL} from "./catalog.ts";
 

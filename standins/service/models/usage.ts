@@ -19,7 +19,7 @@ const compactBody = z.strictObject({
 
 type Maintenance = z.infer<typeof compactBody> & {status: "pending" | "complete"; result?: object};
 
-/** Estimates a run's usage: one model request per tool call, and one for the answer. */
+/** Estimates a run's usage: one model request per tool call, and one for the final reply. */
 export function meterRun(prompt: Pick<StoredMessage, "content">, reply: StoredMessage) {
   const requests = (reply.tools?.length ?? 0) + 1;
   const reasoningTokens = 96 * requests;

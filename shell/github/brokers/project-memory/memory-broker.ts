@@ -48,7 +48,7 @@ export function createProjectMemoryBroker({controlRoot, ...clientOptions}: Proje
     return client.invalidate();
   }
 
-  /** A binding that contradicts the account or its checkout casts doubt on all of them. */
+  /** A binding that contradicts the account or its checkout invalidates all of them. */
   async function invalidateAndRefuse(): Promise<never> {
     await invalidate();
     throw new MemoryUnavailableError();

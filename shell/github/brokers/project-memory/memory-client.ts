@@ -131,7 +131,7 @@ export function createMemoryClient({
       return request(owner, "/api/project-memory/external", operation, token);
     },
 
-    /** Aborts all requests and revokes all grants. One that cannot be revoked expires by itself. */
+    /** Aborts all requests and revokes all grants. One that cannot be revoked expires on the service. */
     async invalidate(): Promise<void> {
       generation.abort();
       generation = new AbortController();

@@ -20,7 +20,7 @@ const IDLE_TIMEOUT_MS = 25_000;
 
 export interface MemorySocketOptions {
   readonly controlRoot: string;
-  /** A random UUID that every call must quote. */
+  /** A random UUID that every call must include. */
   readonly binding: string;
   readonly onCall: (call: ProjectMemoryCall) => Promise<unknown>;
 }

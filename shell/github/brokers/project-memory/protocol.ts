@@ -20,7 +20,7 @@ export class MemoryUnavailableError extends Error {
 
 export const descriptorFileIn = (controlRoot: string) => join(controlRoot, "broker.json");
 
-/** The descriptor file. Quoting `binding` proves that a client could read it. */
+/** The descriptor file. Sending `binding` proves that a client could read it. */
 export const memoryBrokerRecordSchema = z.object({
   version: z.literal(1),
   socketPath: z.string(),

@@ -76,7 +76,7 @@ test("only the latest switch reports a failure", async () => {
 
 test.each<[string, Partial<ProjectSwitcherOptions>, string, string[]]>([
   ["another window shows it", {shownElsewhere: () => true}, "shown", ["loading null"]],
-  ["another window was quicker", {claim: async () => false}, "shown", ["loading a", "loading null"]],
+  ["another window claims it first", {claim: async () => false}, "shown", ["loading a", "loading null"]],
   ["the user stays", {navigate: async () => undefined}, "cancelled", ["loading a", "loading null"]],
   ["the account changed", {stillValid: () => false}, "cancelled", ["loading a", "loading null"]],
   [

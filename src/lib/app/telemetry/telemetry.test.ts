@@ -80,7 +80,7 @@ test.each([
   ["another thread", {threadId: "other"}],
   ["a copied conversation", {origin: {tool: "codex" as const, sessionId: "s", importedAt: ""}}],
   ["a reply that came much later", {createdAt: new Date(SENT_AT + 2_500).toISOString()}],
-  ["a reply from before", {createdAt: new Date(SENT_AT - 1).toISOString()}],
+  ["a reply that predates the message", {createdAt: new Date(SENT_AT - 1).toISOString()}],
   ["a person's message", {role: "user" as const}],
 ])("reports nothing for %s", (_, change) => {
   const probe = openProbe();

@@ -55,7 +55,7 @@ export function useFolderRows(
   return rows;
 }
 
-/** Hands each folder that is connected to one of the account's projects to the shell's background refresh, once. */
+/** Registers each folder connected to one of the account's projects with the shell's background refresh, once. */
 export function useFolderRegistration(
   bridge: ShellBridge,
   rows: readonly FolderRow[],

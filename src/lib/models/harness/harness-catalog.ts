@@ -68,7 +68,7 @@ export const findHarness = (
   id: string | undefined,
 ): HarnessInfo | undefined => harnesses.find(harness => harness.id === id);
 
-/** The service says "engine" where the interface says "harness". */
+/** The service uses "engine" for what the UI calls "harness". */
 export const harnessWording = (text: string): string =>
   text
     .replace(/\bEngine default\b/g, "Effort default")

@@ -4,7 +4,7 @@ import {createStore} from "#src/lib/state/store.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 
 export const COMPLETION_MARK_LIMIT = 256;
-/** A mark expires by itself in case its "end" event is lost. */
+/** A mark expires after a timeout in case its "end" event is lost. */
 export const COMPLETION_MARK_MS = 120_000;
 
 const activitySchema = z.object({

@@ -143,7 +143,7 @@ function attentionChip(decision: ReplyDecision): DecisionChipInfo | undefined {
   return needsReview ? NEEDS_REVIEW_CHIP : undefined;
 }
 
-/** The most urgent thing that there is to say about a reply. */
+/** The highest-priority chip for a reply. */
 export function decisionChipFor(
   decision: ReplyDecision | undefined,
   checking: boolean,

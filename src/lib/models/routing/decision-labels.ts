@@ -4,7 +4,7 @@ type LabelTable = Readonly<Record<string, string>>;
 
 export const OTHER_LABEL = "Other";
 
-/** Looks only at the table's own keys, so a code such as "constructor" has no label. */
+/** Checks only the table's own keys, so a code such as "constructor" has no label. */
 const ownLabel = (table: LabelTable, code: unknown): string | undefined =>
   typeof code === "string" && Object.hasOwn(table, code) ? table[code] : undefined;
 

@@ -54,7 +54,7 @@ export function createPreferenceSaver(cache: StatusCache, request: ApiRequest = 
       return queue;
     },
 
-    /** Forgets the previous account's statuses and save errors. */
+    /** Clears the previous account's statuses and save errors. */
     switchDecisionAccount(accountId: string): void {
       if (!accountId || accountId === currentAccount) return;
       const isFirst = currentAccount === undefined;

@@ -57,7 +57,7 @@ export function createRoutingLedger(
   let last: Entries = new Map();
   let isInMemory = false;
 
-  // Read afresh for every operation, so that windows see each other's entries.
+  // Re-read for every operation, so that windows see each other's entries.
   const read = (): Entries => {
     try {
       if (storage && !isInMemory) last = parseEntries(storage.getItem(key));

@@ -67,7 +67,7 @@ test("a tool focus is hidden while a newer request runs, and an invalidated resp
   expect(read(FOCUSED)?.selectedFocus).toBeUndefined();
 });
 
-test("a 404 to a save removes the router everywhere, including from responses on their way", async () => {
+test("a 404 to a save removes the router everywhere, including from responses in flight", async () => {
   const {fetch, save, settle, load, read, saver} = setUp();
   await load(statusResponse());
   fetch({token: "t"});

@@ -12,7 +12,7 @@ export interface DecisionFocus {
 export interface StatusQuery {
   readonly token?: string | undefined;
   readonly accountId?: string | undefined;
-  /** Also asks for the tool focus of this harness and model. */
+  /** Also requests the tool focus of this harness and model. */
   readonly focus?: DecisionFocus | undefined;
 }
 
@@ -100,7 +100,7 @@ export function createStatusCache(request: ApiRequest = api) {
       store.set(new Map(keys.map(key => [key, null])));
     },
 
-    /** Entries keyed by token stay, because a token identifies its account by itself. */
+    /** Entries keyed by token stay, because a token identifies its account. */
     dropOtherAccounts(accountId: string): void {
       const ownKey = statusKey({accountId});
       const isForeign = (key: string) => key.startsWith(ACCOUNT_PREFIX) && !key.startsWith(ownKey);

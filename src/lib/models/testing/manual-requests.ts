@@ -3,7 +3,7 @@ import type {ApiOptions, ApiRequest} from "#src/lib/api.ts";
 
 type ManualRequest = PromiseWithResolvers<unknown> & {readonly path: string; readonly body: unknown};
 
-/** An `api` whose requests the test settles by hand, in any order. */
+/** An `api` whose requests the test settles manually, in any order. */
 export function createManualRequests() {
   const sent: ManualRequest[] = [];
   const request: ApiRequest = (path: string, {body}: ApiOptions = {}) => {

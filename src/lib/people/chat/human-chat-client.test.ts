@@ -92,7 +92,7 @@ test("an outage clears confirmed messages but keeps unconfirmed ones until they 
   ]);
 });
 
-test("toasts only news: one per channel, three at most, for ten seconds", () => {
+test("toasts only new messages: one per channel, three at most, for ten seconds", () => {
   const {socket, deliver, toasts} = start([testChannel({lastMessage: testChatMessage(5)})]);
   deliver(testChatMessage(5));
   deliver(testChatMessage(6, {author: ADA}));

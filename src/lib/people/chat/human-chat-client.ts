@@ -101,7 +101,7 @@ export function createHumanChatClient(userId: string) {
     readMarks.update();
   }
 
-  /** Forgets channels that left the list, except for their pending messages: those exist nowhere else. */
+  /** Drops channels that left the list, except for their pending messages: those exist nowhere else. */
   function setChannels(channels: readonly HumanChatChannel[], connected: boolean): void {
     const keys = new Set(channels.map(channelKey));
     const conversations = new Map<string, HumanChatChannelState>();

@@ -111,7 +111,7 @@ export function createPartyController({onJoinProject, onLeaveInvitation}: PartyC
     if (success) patch({createdInvitation: null, success});
   }
 
-  /** The service forgets presence and watch requests with the socket. */
+  /** The service drops presence and watch requests when the socket closes. */
   function announce(): void {
     const {watchId} = get();
     session?.connection.emit("party:presence", {projectId});

@@ -20,7 +20,7 @@ it("resizes and recolours the pointer", () => {
   expect(svg).not.toContain("#400000");
 });
 
-it("draws an arrow even in the default colour and size", () => {
+it("renders an arrow even in the default colour and size", () => {
   expect(svgOf(personalCursorCssDefault({cursorStyle: "arrow"}))).toMatch(
     /width="16" height="16".*fill="#400000"/,
   );

@@ -4,7 +4,7 @@ import {pointerLabelPlacement, visibleRemotePointers} from "./remote-pointers.ts
 const NOW = 10_000;
 
 test.each([
-  ["just young enough", "chat", {at: NOW - 7999}, true],
+  ["just before it expires", "chat", {at: NOW - 7999}, true],
   ["stale", "chat", {at: NOW - 8000}, false],
   ["in another pane", "chat", {pane: "code"}, false],
   ["in another session", "chat", {threadId: "other"}, false],

@@ -93,7 +93,7 @@ export function extractSubagents(message: AgentSource): MessageAgents {
   return {agents: agents.map(agent => withLastActivity(agent, steps.get(agent.id))), steps, ownTools};
 }
 
-/** Tells namesakes apart by nickname where that is unambiguous, otherwise by number. */
+/** Disambiguates agents with the same name by nickname where that is unambiguous, otherwise by number. */
 function subagentDisplayNames(agents: readonly SubagentRecord[]): Map<string, string> {
   const names = new Map<string, string>();
   for (const [name, namesakes] of Map.groupBy(agents, agent => agent.name)) {

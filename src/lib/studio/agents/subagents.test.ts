@@ -141,7 +141,7 @@ describe("tree", () => {
     [["Ada", "Ada", "Bo"], "Explore 1, Explore 2, Explore · Bo"],
     [["plore", undefined], "Explore 1, Explore 2"],
     [["Ada"], "Explore"],
-  ])("tells namesakes with the nicknames %j apart", (nicknames, expected) => {
+  ])("disambiguates same-named agents with the nicknames %j", (nicknames, expected) => {
     const agents = nicknames.map((nickname, index) => testSubagent(`a${index}`, {name: "Explore", nickname}));
     expect(outline(buildSubagentTree(agents))).toBe(expected);
   });
@@ -156,7 +156,7 @@ describe("row texts", () => {
     children,
   });
 
-  test("say what the agent is doing", () => {
+  test("describe what the agent is doing", () => {
     expect(subagentNowText(node({status: "running"}))).toBe("bash: ls");
     expect(subagentNowText(node({status: "waiting"}, [node({status: "starting"}), node({})]))).toBe(
       "Waiting on 1 subagent",

@@ -32,7 +32,7 @@ test.each<[Partial<ToolCall>, string, RegExp]>([
   expect(toolEndNote(call) ?? "").toMatch(note);
 });
 
-test("tells a command line from JSON arguments", () => {
+test("distinguishes a command line from JSON arguments", () => {
   const inputs = ["{ make; }", "[ -f a ]", '{\n  "command": "ls"\n}', '[\n  "ls"\n]'];
   expect(inputs.map(input => isPlainCommand(testToolCall({input})))).toEqual([true, true, false, false]);
 });

@@ -27,7 +27,7 @@ const KNOWN_COMMANDS: readonly (readonly [RegExp, ToolDescription])[] = [
   [/\b(?:rg|grep|find)\b/, {title: "Search files", detail: "Workspace", kind: "search"}],
 ];
 
-/** A local coding tool's calls all share one name; the title says which tool it really was. */
+/** A local coding tool's calls all share one name; the title identifies which tool it really was. */
 function toolKindName({name, title}: ToolCall): string {
   return ((name === "local-tool" && LOCAL_TOOL_TITLE.exec(title)?.[0]) || name).toLowerCase();
 }

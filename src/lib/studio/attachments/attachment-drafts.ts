@@ -68,7 +68,7 @@ export function clearAttachmentDrafts(key: string, ids: readonly string[]): void
   updateAttachmentDrafts(key, drafts => drafts.filter(({id}) => !ids.includes(id)));
 }
 
-/** Forgets every list held in memory, when the account signs out. */
+/** Clears every list held in memory, when the account signs out. */
 export function resetAttachmentDrafts(): void {
   lists.clear();
   notify();

@@ -38,7 +38,7 @@ test.each([
   expect(drafts()).toHaveLength(held.length + (error ? 0 : added.length));
 });
 
-test("a failed upload marks its draft, the next file goes on, and only finished uploads survive a reload", async () => {
+test("a failed upload marks its draft, the next file still uploads, and only finished uploads survive a reload", async () => {
   const upload = vi.fn<(body: unknown) => unknown>(accept).mockReturnValueOnce(500);
   const {add} = setUp({[UPLOAD]: upload});
   await add([file(1), new File(["hi"], "")]);

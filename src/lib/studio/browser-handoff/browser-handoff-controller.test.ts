@@ -151,7 +151,7 @@ describe("ending", () => {
     ["expired", {status: "expired"}],
     [undefined, {status: "cancelled"}],
     ["done", null],
-  ])("a handoff that turns %s elsewhere leaves the notice %j", async (status, ended) => {
+  ])("a handoff that becomes %s elsewhere leaves the notice %j", async (status, ended) => {
     const {service, controller, state} = await showLive();
     service.list.mockResolvedValue(status ? [{...LIVE, status}] : []);
     await controller.refresh();

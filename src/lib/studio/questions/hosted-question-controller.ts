@@ -10,7 +10,7 @@ const CHECKING = "Checking whether your answer was received…";
 const LIST_FAILED = "Could not refresh agent questions. Reconnecting…";
 const REFUSED = "Check your answers and try again.";
 
-/** An answer that is in flight, or whose fate is unknown. */
+/** An answer that is in flight, or whose outcome is unknown. */
 export interface QuestionReply {
   readonly id: string;
   readonly state: "sending" | "checking" | "retry";
@@ -23,7 +23,7 @@ export interface HostedQuestionsState {
   readonly ready: boolean;
   readonly error: string;
   readonly reply: QuestionReply | null;
-  /** Says why the user's answer was not the one recorded. */
+  /** Why the user's answer was not the one recorded. */
   readonly receipt: string;
 }
 

@@ -37,11 +37,11 @@ const delta = {messageId: "m", threadId: "t", offset: 5, text: " you"};
 test.each([
   ["continues the text", {}, "Hello you"],
   ["repeats and continues", {offset: 3, text: "lo you"}, "Hello you"],
-  ["begins beyond the text", {offset: 6}, undefined],
-  ["differs in what is held", {offset: 4, text: "a you"}, undefined],
-  ["brings nothing new", {offset: 0, text: "Hello"}, undefined],
-  ["is of another session", {threadId: "other"}, undefined],
-  ["is of another reply", {messageId: "other"}, undefined],
+  ["begins past the end of the text", {offset: 6}, undefined],
+  ["conflicts with the current text", {offset: 4, text: "a you"}, undefined],
+  ["adds nothing", {offset: 0, text: "Hello"}, undefined],
+  ["belongs to another session", {threadId: "other"}, undefined],
+  ["belongs to another reply", {messageId: "other"}, undefined],
   ["is too long", {text: " ".repeat(100_001)}, undefined],
   ["begins nowhere", {offset: -1}, undefined],
 ])("a delta that %s", (_, change, content) => {

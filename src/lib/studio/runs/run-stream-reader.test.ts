@@ -47,13 +47,13 @@ test("rebuilds frames from deltas regardless of chunk boundaries", async () => {
 });
 
 test.each([
-  ["begins with a change", frame(1, {append: {offset: 0, text: "x"}})],
-  ["leaves out its first tools", frame(1, {toolsUnchanged: true})],
+  ["begins with a delta", frame(1, {append: {offset: 0, text: "x"}})],
+  ["omits the tools from its first frame", frame(1, {toolsUnchanged: true})],
   ["misses a character", frame(2, {append: {offset: 4, text: "x"}})],
-  ["is of another run", frame(2, {message: testMessage({id: "other"})})],
+  ["belongs to another run", frame(2, {message: testMessage({id: "other"})})],
   ["has no order", frame(2, {order: undefined})],
   ["has no revision", frame(2, {roomRevision: -1})],
-])("a stream that %s ends there", async (name, broken) => {
+])("a stream that %s ends at that frame", async (name, broken) => {
   const start = name.startsWith("begins") || name.startsWith("leaves") ? "" : block(frame(1));
   const frames = await read(start + block(broken) + block(frame(3)));
   expect(frames).toHaveLength(start ? 1 : 0);

@@ -10,7 +10,7 @@ export interface PendingSend {
 
 const attachmentIds = ({attachments = []}: Message) => JSON.stringify(attachments.map(({id}) => id));
 
-/** The service's copy has an id of its own, so it is recognized by what it says. */
+/** The service's copy has a different id, so it is matched by content. */
 export const isSameSubmission = (local: Message, other: Message): boolean =>
   other.role === "user" &&
   other.threadId === local.threadId &&

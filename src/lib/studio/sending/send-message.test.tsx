@@ -34,7 +34,7 @@ const UPLOADED: AttachmentDraft = {
 
 const failure = (status: number, code?: string) => Response.json({error: "No.", code}, {status});
 
-/** Opens session "t". `responses` answers the next posts in order; after that the service accepts them. */
+/** Opens session "t". `responses` is used for the next posts in order; after that the service accepts them. */
 function setUp(room: Partial<Room> = {}) {
   const {studio, connection} = createTestStudio({room});
   studio.selectSession("t");

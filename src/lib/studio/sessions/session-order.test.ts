@@ -32,7 +32,7 @@ test("sorts by the latest activity, then by creation, then by id", () => {
 test.each([
   ["keeps a listed session", "old", false, "old"],
   ["keeps an archived session", "archived", false, "archived"],
-  ["keeps a session that no list has had yet", "just-created", false, "just-created"],
+  ["keeps a session that has not been listed yet", "just-created", false, "just-created"],
   ["replaces a deleted session with the newest active one", "deleted", false, "new"],
   ["fills an empty selection", "", false, "new"],
   ["follows the newest active session", "old", true, "new"],

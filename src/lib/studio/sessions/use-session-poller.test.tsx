@@ -3,7 +3,7 @@ import {renderHook} from "vitest-browser-react";
 import {createStore} from "#src/lib/state/store.ts";
 import {useSessionPoller} from "./use-session-poller.ts";
 
-test("polls fast only while a reply is active or the user is waited for, and stops with its scope", async () => {
+test("polls fast only while a reply is active or user input is awaited, and stops with its scope", async () => {
   vi.useFakeTimers({toFake: ["setTimeout", "clearTimeout", "Date"]});
   onTestFinished(() => void vi.useRealTimers());
   const controller = {state: createStore(false), refresh: vi.fn(async () => undefined), dispose: vi.fn()};

@@ -14,7 +14,7 @@ const BROWSER_CLOSED: Panes = {projectOpen: false, mobilePane: "chat"};
 export function createPaneOperations({connection, state, save, closeMobileSidebar}: StudioCore) {
   let panesBeforeKnowledge: Panes | undefined;
 
-  /** Navigating by hand always stops following another member. */
+  /** Manual navigation always stops following another member. */
   const navigate = (panes: Partial<Panes & Pick<StudioState, "knowledgeOpen">>) => {
     save(panes);
     state.patch({...panes, followedMemberId: null});

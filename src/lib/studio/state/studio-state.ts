@@ -5,7 +5,7 @@ import type {WorkspacePreferences} from "#src/lib/workspace/preferences/workspac
 import type {SharedFiles} from "../room/room-document.ts";
 import {initialThreadId} from "../sessions/session-order.ts";
 
-/** Below this width the conversation and the browser pane take turns. */
+/** Below this width the conversation and the browser pane are shown one at a time. */
 export const NARROW_LAYOUT_QUERY = "(max-width: 1099px)";
 
 /** The stored widths: the sidebar's in pixels, the conversation's in percent of both working panes. */

@@ -22,7 +22,7 @@ const SAVE_UNCONFIRMED =
 
 interface Submission {
   readonly write: KnowledgeWrite;
-  /** The draft at the first attempt, to tell whether the user has typed since. */
+  /** The draft at the first attempt, to detect whether the user has typed since. */
   readonly draft: PageDraft;
 }
 

@@ -36,7 +36,7 @@ export interface KnowledgeState {
   readonly titleFocusRequest: number;
   readonly error: string;
   readonly notice: string;
-  /** Set for good once the service refuses access. */
+  /** Set permanently once the service refuses access. */
   readonly readOnly: boolean;
 }
 

@@ -18,7 +18,7 @@ const join = (left: string, right: string): string =>
 
 /**
  * Applies a text area's new `value` to the raw text as one splice, so untouched lines stay byte for byte.
- * `caret` is the end of the edit, which tells neighbouring line breaks apart.
+ * `caret` is the end of the edit, which disambiguates neighbouring line breaks.
  */
 export function spliceEdit(raw: string, value: string, caret: number, lineEnding: string): string {
   const previous = toTextAreaValue(raw);

@@ -119,7 +119,7 @@ export function viewRailProject(
 export const markRailRunSeen = (state: ProjectRailState, id: string, seen: SeenRunEnd): ProjectRailState =>
   patchItems(state, item => item.id === id && seen !== undefined && {seenRunEndedAt: seen});
 
-/** Starts tracking the items that have no seen value, so that runs from before never show as news. */
+/** Starts tracking the items that have no seen value, so that earlier runs never show as unseen. */
 export function baselineRailRunsSeen(
   state: ProjectRailState,
   lookup: (id: string) => SeenRunEnd,

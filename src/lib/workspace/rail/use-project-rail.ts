@@ -77,7 +77,7 @@ export function useProjectRail(inputs: ProjectRailInputs): ProjectRailController
       rail?.update(state => baselineRailRunsSeen(state, id => lastRunEndedAtFor(id, ownProjects)));
   }, [rail, isLive, hasUntracked, ownProjects]);
 
-  // A run that ends while the user is looking at its project is not news.
+  // A run that ends while the user is looking at its project counts as seen.
   useEffect(() => {
     if (!isLive || !currentId) return;
     const markSeen = () =>

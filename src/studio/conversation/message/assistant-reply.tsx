@@ -57,7 +57,7 @@ function MetaLine({
   );
 }
 
-/** An imported reply has no status lane to say how it ended. */
+/** An imported reply has no status lane to show how it ended. */
 function ImportedOutcome({message: {origin, status}}: {readonly message: Message}) {
   if (!origin || (status !== "error" && status !== "cancelled")) return null;
   return (

@@ -42,7 +42,7 @@ interface MessageRunLineProps {
   readonly hasVisibleText: boolean;
 }
 
-/** Combines the service's reports with the reply's own steps into what the lane says. */
+/** Combines the service's reports with the reply's own steps into the lane's text. */
 function useRunStatus({message, work, hasVisibleText}: MessageRunLineProps) {
   const phrase = useActivityLabel(message.id);
   const currentStage = useRunStage(message.id);

@@ -8,7 +8,7 @@ const search = ({tool}: Actor, query: string, ms: number, output: string) =>
 const fetchPage = ({tool}: Actor, url: string, ms: number, output: string) =>
   tool({name: "webfetch", subject: url, input: {url}, ms}, () => ({output}));
 
-/** Delegates twice itself, to two namesakes. */
+/** Delegates twice itself, to two agents with the same name. */
 function research(lead: Actor): Steps {
   const task = "Find two comparable products and summarize what they do well.";
   return delegate(

@@ -1,4 +1,4 @@
-/** Runs that exercise the less pleasant paths: a conflict, a failure and a very long reply. */
+/** Runs that exercise edge cases: a conflict, a failure and a very long reply. */
 import {collaboration} from "#standins/service/workspace/collaboration.ts";
 import {conflicts} from "#standins/service/workspace/conflicts.ts";
 import type {Actor, Steps} from "../script.ts";

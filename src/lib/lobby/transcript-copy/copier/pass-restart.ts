@@ -9,7 +9,7 @@ export type RestartReason =
   | "reopen"
   /** The archive's references expired. */
   | "relist"
-  /** The archive no longer knows the checkout id. */
+  /** The archive no longer recognizes the checkout id. */
   | "resolve"
   /** The file changed since it was listed. */
   | "changed";

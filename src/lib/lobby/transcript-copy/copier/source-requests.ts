@@ -71,7 +71,7 @@ export function createSourceRequests(
     }
   }
 
-  /** Asks for a new, empty stream in place of `previous`, if given. */
+  /** Requests a new, empty stream in place of `previous`, if given. */
   async function open(
     source: HistoryArchiveSource,
     previous?: ImportedSourceStatus,

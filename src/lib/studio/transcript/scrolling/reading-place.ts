@@ -7,7 +7,7 @@ import {
 import {anchorScroll, firstChildBelow, followBottom, moveScroll} from "./scroll-anchor.ts";
 
 const RESTORE_HOLD_MS = 800;
-/** Following pauses this long after an upward scroll, or a fast stream would undo a gesture before it gets away. */
+/** Following pauses this long after an upward scroll, or a fast stream would undo the start of a gesture. */
 const SCROLL_GESTURE_MS = 200;
 
 export interface TranscriptElements {

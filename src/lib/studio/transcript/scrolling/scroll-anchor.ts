@@ -52,7 +52,7 @@ function findAnchor(list: Element, top: number): Element | undefined {
 }
 
 /**
- * Keeps the text under the reader's eyes still. It compensates for size changes above the viewport, and reserves
+ * Scroll anchoring: keeps the visible text in place. It compensates for size changes above the viewport, and reserves
  * space below the content so that content that shrinks cannot pull the viewport up. Returns a stop function.
  *
  * The scroller needs `overflow-anchor: none`. `content` is its only child and ends with `list`; neither it nor the
