@@ -5,7 +5,7 @@ import {picture} from "./drawing/pen.ts";
 import {characterOf, TOBBLE_COUNT, tobblePicture} from "./drawing/tobble/tobble.ts";
 
 it("generates a distinct image for every tobble", () => {
-  const looks = new Set<string>();
+  const combinations = new Set<string>();
   const numbered = new Map<unknown, number>();
   const numberOf = (part: unknown) => {
     const known = numbered.get(part) ?? numbered.size;
@@ -14,9 +14,9 @@ it("generates a distinct image for every tobble", () => {
   };
   for (let number = 1; number <= TOBBLE_COUNT; number++) {
     const {hat, setting, held} = characterOf(number);
-    looks.add([hat, setting, held].map(numberOf).join());
+    combinations.add([hat, setting, held].map(numberOf).join());
   }
-  expect(looks.size).toBe(TOBBLE_COUNT);
+  expect(combinations.size).toBe(TOBBLE_COUNT);
 });
 
 async function reachesEdge(svg: string): Promise<boolean> {
@@ -36,9 +36,9 @@ it("does not clip artwork at the image edge", async () => {
   const cut: string[] = [];
   for (const {id, drawing, units} of SPRITES)
     if (/^(still|swing|swim)-/.test(id) && (await reachesEdge(picture(...units, drawing)))) cut.push(id);
-  const nowhere = {color: "", draw: () => ""};
+  const noBackground = {color: "", draw: () => ""};
   for (let number = 1; number <= 250; number++)
-    if (await reachesEdge(tobblePicture({...characterOf(number), setting: nowhere})))
+    if (await reachesEdge(tobblePicture({...characterOf(number), setting: noBackground})))
       cut.push(`tobble ${number}`);
   expect(cut).toEqual([]);
 });

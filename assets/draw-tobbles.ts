@@ -17,7 +17,7 @@ sharp.cache(false);
 await mkdir(join(folder, "tobbles"), {recursive: true});
 await writeFile(join(folder, "tobble-fallback.svg"), fallbackPicture());
 let next = 1;
-const drawInTurn = async () => {
+const renderQueued = async () => {
   while (next <= TOBBLE_COUNT) {
     const number = next++;
     const picture = await sharp(Buffer.from(tobblePicture(characterOf(number))))
@@ -26,4 +26,4 @@ const drawInTurn = async () => {
     await writeFile(join(folder, "tobbles", `${number}.webp`), picture);
   }
 };
-await Promise.all(Array.from({length: threads * 2}, drawInTurn));
+await Promise.all(Array.from({length: threads * 2}, renderQueued));

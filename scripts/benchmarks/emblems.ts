@@ -58,11 +58,11 @@ async function measure(name: string, style: string): Promise<void> {
   };
   const start = await busy();
   await page.waitForTimeout(3000);
-  const rested = await busy();
+  const busyAfterIdle = await busy();
   const long = await page.evaluate<number[]>(SCROLL);
   const scrolled = await busy();
   console.log(
-    `${name.padEnd(18)} idle ${((rested - start) / 3).toFixed(1)} ms a second; scrolling ${(scrolled - rested).toFixed(0)} ms, ` +
+    `${name.padEnd(18)} idle ${((busyAfterIdle - start) / 3).toFixed(1)} ms a second; scrolling ${(scrolled - busyAfterIdle).toFixed(0)} ms, ` +
       (long.length ? `tasks of ${long.join(", ")} ms` : "no task above 50 ms"),
   );
   await browser.close();

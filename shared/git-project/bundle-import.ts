@@ -3,7 +3,7 @@ import type {GitProjectFile} from "../bridge/local-projects.ts";
 import {gitObjectHasher} from "../bytes/digests.ts";
 import {createTimeSlicer, digestTimeSliced} from "../time-slicing.ts";
 import {type InspectedFile, inspectBundle} from "./bundle-inspector.ts";
-import {type IsolatedGit, isolated, QUIET_BYTES} from "./isolated-git.ts";
+import {type IsolatedGit, isolated, QUIET_OUTPUT_BYTES} from "./isolated-git.ts";
 import {fail, type GitProjectOptions, type GitProjectSettings, settings} from "./transfer-settings.ts";
 
 export interface ImportedFile extends GitProjectFile {
@@ -48,7 +48,7 @@ export async function withImportedBundle<Result>(
   const {pack, files: inspected, ...identity} = await inspectBundle(bundle, config);
   return await isolated(config, async ({repo, git}) => {
     const bound = `--max-input-size=${config.limits.bundleBytes}`;
-    await git(["index-pack", "--stdin", "--strict", bound], {input: [pack], maxOutput: QUIET_BYTES});
+    await git(["index-pack", "--stdin", "--strict", bound], {input: [pack], maxOutput: QUIET_OUTPUT_BYTES});
     const blobs = blobSplitter(inspected);
     if (inspected.length > 0)
       await git(["cat-file", "--batch"], {

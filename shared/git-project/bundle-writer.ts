@@ -6,7 +6,7 @@ import {gitObjectHasher} from "../bytes/digests.ts";
 import {compareUtf8} from "../bytes/strict-text.ts";
 import {createTimeSlicer, digestTimeSliced} from "../time-slicing.ts";
 import {inspectBundle} from "./bundle-inspector.ts";
-import {isolated, QUIET_BYTES} from "./isolated-git.ts";
+import {isolated, QUIET_OUTPUT_BYTES} from "./isolated-git.ts";
 import {pathRegistry} from "./project-paths.ts";
 import {
   fail,
@@ -50,7 +50,10 @@ export async function createGitProjectBundle(
   return await isolated(config, async ({root, git}) => {
     const files: GitProjectFile[] = [];
     const input = importCommands(entries, files, config);
-    await git(["fast-import", "--quiet", "--date-format=raw", "--depth=0"], {input, maxOutput: QUIET_BYTES});
+    await git(["fast-import", "--quiet", "--date-format=raw", "--depth=0"], {
+      input,
+      maxOutput: QUIET_OUTPUT_BYTES,
+    });
     files.sort((a, b) => compareUtf8(a.path, b.path));
     const names = await git(["rev-parse", GIT_PROJECT_REF, `${GIT_PROJECT_REF}^{tree}`], {maxOutput: 100});
     const [, commit, tree] = /^([0-9a-f]{40})\n([0-9a-f]{40})$/.exec(names.toString("latin1").trim()) ?? [];
@@ -59,7 +62,7 @@ export async function createGitProjectBundle(
 
     const file = join(root, "project.bundle");
     await git(["bundle", "create", "--version=2", "--quiet", file, GIT_PROJECT_REF], {
-      maxOutput: QUIET_BYTES,
+      maxOutput: QUIET_OUTPUT_BYTES,
     });
     if ((await stat(file)).size > config.limits.bundleBytes)
       fail("bundle-limit", "The Git project bundle is too large.");

@@ -14,7 +14,7 @@ import {
 
 const DIAGNOSTICS_BYTES = 65_536;
 /** The output cap for commands that normally print nothing. */
-export const QUIET_BYTES = 4096;
+export const QUIET_OUTPUT_BYTES = 4096;
 
 type Bytes = string | Uint8Array;
 
@@ -51,7 +51,7 @@ export async function isolated<Result>(
     const run: GitRun = (args, options) =>
       runGit([...flags(empty), ...args], root, environment(root, empty), settings, options);
     const init = ["init", "--bare", "--quiet", "--object-format=sha1", `--template=${empty}`, repo];
-    await run(init, {maxOutput: QUIET_BYTES});
+    await run(init, {maxOutput: QUIET_OUTPUT_BYTES});
     return await work({root, repo, git: (args, options) => run([`--git-dir=${repo}`, ...args], options)});
   } finally {
     await removePrivateFolder(root);

@@ -5,7 +5,7 @@ import type {GitProjectFile} from "../bridge/local-projects.ts";
 import {isErrno} from "../files/errno.ts";
 import {type GitProjectImport, withImportedBundle} from "./bundle-import.ts";
 import {guardDestination} from "./guarded-destination.ts";
-import {type IsolatedGit, QUIET_BYTES} from "./isolated-git.ts";
+import {type IsolatedGit, QUIET_OUTPUT_BYTES} from "./isolated-git.ts";
 import {fail, GIT_PROJECT_REF, type GitProjectOptions} from "./transfer-settings.ts";
 
 export interface MaterializedProject extends Omit<GitProjectImport, "files"> {
@@ -71,7 +71,7 @@ async function prepareRepository(repo: string, git: IsolatedGit["git"], commit: 
     ["read-tree", commit],
     ...Object.entries(settings).map(setting => ["config", "--local", ...setting]),
   ])
-    await git(command, {maxOutput: QUIET_BYTES});
+    await git(command, {maxOutput: QUIET_OUTPUT_BYTES});
   await mkdir(join(repo, "disabled-hooks"), {mode: 0o700});
 }
 

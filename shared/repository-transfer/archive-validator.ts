@@ -83,11 +83,11 @@ async function validateRepositoryTransferV2Internal(
 
   const hasIndex = validation.manifest.index.present;
   const expected = [...ROOT_ENTRIES].filter(name => name !== "index.bin" || hasIndex);
-  if (!(await finish(holdsExactly(entries.names("."), new Set(expected)))))
+  if (!(await finish(containsExactly(entries.names("."), new Set(expected)))))
     refuse("INVALID_ARCHIVE", "The archive inventory changed or contains extra entries.");
   if (
-    !(await finish(holdsExactly(entries.names("objects"), graph))) ||
-    !(await finish(holdsExactly(entries.names("files"), payloads)))
+    !(await finish(containsExactly(entries.names("objects"), graph))) ||
+    !(await finish(containsExactly(entries.names("files"), payloads)))
   )
     refuse("INVALID_ARCHIVE", "The archive contains undeclared or missing payload entries.");
   await entries.checkUnchanged();
@@ -115,7 +115,7 @@ async function findRoot(directory: string) {
   };
 }
 
-function* holdsExactly(
+function* containsExactly(
   names: Iterable<string>,
   expected: {readonly size: number; has(name: string): boolean},
 ): Steps<boolean> {

@@ -15,7 +15,7 @@ async function setUp() {
     showErrorBox: vi.fn(),
     acceptWindows: vi.fn(),
   };
-  const askToQuit = () => {
+  const triggerQuit = () => {
     let held = false;
     quit.beforeQuit({
       preventDefault() {
@@ -25,7 +25,7 @@ async function setUp() {
     state.ended = !held;
   };
   const quit = createQuit({
-    app: {quit: askToQuit, isReady: () => true},
+    app: {quit: triggerQuit, isReady: () => true},
     dialog: calls,
     windows,
     accountWindows: calls,
@@ -34,14 +34,14 @@ async function setUp() {
     restoreWindows: windows.restore,
   });
   const [first, second] = [await open("a"), await open("b")];
-  return {windows, opened, first, second, quit, askToQuit, state, calls, memory, tobble};
+  return {windows, opened, first, second, quit, triggerQuit, state, calls, memory, tobble};
 }
 
 test("quits once every window is ready and the desktop work has stopped", async () => {
-  const {quit, askToQuit, state, calls, second} = await setUp();
+  const {quit, triggerQuit, state, calls, second} = await setUp();
   second.webContents.busy = true;
-  askToQuit();
-  askToQuit();
+  triggerQuit();
+  triggerQuit();
   await settled();
   expect([state.ended, quit.isRequested(), calls.stopAccountWork.mock.calls.length]).toEqual([
     false,
@@ -54,41 +54,41 @@ test("quits once every window is ready and the desktop work has stopped", async 
 });
 
 test("does not quit from a microtask of before-quit when no page needs to be asked", async () => {
-  const {askToQuit, state, first, second} = await setUp();
+  const {triggerQuit, state, first, second} = await setUp();
   for (const window of [first, second]) window.crash("killed");
   const endedInMicrotask = new Promise(resolve => setImmediate(() => resolve(state.ended)));
-  askToQuit();
+  triggerQuit();
   expect(await endedInMicrotask).toBe(false);
   await settled();
   expect(state.ended).toBe(true);
 });
 
 test("a quit during an install leaves exiting to the installer", async () => {
-  const {quit, askToQuit, state, calls} = await setUp();
-  askToQuit();
+  const {quit, triggerQuit, state, calls} = await setUp();
+  triggerQuit();
   quit.commit();
   await settled();
   expect([state.ended, calls.stopAccountWork.mock.calls.length]).toEqual([false, 0]);
-  askToQuit();
+  triggerQuit();
   expect(state.ended).toBe(true);
 });
 
 test("a window with unsaved edits cancels the quit, and a later quit succeeds", async () => {
-  const {quit, askToQuit, state, second} = await setUp();
+  const {quit, triggerQuit, state, second} = await setUp();
   second.webContents.edits = "kept";
-  askToQuit();
+  triggerQuit();
   await settled();
   expect([state.ended, quit.isRequested(), second.visible]).toEqual([false, false, true]);
   second.webContents.edits = "none";
-  askToQuit();
+  triggerQuit();
   await settled();
   expect(state.ended).toBe(true);
 });
 
 test("restores everything the quit closed if the desktop work fails to stop", async () => {
-  const {windows, first, second, quit, askToQuit, state, calls, memory, tobble} = await setUp();
+  const {windows, first, second, quit, triggerQuit, state, calls, memory, tobble} = await setUp();
   calls.stopAccountWork.mockRejectedValueOnce(new Error("An account window is still stopping."));
-  askToQuit();
+  triggerQuit();
   await settled();
   expect([state.ended, quit.isRequested(), windows.isQuitting()]).toEqual([false, false, false]);
   expect([first.visible, second.visible, first.urls, second.urls]).toEqual([
@@ -106,24 +106,24 @@ test("restores everything the quit closed if the desktop work fails to stop", as
   );
 
   second.webContents.edits = "kept";
-  askToQuit();
+  triggerQuit();
   await settled();
   expect(state.ended).toBe(false);
   second.webContents.edits = "none";
-  askToQuit();
+  triggerQuit();
   await settled();
   expect(state.ended).toBe(true);
 });
 
 test("a failed quit after the last window closed reopens that window", async () => {
-  const {windows, first, second, opened, askToQuit, calls} = await setUp();
+  const {windows, first, second, opened, triggerQuit, calls} = await setUp();
   for (const window of [first, second]) {
     window.close();
     await settled();
   }
   expect(windows.all()).toEqual([]);
   calls.stopAccountWork.mockRejectedValueOnce(new Error("An account window is still stopping."));
-  askToQuit();
+  triggerQuit();
   await settled();
   expect(opened.slice(2).map(({urls}) => urls)).toEqual([["b"]]);
 });

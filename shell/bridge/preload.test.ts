@@ -55,17 +55,17 @@ test("command-line switches determine the values and the gated methods", async (
 
 test("a subscription passes only the payload, until unsubscribed", async () => {
   const page = await openPage();
-  const heard = vi.fn();
-  const end = page.onPrepare(heard);
+  const listener = vi.fn();
+  const end = page.onPrepare(listener);
   push("kivo:window:prepare", {id: "1", reason: "quit", phase: "guard", secret: true});
-  expect(heard.mock.lastCall).toEqual([{id: "1", reason: "quit", phase: "guard"}]);
+  expect(listener.mock.lastCall).toEqual([{id: "1", reason: "quit", phase: "guard"}]);
   end();
   push("kivo:window:prepare", {id: "2", reason: "quit", phase: "guard"});
-  expect(heard).toHaveBeenCalledOnce();
+  expect(listener).toHaveBeenCalledOnce();
 
-  page.onDemoPlayerCommand(heard);
+  page.onDemoPlayerCommand(listener);
   for (const command of ["add", "remove", "clear", undefined]) push("kivo:demo-players", command);
-  expect(heard.mock.calls.slice(1)).toEqual([["add"], ["clear"]]);
+  expect(listener.mock.calls.slice(1)).toEqual([["add"], ["clear"]]);
 
   Reflect.apply(page.onTobbleState, page, [undefined])();
   expect(shell.listenerCount("kivo:tobble:state")).toBe(0);
@@ -73,12 +73,12 @@ test("a subscription passes only the payload, until unsubscribed", async () => {
 
 test("an invitation that arrived before the renderer subscribed is delivered once", async () => {
   const page = await openPage();
-  const heard = vi.fn();
-  page.onInvite(heard);
+  const listener = vi.fn();
+  page.onInvite(listener);
   invoke.mockRejectedValue(new Error("The window closed."));
-  page.onInvite(heard);
+  page.onInvite(listener);
   invoke.mockResolvedValue("project_waiting");
-  page.onInvite(heard);
-  await expect.poll(() => heard.mock.calls).toEqual([["project_waiting"]]);
+  page.onInvite(listener);
+  await expect.poll(() => listener.mock.calls).toEqual([["project_waiting"]]);
   expect(invoke).toHaveBeenLastCalledWith("kivo:pending-invite");
 });

@@ -125,7 +125,7 @@ export async function exportAttempt(
   };
 }
 
-interface Gathered {
+interface GatheredFiles {
   readonly view: SourceView;
   readonly history: HistorySize;
   /** In manifest order. */
@@ -148,7 +148,7 @@ async function gatherFiles(
   source: ExportSource,
   control: string,
   template: string,
-): Promise<Gathered> {
+): Promise<GatheredFiles> {
   if (source.kind === "folder") await prepareFolderScan(session, control, template);
   const listing = await listSource(session, source, control, "index.copy");
   const {view} = listing;

@@ -80,13 +80,13 @@ test("cancelling kills the process and its descendants", async () => {
 
 test("short commands time out after a minute, streamed ones after five idle minutes", async () => {
   vi.useFakeTimers({toFake: ["setTimeout", "clearTimeout"]});
-  const talking = fakeGit("echo started; sleep 100");
+  const chattyGit = fakeGit("echo started; sleep 100");
   const run = (streamed: boolean) => {
     let onOutput: () => void = () => {};
     const started = new Promise<void>(resolve => {
       onOutput = resolve;
     });
-    const result = runGit(never, [], {...talking, streamed, onStdout: () => onOutput()});
+    const result = runGit(never, [], {...chattyGit, streamed, onStdout: () => onOutput()});
     result.catch(() => {});
     return {result, started};
   };

@@ -16,20 +16,20 @@ import {afterEach, beforeEach, expect, test, vi} from "vitest";
 import {boundedRead, registry} from "./bounded-read.ts";
 
 /** Hooks that simulate a concurrent change just before the file is opened, and just before the first read. */
-const meanwhile: {opening?: () => void; reading?: () => void} = {};
+const raceHooks: {opening?: () => void; reading?: () => void} = {};
 
 vi.mock(import("#shared/files/plain-files.ts"), async original => {
   const plainFiles = await original();
   return {
     ...plainFiles,
     async openPlainFile(path: string): Promise<FileHandle> {
-      meanwhile.opening?.();
+      raceHooks.opening?.();
       const file = await plainFiles.openPlainFile(path);
       const read = file.read.bind(file);
       Object.assign(file, {
         read: (...args: Parameters<typeof read>) => {
-          meanwhile.reading?.();
-          meanwhile.reading = undefined;
+          raceHooks.reading?.();
+          raceHooks.reading = undefined;
           return read(...args);
         },
       });
@@ -47,8 +47,8 @@ beforeEach(() => {
   writeFileSync(file, "hello");
 });
 afterEach(() => {
-  meanwhile.opening = undefined;
-  meanwhile.reading = undefined;
+  raceHooks.opening = undefined;
+  raceHooks.reading = undefined;
   rmSync(root, {recursive: true, force: true});
 });
 
@@ -62,7 +62,7 @@ test("reads a file up to the size limit and rejects a larger one", async () => {
 });
 
 test("rejects symlinks, FIFOs and folders before opening them", async () => {
-  meanwhile.opening = () => expect.fail("Something was opened.");
+  raceHooks.opening = () => expect.fail("Something was opened.");
   const link = join(root, "link");
   symlinkSync(file, link);
   execFileSync("mkfifo", [join(root, "pipe")]);
@@ -106,7 +106,7 @@ test.each([
     },
   ],
 ] as const)("a change before %s throws: %s", async (moment, refusal, change) => {
-  meanwhile[moment] = change;
+  raceHooks[moment] = change;
   await expect(boundedRead(file, 9, root)).rejects.toThrow(`${refusal} Refresh the preview.`);
 });
 

@@ -10,12 +10,12 @@ beforeEach(async () => {
 });
 afterEach(() => removePrivateFolder(folder));
 
-const ways = [
+const variants = [
   ["at leisure", replacePrivateFile],
   ["at once", async (path: string, data: string) => replacePrivateFileSync(path, data)],
 ] as const;
 
-test.each(ways)(
+test.each(variants)(
   "a file is replaced atomically %s, with owner-only permissions, creating its folder",
   async (_, replace) => {
     const file = join(folder, "new", "layout.json");
@@ -29,7 +29,7 @@ test.each(ways)(
   },
 );
 
-test.each(ways)("a write that fails %s leaves nothing behind", async (_, replace) => {
+test.each(variants)("a write that fails %s leaves nothing behind", async (_, replace) => {
   const occupied = join(folder, "occupied");
   await mkdir(join(occupied, "child"), {recursive: true});
   await expect(replace(occupied, "text")).rejects.toThrow();

@@ -36,8 +36,8 @@ test("detects a split index in real indexes of every version", () => {
 });
 
 test("rejects malformed indexes", () => {
-  const sound = index(workshop.repository("sound", files));
-  const body = sound.subarray(0, -20);
+  const validIndex = index(workshop.repository("sound", files));
+  const body = validIndex.subarray(0, -20);
   const sealed = (bytes: Uint8Array, format: GitObjectFormat = "sha1") =>
     Buffer.concat([bytes, createHash(format).update(bytes).digest()]);
   const changed = (edit: (bytes: Buffer) => void) => {

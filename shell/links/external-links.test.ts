@@ -22,11 +22,11 @@ test.each([
 test("denies new windows, opens web links in the browser and reports a failure", async () => {
   const opened: string[] = [];
   let failures = 0;
-  let ask = (_request: {url: string}) => ({action: "deny"});
+  let openHandler = (_request: {url: string}) => ({action: "deny"});
   registerExternalLinks(
     {
       setWindowOpenHandler(handler) {
-        ask = handler;
+        openHandler = handler;
       },
     },
     async url => {
@@ -38,7 +38,7 @@ test("denies new windows, opens web links in the browser and reports a failure",
     },
   );
   for (const url of ["https://example.com/", "mailto:a@example.com", "https://broken.example/"])
-    expect(ask({url})).toEqual({action: "deny"});
+    expect(openHandler({url})).toEqual({action: "deny"});
   expect(opened).toEqual([]);
   await new Promise(resolve => setTimeout(resolve));
   await new Promise(resolve => setImmediate(resolve));

@@ -82,8 +82,8 @@ test("keeps a choice in memory when saving fails, and accepts later ones", async
   await saveChosen();
   await saveChosen();
   expect([...folders]).toEqual(["/a"]);
-  const unkept = createChosenFolders("relative.json");
-  unkept.folders.add("/a");
-  await unkept.saveChosen();
-  expect([...unkept.folders]).toEqual(["/a"]);
+  const memoryOnly = createChosenFolders("relative.json");
+  memoryOnly.folders.add("/a");
+  await memoryOnly.saveChosen();
+  expect([...memoryOnly.folders]).toEqual(["/a"]);
 });

@@ -157,11 +157,11 @@ test("a lookup during a scan waits for its result, and concurrent scans are coal
   const {projects} = await discovery.discover();
   const id = projects[0]?.checkouts[0]?.id;
   listInClaude(art);
-  const looking = discovery.discover();
+  const pendingScan = discovery.discover();
   const pending = discovery.getCheckout(id);
-  expect(discovery.discover()).toBe(looking);
+  expect(discovery.discover()).toBe(pendingScan);
   await expect(pending).rejects.toThrow("Choose a project from the local project list.");
-  expect((await looking).projects).toMatchObject([{name: "art"}]);
+  expect((await pendingScan).projects).toMatchObject([{name: "art"}]);
 });
 
 test("keeps chosen folders until they are deleted, and never saves rejected ones", async () => {

@@ -23,9 +23,9 @@ test("a busy button shows its busy label, is disabled and keeps its size", async
   const save = vi.fn();
   const screen = await render(<SaveButton onSave={save} />);
   await document.fonts.ready;
-  const resting = screen.getByRole("button", {name: "Save these settings"});
-  const width = resting.element().clientWidth;
-  await resting.click();
+  const idleButton = screen.getByRole("button", {name: "Save these settings"});
+  const width = idleButton.element().clientWidth;
+  await idleButton.click();
 
   const busy = screen.getByRole("button", {name: "Saving…"});
   await expect.element(busy).toBeDisabled();

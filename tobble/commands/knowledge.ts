@@ -8,8 +8,8 @@ import {readPrivateJSON} from "#shell/github/brokers/private-records.ts";
 import {
   descriptorFileIn,
   MEMORY_UNAVAILABLE,
-  memoryAnswerSchema,
   memoryBrokerRecordSchema,
+  memoryResponseSchema,
 } from "#shell/github/brokers/project-memory/protocol.ts";
 import {Failure} from "../failure.ts";
 import type {Git} from "../git.ts";
@@ -49,5 +49,5 @@ async function callBroker(call: object, signal: AbortSignal) {
     path: socketPath,
     signal: AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]),
   });
-  return memoryAnswerSchema.parse(await json(connection.end(JSON.stringify({binding, ...call}))));
+  return memoryResponseSchema.parse(await json(connection.end(JSON.stringify({binding, ...call}))));
 }

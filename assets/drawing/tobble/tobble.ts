@@ -25,7 +25,7 @@ export const TOBBLE_COUNT = 10_000;
 export const TOBBLE_SIZE = 128;
 
 /** A tobble's appearance, without its background. */
-export type Looks = {
+export type Appearance = {
   hat: Hat;
   held: Held | undefined;
   build: Build;
@@ -40,7 +40,7 @@ export type Looks = {
 };
 
 /** A tobble's appearance and background. */
-export type Character = Looks & {setting: Setting};
+export type Character = Appearance & {setting: Setting};
 
 const CLOTH = ["#f2504b", "#4f78d8", "#2bb8a6", "#ff7b99", "#9a63e0", "#4fae58", "#ff8a3d", "#7a55c7"];
 const TRIMS = ["#ffffff", "#ffe233", "#ff9db3", "#81d8ff"];
@@ -96,7 +96,7 @@ const FLOOR = 114;
 const hatScale = ({head}: Build) => 0.5 + head / 76;
 
 /** The figure without a background, with its feet at y = 112. */
-export function tobbleFigure(character: Looks): string {
+export function tobbleFigure(character: Appearance): string {
   const {hat, held, build, coat, color, trim} = character;
   const hatColor = hat === bare ? coat.color : color;
   const onHead = (drawing: string) => moved(drawing, 64, build.top - 1, {scale: hatScale(build)});

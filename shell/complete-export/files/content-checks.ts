@@ -25,13 +25,13 @@ export const baseName = (path: string) => path.slice(path.lastIndexOf("/") + 1);
  * key.
  */
 export function keepBytes(path: string, size: number): number {
-  const wholeUpTo =
+  const fullReadLimit =
     baseName(path) === ".gitattributes"
       ? ATTRIBUTES_BYTES
       : contentCheckKind(path) === undefined
         ? POINTER_BYTES
         : CONTENT_CHECK_BYTES;
-  return size <= wholeUpTo ? size : CREDENTIAL_PROBE_BYTES;
+  return size <= fullReadLimit ? size : CREDENTIAL_PROBE_BYTES;
 }
 
 /** `head` must be the first `keepBytes` bytes of the file. */

@@ -25,10 +25,10 @@ const CHUNK_BYTES = 1024 * 1024;
 const STEP_BYTES = 32 * CHUNK_BYTES;
 const READ_ONLY = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 /** Space before a small file's content for the Git object header, so that both are hashed without copying. */
-const HEADER_ROOM = 64;
+const HEADER_RESERVE_BYTES = 64;
 
-const block = Buffer.allocUnsafeSlow(HEADER_ROOM + CHUNK_BYTES);
-const buffer = block.subarray(HEADER_ROOM);
+const block = Buffer.allocUnsafeSlow(HEADER_RESERVE_BYTES + CHUNK_BYTES);
+const buffer = block.subarray(HEADER_RESERVE_BYTES);
 
 /** Receives the bytes read since the last call. The read awaits it and fails if it throws. */
 type OnBytes = (bytes: number) => Promise<void>;
@@ -38,7 +38,7 @@ export function lstatIfExists(path: string): Stats | undefined {
   try {
     return lstatSync(path);
   } catch (error) {
-    return undefinedIfGone(error);
+    return undefinedIfMissing(error);
   }
 }
 
@@ -51,12 +51,12 @@ export async function readFile(
   try {
     return seen.mode === "120000" ? readLink(path, seen) : await readContent(path, seen, onBytes);
   } catch (error) {
-    return undefinedIfGone(error);
+    return undefinedIfMissing(error);
   }
 }
 
 /** These codes mean that the file, or one of its parents, was removed or replaced. */
-function undefinedIfGone(error: unknown): undefined {
+function undefinedIfMissing(error: unknown): undefined {
   if (!isErrno(error, "ENOENT", "ENOTDIR", "ELOOP")) throw error;
 }
 
@@ -102,9 +102,9 @@ function readSmall(handle: number, size: number, seen: DiskRecord): FileContent 
   if (readSync(handle, buffer, 0, size + 1, 0) !== size) return undefined;
   const content = buffer.subarray(0, size);
   const header = `blob ${size}\0`;
-  const start = HEADER_ROOM - header.length;
+  const start = HEADER_RESERVE_BYTES - header.length;
   block.write(header, start, "latin1");
-  const oid = hash("sha1", block.subarray(start, HEADER_ROOM + size));
+  const oid = hash("sha1", block.subarray(start, HEADER_RESERVE_BYTES + size));
   return {bytes: size, sha256: hash("sha256", content), oid, ...inspect(seen, size, content)};
 }
 

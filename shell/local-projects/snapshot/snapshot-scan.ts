@@ -15,7 +15,7 @@ const BATCH = 200;
 
 const SPLIT_INDEX =
   "Split Git indexes are not supported by read-only Git snapshot review. The source index has not been changed.";
-const TOO_SLOW = "This Git snapshot review took too long. Refresh or choose a smaller source folder.";
+const TIMEOUT_MESSAGE = "This Git snapshot review took too long. Refresh or choose a smaller source folder.";
 const TOO_LARGE = "This checkout exceeds the 256 MiB Git snapshot limit. Choose a smaller source folder.";
 const COLLISION =
   "This checkout has file names that collide on another filesystem. Rename them before exporting.";
@@ -63,7 +63,7 @@ export async function scanCheckout(
   let totalBytes: number = LIMITS.totalBytes;
   for (const batch of batches(paths)) {
     check();
-    if (isPastDeadline()) throw new Error(TOO_SLOW);
+    if (isPastDeadline()) throw new Error(TIMEOUT_MESSAGE);
     const files = batch.map(path => ({path, exclusion: exclusionOf(path)}));
     const limits = {fileBytes: LIMITS.fileBytes, totalBytes};
     const inspected = await translateErrors(reviewThread.call("inspectFiles", root, files, limits));

@@ -42,7 +42,7 @@ export interface HttpAnswer {
   readonly text: string;
 }
 
-export interface DecodedAnswer {
+export interface DecodedResponse {
   readonly status: number;
   /** Undefined unless the response was JSON. */
   readonly body: unknown;
@@ -156,7 +156,7 @@ export function sendRequest(
 export const putChunkOverHttp: typeof sendRequest = (url, options) =>
   sendRequest(url, {deadlineMs: REQUEST_TIMEOUTS.chunkDeadlineMs, ...options, method: "PUT"});
 
-export function decodeAnswer({status, headers, text}: HttpAnswer, now = Date.now()): DecodedAnswer {
+export function decodeAnswer({status, headers, text}: HttpAnswer, now = Date.now()): DecodedResponse {
   const [retryAfter = ""] = [headers["retry-after"]].flat();
   return {status, body: tryParseJson(text), retryAfterMs: parseRetryAfter(retryAfter.trim(), now)};
 }

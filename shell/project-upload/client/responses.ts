@@ -3,24 +3,24 @@ import type {FullImportError} from "#shared/bridge/project-copies.ts";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {type CommittedBundle, type ProjectUploadState, validBundle} from "#shared/service/upload-protocol.ts";
 import {CLIENT_UPGRADE, importError, oneLine, REDIRECTED} from "../import-errors.ts";
-import type {DecodedAnswer} from "./http-exchange.ts";
+import type {DecodedResponse} from "./http-exchange.ts";
 
 export const RETRY_STATUSES: ReadonlySet<number> = new Set([408, 425, 429, 500, 502, 503, 504, 507]);
 
-export const reasonOf = ({body}: DecodedAnswer) => textOf(body, "code");
+export const reasonOf = ({body}: DecodedResponse) => textOf(body, "code");
 
-export const serviceMessage = ({body}: DecodedAnswer) => oneLine(fieldOf(body, "error"));
+export const serviceMessage = ({body}: DecodedResponse) => oneLine(fieldOf(body, "error"));
 
-export const isSessionGone = ({status}: DecodedAnswer) => status === 404 || status === 410;
+export const isSessionGone = ({status}: DecodedResponse) => status === 404 || status === 410;
 
 /** Whether the service has deliberately paused imports, rather than failed. */
-export const isServicePause = (response: DecodedAnswer) =>
+export const isServicePause = (response: DecodedResponse) =>
   response.status === 503 &&
   reasonOf(response) === "STORAGE_UNAVAILABLE" &&
   response.retryAfterMs !== undefined;
 
 /** Maps a response that its route does not handle to a final error, or to null if it should be retried. */
-export function finalErrorOf(response: DecodedAnswer): FullImportError | null {
+export function finalErrorOf(response: DecodedResponse): FullImportError | null {
   const {status} = response;
   const reason = reasonOf(response);
   const message = serviceMessage(response);

@@ -5,7 +5,7 @@ import {accountKeyOf, type ImportStatePatch, isTimestamp} from "../jobs/import-s
 import {type UploadJob, updateImportJob} from "../jobs/job-files.ts";
 import {stop, UploadInterrupt, UploadStop} from "../upload-control.ts";
 import {createChunkLedger} from "./chunk-ledger.ts";
-import type {DecodedAnswer} from "./http-exchange.ts";
+import type {DecodedResponse} from "./http-exchange.ts";
 import {createPartReader} from "./part-reader.ts";
 import {finalErrorOf, isServicePause, isSessionGone} from "./responses.ts";
 import {createUploadRetry, transportFailure, type UploadRetryOptions} from "./upload-retry.ts";
@@ -83,7 +83,7 @@ export function createRunContext(options: RunContextOptions) {
   }
 
   /** Handles a response that its route has no rule for: waits if it can be retried, and throws otherwise. */
-  async function waitOrStop(response: DecodedAnswer, waitSignal: AbortSignal): Promise<void> {
+  async function waitOrStop(response: DecodedResponse, waitSignal: AbortSignal): Promise<void> {
     const error = finalErrorOf(response);
     if (error) throw new UploadStop(error);
     await retry.retryWait(waitSignal, response.retryAfterMs, isServicePause(response));
@@ -91,8 +91,8 @@ export function createRunContext(options: RunContextOptions) {
 
   /** Repeats a request until `interpret` returns a result or throws, or the run gives up. */
   async function requestWithRetry<Result>(
-    send: () => Promise<DecodedAnswer>,
-    interpret: (response: DecodedAnswer) => Promise<Result | undefined>,
+    send: () => Promise<DecodedResponse>,
+    interpret: (response: DecodedResponse) => Promise<Result | undefined>,
     waitSignal = signal,
   ): Promise<Result> {
     for (;;) {

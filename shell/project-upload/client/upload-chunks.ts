@@ -2,7 +2,7 @@ import {fieldOf} from "#shared/service/fields.ts";
 import {type ProjectUploadState, parseUploadState} from "#shared/service/upload-protocol.ts";
 import {continueFrom, stop, UploadInterrupt} from "../upload-control.ts";
 import type {Chunk} from "./chunk-ledger.ts";
-import type {DecodedAnswer} from "./http-exchange.ts";
+import type {DecodedResponse} from "./http-exchange.ts";
 import {isSessionGone, reasonOf} from "./responses.ts";
 import type {RunContext} from "./run-context.ts";
 import {transportFailure} from "./upload-retry.ts";
@@ -34,7 +34,7 @@ export async function uploadMissing(run: RunContext, state: ProjectUploadState):
   }
 
   /** Returns null if the connection dropped. */
-  async function putChunk(chunk: Chunk, lane: number): Promise<DecodedAnswer | null> {
+  async function putChunk(chunk: Chunk, lane: number): Promise<DecodedResponse | null> {
     const credentials = run.credentials();
     const content = await run.reader.readChunk(chunk, lane);
     const onBytes = (bytes: number) => {
@@ -69,7 +69,7 @@ export async function uploadMissing(run: RunContext, state: ProjectUploadState):
   }
 
   /** Returns if the chunk should be sent again. */
-  async function handleRejection(response: DecodedAnswer): Promise<void> {
+  async function handleRejection(response: DecodedResponse): Promise<void> {
     const {status, retryAfterMs} = response;
     const reason = reasonOf(response);
     if (isSessionGone(response)) throw new UploadInterrupt({kind: "session-lost"});

@@ -5,7 +5,7 @@ import {REPOSITORY_CLIENT_ACCEPT} from "#shared/service/accept-header.ts";
 import {type CreateProjectUploadRequest, UPLOAD_PROTOCOL} from "#shared/service/upload-protocol.ts";
 import {allowedServiceUrl} from "#shell/configuration.ts";
 import {
-  type DecodedAnswer,
+  type DecodedResponse,
   decodeAnswer,
   type HttpRequestOptions,
   putChunkOverHttp,
@@ -53,7 +53,7 @@ export function createUploadRoutes({
     path: string,
     {token, headers, ...options}: RouteCall & HttpRequestOptions,
     transport = request,
-  ): Promise<DecodedAnswer> {
+  ): Promise<DecodedResponse> {
     const response = await transport(`${base}/api${path}`, {
       maxResponseBytes: RESPONSE_BYTES.state,
       ...options,

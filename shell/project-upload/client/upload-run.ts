@@ -28,7 +28,7 @@ import {
   UploadInterrupt,
   UploadStop,
 } from "../upload-control.ts";
-import type {DecodedAnswer} from "./http-exchange.ts";
+import type {DecodedResponse} from "./http-exchange.ts";
 import {committedUpload, isSessionGone, reasonOf, serviceMessage, type UploadSuccess} from "./responses.ts";
 import {createRunContext, type RunContext, type RunContextOptions} from "./run-context.ts";
 import {uploadMissing} from "./upload-chunks.ts";
@@ -148,7 +148,7 @@ async function drive(
       return await routes.create(createRequest(), run.credentials());
     }, onCreateResponse);
 
-  async function onCreateResponse(response: DecodedAnswer): Promise<UploadInstruction | undefined> {
+  async function onCreateResponse(response: DecodedResponse): Promise<UploadInstruction | undefined> {
     switch (response.status) {
       case 200:
       case 201: {
@@ -177,7 +177,7 @@ async function drive(
   const complete = () =>
     run.requestWithRetry(() => routes.complete(run.uploadId(), run.credentials()), onCompleteResponse);
 
-  async function onCompleteResponse(response: DecodedAnswer): Promise<UploadInstruction | undefined> {
+  async function onCompleteResponse(response: DecodedResponse): Promise<UploadInstruction | undefined> {
     const {status, body} = response;
     if (isSessionGone(response)) return {kind: "session-lost"};
     if (status === 409)

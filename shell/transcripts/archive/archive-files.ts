@@ -35,10 +35,10 @@ type PathKind = "file" | "folder";
 
 /** Stats a path, requiring that the current user owns it and that it contains no symlink. */
 export function safePath(path: string, kind: PathKind): Stats {
-  return safePathIfThere(path, kind) ?? refuse("UNREADABLE_SOURCE");
+  return safePathIfExists(path, kind) ?? refuse("UNREADABLE_SOURCE");
 }
 
-function safePathIfThere(path: string, kind: PathKind): Stats | undefined {
+function safePathIfExists(path: string, kind: PathKind): Stats | undefined {
   try {
     if (realpathSync.native(path) !== path) refuse("UNSAFE_SOURCE");
     const status = lstatSync(path);
@@ -105,7 +105,8 @@ const SETTLED_MS = 3_000;
  * exist unchanged.
  */
 export function namesIn(folder: string, expectedStamp?: string): FolderNames | undefined {
-  const status = expectedStamp === undefined ? safePathIfThere(folder, "folder") : safePath(folder, "folder");
+  const status =
+    expectedStamp === undefined ? safePathIfExists(folder, "folder") : safePath(folder, "folder");
   if (status === undefined) return undefined;
   const current = directoryStamp(status);
   if (expectedStamp !== undefined && current !== expectedStamp) refuse("SOURCE_CHANGED");

@@ -20,7 +20,7 @@ export const WORKFLOW_ID = /^[A-Za-z0-9_-]{1,128}$/;
 /** A sub-agent's transcript. */
 export const AGENT_FILE = /^agent-([A-Za-z0-9_-]+)\.jsonl$/;
 
-export interface TranscriptPlaces {
+export interface TranscriptLocations {
   /** The transcript root of each tool. */
   readonly roots: Readonly<Record<AgentTool, string>>;
   readonly checkout: string;
@@ -56,7 +56,7 @@ type HeadRule = (row: JsonRow) => Head | null | undefined;
 export function identify(
   tool: AgentTool,
   relative: string,
-  {roots, checkout}: TranscriptPlaces,
+  {roots, checkout}: TranscriptLocations,
   memo: PageMemo,
 ): IdentifiedSource | null {
   const root = roots[tool];
@@ -162,7 +162,7 @@ function claudeHead(
 /** Whether the sub-agent's parent session belongs to this checkout. */
 function parentAdmitted(
   [project, session = ""]: readonly string[],
-  places: TranscriptPlaces,
+  places: TranscriptLocations,
   memo: PageMemo,
 ): boolean {
   const relative = `${project}/${session}.jsonl`;
@@ -174,7 +174,7 @@ function parentAdmitted(
   return result;
 }
 
-function isMainSession(relative: string, places: TranscriptPlaces, memo: PageMemo): boolean {
+function isMainSession(relative: string, places: TranscriptLocations, memo: PageMemo): boolean {
   try {
     return identify("claude-code", relative, places, memo)?.subagent === false;
   } catch {

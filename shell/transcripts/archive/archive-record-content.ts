@@ -86,7 +86,7 @@ const MAX_NAMED_SECRET_LENGTH = 4_096;
  * Whether a property holds a secret, such as `DB_PASSWORD` in an environment. Many secrets are only recognisable by
  * their name, so key and value are checked together as an assignment.
  */
-function holdsSecret(key: string, value: unknown): boolean {
+function containsSecret(key: string, value: unknown): boolean {
   if (SECRET_KEY.test(key)) return true;
   if (typeof value !== "string" || value.length > MAX_NAMED_SECRET_LENGTH || !MAY_NAME_SECRET.test(key))
     return false;
@@ -120,7 +120,7 @@ export function sanitized(row: unknown, notices: Set<string>): unknown {
       countNode();
       const name = cleanText(key);
       if (name in copy) refuse("RECORD_TOO_COMPLEX");
-      if (holdsSecret(key, value)) {
+      if (containsSecret(key, value)) {
         notices.add("redacted-secret");
         copy[name] = "[redacted]";
       } else if (key === "encrypted_content" || key === "signature")

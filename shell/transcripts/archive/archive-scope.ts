@@ -69,10 +69,10 @@ export function verifyRowScope(
   inside: InsideCache,
 ): void {
   const payload = isRow(row.payload) ? row.payload : {};
-  const mayBeBelow = source.tool === "claude-code" && source.subagent && source.parentAdmitted === true;
+  const allowsSubfolder = source.tool === "claude-code" && source.subagent && source.parentAdmitted === true;
   for (const cwd of [row.cwd, payload.cwd])
     if (cwd !== undefined && !sameCwd(cwd, checkout))
-      if (!mayBeBelow || !insideCheckout(cwd, checkout, inside)) refuse("FOREIGN_SOURCE");
+      if (!allowsSubfolder || !insideCheckout(cwd, checkout, inside)) refuse("FOREIGN_SOURCE");
   const isForeign =
     source.tool === "claude-code"
       ? row.sessionId !== undefined && row.sessionId !== source.sessionId

@@ -4,7 +4,7 @@ import type {
   HistoryArchiveSourcePage,
 } from "#shared/bridge/transcripts.ts";
 import {archiveError, HISTORY_ARCHIVE_LIMITS, refuse} from "./archive-errors.ts";
-import {createPageMemo, identify, type TranscriptPlaces} from "./archive-identity.ts";
+import {createPageMemo, identify, type TranscriptLocations} from "./archive-identity.ts";
 import {decode, type ListCursor, sign, type TokenScope} from "./archive-tokens.ts";
 import {createPageFolders, entryKind} from "./archive-walk.ts";
 import type {FolderCache} from "./folder-cache.ts";
@@ -13,7 +13,7 @@ import type {IdentifiedSource} from "./identified-source.ts";
 const DEFAULT_SOURCES = 16;
 
 /** The context of a page request: transcript locations and the token scope. */
-export type ArchiveScope = TranscriptPlaces & TokenScope;
+export type ArchiveScope = TranscriptLocations & TokenScope;
 
 export interface ListRequest {
   readonly cursor?: unknown;

@@ -3,7 +3,7 @@ import type {HistoryArchiveErrorCode} from "#shared/bridge/transcripts.ts";
 import {isSessionFolderOf, UUID} from "../tool-folders.ts";
 import {archiveError, refuse} from "./archive-errors.ts";
 import {directoryStamp, type FolderNames, safePath} from "./archive-files.ts";
-import {AGENT_FILE, type TranscriptPlaces, WORKFLOW_ID} from "./archive-identity.ts";
+import {AGENT_FILE, type TranscriptLocations, WORKFLOW_ID} from "./archive-identity.ts";
 import type {HistoryArchiveListFrame} from "./archive-tokens.ts";
 import type {FolderCache} from "./folder-cache.ts";
 
@@ -57,7 +57,7 @@ type NextEntry =
   {readonly name: string; readonly stamp: string} | {readonly issue: HistoryArchiveErrorCode} | "end";
 
 /** Reads each folder at most once per page. */
-export function createPageFolders(roots: TranscriptPlaces["roots"], readFolder: FolderCache) {
+export function createPageFolders(roots: TranscriptLocations["roots"], readFolder: FolderCache) {
   const opened = new Map<string, OpenFolder>();
 
   const open = (path: string, frame: HistoryArchiveListFrame): OpenFolder | undefined => {

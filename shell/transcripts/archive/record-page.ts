@@ -142,8 +142,8 @@ function appendFragment(reading: PageState, entry: RecordEntry, cache: FragmentC
   const {text} = entry;
   if (start >= text.length) refuse("INVALID_CURSOR");
   let end = Math.min(text.length, start + fragmentChars);
-  const isHalved = end < text.length && (text.charCodeAt(end - 1) & 0xfc00) === 0xd800;
-  if (isHalved) end--;
+  const splitsSurrogatePair = end < text.length && (text.charCodeAt(end - 1) & 0xfc00) === 0xd800;
+  if (splitsSurrogatePair) end--;
   const complete = end === text.length;
   const part = text.slice(start, end);
   const record = recordText(reading, {

@@ -32,8 +32,8 @@ export function oneLine(value: unknown, max: number): string {
 /** Truncates to `max` code units without splitting a surrogate pair. */
 function cut(text: string, max: number): string {
   if (text.length <= max) return text;
-  const isHalved = (text.charCodeAt(max - 1) & 0xfc00) === 0xd800;
-  return text.slice(0, isHalved ? max - 1 : max);
+  const splitsSurrogatePair = (text.charCodeAt(max - 1) & 0xfc00) === 0xd800;
+  return text.slice(0, splitsSurrogatePair ? max - 1 : max);
 }
 
 /** Formats a recorded time as ISO 8601, or returns the fallback if it is invalid or implausible. */

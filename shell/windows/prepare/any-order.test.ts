@@ -104,15 +104,15 @@ test("after any sequence of actions, the windows end up visible and ready for th
     }
     await drain(app, pending);
 
-    const story = done.join(", ");
-    expect([...pending], story).toEqual([]);
-    expect([windows.busy(), windows.accountHeld(), windows.isQuitting()], story).toEqual([
+    const actionLog = done.join(", ");
+    expect([...pending], actionLog).toEqual([]);
+    expect([windows.busy(), windows.accountHeld(), windows.isQuitting()], actionLog).toEqual([
       undefined,
       false,
       false,
     ]);
     for (const record of windows.all())
-      expect({...record, visible: record.window.isVisible()}, story).toMatchObject({
+      expect({...record, visible: record.window.isVisible()}, actionLog).toMatchObject({
         visible: true,
         state: "live",
         op: undefined,
@@ -126,9 +126,9 @@ test("after any sequence of actions, the windows end up visible and ready for th
         hiddenByPrepare: false,
       });
     for (const {webContents, destroyed} of app.opened)
-      if (!destroyed) expect(webContents.others, story).toEqual(windows.windowsState(webContents));
+      if (!destroyed) expect(webContents.others, actionLog).toEqual(windows.windowsState(webContents));
     const projects = windows.windowsState(new FakePage()).claims.map(({projectId}) => projectId);
-    expect(new Set(projects).size, story).toBe(projects.length);
-    expect(await windows.quit(), story).toBe(true);
+    expect(new Set(projects).size, actionLog).toBe(projects.length);
+    expect(await windows.quit(), actionLog).toBe(true);
   }
 });

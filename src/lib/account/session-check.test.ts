@@ -53,14 +53,14 @@ test("confirms a session with the service", async () => {
 });
 
 test("only unsaved edits in another window block an account change", async () => {
-  const ask = (prepareAccountChange?: () => Promise<unknown>) => {
+  const prepareWith = (prepareAccountChange?: () => Promise<unknown>) => {
     openWindow(() => Response.json({}), {prepareAccountChange});
     return requestAccountChange();
   };
   expect([
-    await ask(),
-    await ask(async () => ({ok: true})),
-    await ask(async () => ({ok: false})),
-    await ask(() => Promise.reject(new Error("Untrusted window"))),
+    await prepareWith(),
+    await prepareWith(async () => ({ok: true})),
+    await prepareWith(async () => ({ok: false})),
+    await prepareWith(() => Promise.reject(new Error("Untrusted window"))),
   ]).toEqual([true, true, false, true]);
 });

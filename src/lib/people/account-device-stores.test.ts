@@ -14,16 +14,16 @@ function createDevice(initial: Record<string, string> = {}) {
   const openWindow = () => {
     const page = new EventTarget();
     windows.push(page);
-    const tellOthers = (key: string | null) => {
+    const emitStorageEvent = (key: string | null) => {
       for (const other of windows)
         if (other !== page)
           other.dispatchEvent(Object.assign(new Event("storage"), {key, storageArea: storage}));
     };
     const clear = () => {
       texts.clear();
-      tellOthers(null);
+      emitStorageEvent(null);
     };
-    return {page, storage: () => storage, clear, tellOthers};
+    return {page, storage: () => storage, clear, emitStorageEvent};
   };
   const storage = {
     getItem(key: string) {
@@ -80,12 +80,12 @@ describe("personal customization", () => {
     expect(other.readPersonalCustomization("ada")).toBe(before);
 
     expect(mine.savePersonalCustomization("ada", {lineWrap: true})).toEqual({persistent: true});
-    here.tellOthers(CUSTOMIZATION);
+    here.emitStorageEvent(CUSTOMIZATION);
     expect(seen).toBe(1);
     expect(other.currentPersonalCustomization("ada").lineWrap).toBe(true);
     expect(other.currentPersonalCustomization("bob")).toEqual(DEFAULT_PERSONAL_CUSTOMIZATION);
 
-    here.tellOthers("orbelle:user:bob:customization:v1");
+    here.emitStorageEvent("orbelle:user:bob:customization:v1");
     expect(seen).toBe(1);
     here.clear();
     expect(seen).toBe(2);

@@ -57,10 +57,10 @@ test("one tab redeems the link, wherever it was opened, and both end up signed i
     return tab;
   };
 
-  const asking = openTab();
-  await asking.requestSignInLink(ADA.email);
+  const requestingTab = openTab();
+  await requestingTab.requestSignInLink(ADA.email);
   const announced = Promise.withResolvers<string>();
-  onTestFinished(asking.onSignInLink(announced.resolve));
+  onTestFinished(requestingTab.onSignInLink(announced.resolve));
 
   // A private window has no pending request.
   const pending = {...localStorage};
@@ -76,7 +76,7 @@ test("one tab redeems the link, wherever it was opened, and both end up signed i
     await release.promise;
     return {status: "complete", token: "token", user: ADA};
   });
-  const finished = [asking.finishSignInLink(), openTab().finishSignInLink()];
+  const finished = [requestingTab.finishSignInLink(), openTab().finishSignInLink()];
   await expect.poll(() => exchange.mock.calls.length).toBe(1);
   release.resolve();
   const sessions = await Promise.all(finished);

@@ -249,10 +249,10 @@ test("when storage is full, the newer request replaces the stored one", async ()
 
 test("relays a link to the requesting tab, which reports the outcome", async () => {
   const browser = openBrowser();
-  const asking = browser.openTab();
-  await asking.requestSignInLink("ada@lumora.test");
+  const requestingTab = browser.openTab();
+  await requestingTab.requestSignInLink("ada@lumora.test");
   const links: string[] = [];
-  const stop = asking.onSignInLink(id => links.push(id));
+  const stop = requestingTab.onSignInLink(id => links.push(id));
   const stored = browser.local.values.get(PENDING_SIGN_IN_KEY) ?? "";
 
   // The other tab has a different pending request: links are matched by id.
@@ -266,17 +266,17 @@ test("relays a link to the requesting tab, which reports the outcome", async () 
   expect(links).toEqual([secret("r")]);
 
   browser.respondWith(() => Promise.reject(new ApiError("This sign-in link has expired.", 400)));
-  const failed = asking.finishSignInLink();
-  await asking.endWait();
+  const failed = requestingTab.finishSignInLink();
+  await requestingTab.endWait();
   await expect(failed).rejects.toThrow("This sign-in link has expired.");
   await vi.waitFor(() => expect(results).toEqual([{ok: false, message: "This sign-in link has expired."}]));
   stop();
 
   browser.local.values.clear();
-  const unanswered = browser.openTab(LINK);
-  const alone = unanswered.consumeSignInCallback();
-  expect(unanswered.timers).toMatchObject([{ms: 1_200}]);
-  unanswered.timers[0]?.callback();
+  const orphanTab = browser.openTab(LINK);
+  const alone = orphanTab.consumeSignInCallback();
+  expect(orphanTab.timers).toMatchObject([{ms: 1_200}]);
+  orphanTab.timers[0]?.callback();
   expect(await alone).toEqual({received: true, matched: false, relayed: false});
 });
 

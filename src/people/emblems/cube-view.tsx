@@ -156,7 +156,7 @@ function travel(from: Cell, to: Cell, px: Scale): CSSProperties {
 }
 
 /** The white jellyfish is lit from one side, so it is not mirrored on its way back. */
-function turnsBack({id}: EmblemSwimmer): boolean {
+function mirrorsOnReturn({id}: EmblemSwimmer): boolean {
   return id !== "swim-white-jellyfish";
 }
 
@@ -184,7 +184,7 @@ function Swimmer({placed, motion, px}: {placed: EmblemPlacedSwimmer; motion: Emb
     zIndex: EMBLEM_CELL_PX * Math.max(shadowFrom.y, shadowTo.y) + 12,
     ...travel(from, to, px),
     "--out": out,
-    "--back": turnsBack(swimmer) ? -out : out,
+    "--back": mirrorsOnReturn(swimmer) ? -out : out,
     "--bob": px(6),
     // In the order of `animation-name`: travel, turn, bob.
     animationDuration: `${trip.animationDuration}, ${trip.animationDuration}, ${motion === "active" ? 2.4 : 3.6}s`,

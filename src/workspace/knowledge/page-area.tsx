@@ -161,7 +161,7 @@ function PageToolbar({knowledge, draft}: {knowledge: KnowledgePages; draft: Page
   const {mode, saving, readOnly} = state;
   const isUnconfirmed = useStore(knowledge.unconfirmed, Boolean) && !saving;
   const isChanged = isPageChanged(state);
-  const restingStatus = isUnconfirmed ? "Save unconfirmed" : isChanged ? "Unsaved changes" : "Saved";
+  const idleStatus = isUnconfirmed ? "Save unconfirmed" : isChanged ? "Unsaved changes" : "Saved";
   const canSave = !saving && !readOnly && (isUnconfirmed || (isChanged && isSavable(draft)));
 
   return (
@@ -176,7 +176,7 @@ function PageToolbar({knowledge, draft}: {knowledge: KnowledgePages; draft: Page
           {value: "edit", label: "Edit", disabled: readOnly},
         ]}
       />
-      <span role="status">{saving ? "Saving…" : restingStatus}</span>
+      <span role="status">{saving ? "Saving…" : idleStatus}</span>
       <Button kind="primary" disabled={!canSave} onClick={() => knowledge.savePage()}>
         {isUnconfirmed ? "Retry same save" : "Save"}
       </Button>

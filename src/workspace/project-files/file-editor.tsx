@@ -175,7 +175,7 @@ function TextEditor({files, draft, lineWrap, place}: TextEditorProps) {
   const isChanged = isFileDraftChanged(draft);
   const isLink = mode === FILE_MODES.symbolicLink;
   const isTooLarge = bytes > TEXT_FILE_MAX_BYTES;
-  const restingStatus = isLink ? "Symbolic link · read only" : isChanged ? "Unsaved changes" : "Saved";
+  const idleStatus = isLink ? "Symbolic link · read only" : isChanged ? "Unsaved changes" : "Saved";
 
   return (
     <>
@@ -229,7 +229,7 @@ function TextEditor({files, draft, lineWrap, place}: TextEditorProps) {
       />
       <div className="pane-footer">
         <span className={isTooLarge ? "pane-label over-limit" : "pane-label"}>
-          {editing ? "Saving…" : restingStatus} · {formatFileSize(bytes)}
+          {editing ? "Saving…" : idleStatus} · {formatFileSize(bytes)}
           {isTooLarge && " · 512 KB editing limit exceeded"}
         </span>
         <span>UTF-8</span>

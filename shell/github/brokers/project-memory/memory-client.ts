@@ -4,12 +4,12 @@ import {sha256Hex} from "#shared/bytes/digests.ts";
 import type {GetOwner} from "#shell/account/account-transition.ts";
 import {discard, readJSON} from "#shell/github/client/response-body.ts";
 import {isSecureUrl} from "../identity.ts";
-import {MAX_ANSWER_BYTES, MemoryUnavailableError, type ProjectMemoryCall} from "./protocol.ts";
+import {MAX_BROKER_RESPONSE_BYTES, MemoryUnavailableError, type ProjectMemoryCall} from "./protocol.ts";
 
 const REQUEST_TIMEOUT_MS = 20_000;
 const REVOKE_TIMEOUT_MS = 5000;
 /** Leaves room for the envelope of the broker's own response. */
-const MAX_RESPONSE_BYTES = MAX_ANSWER_BYTES - 256;
+const MAX_RESPONSE_BYTES = MAX_BROKER_RESPONSE_BYTES - 256;
 const MAX_GRANTS = 256;
 const MAX_GRANT_LIFETIME_MS = 300_000;
 const RENEWAL_MARGIN_MS = 5000;

@@ -5,7 +5,7 @@ import {ensurePrivateDirectory, readOptionalJSON, writePrivateJSON} from "../pri
 import {listenOnPrivateSocket, type PrivateSocket, probeSocket} from "../private-socket.ts";
 import {
   descriptorFileIn,
-  MAX_ANSWER_BYTES,
+  MAX_BROKER_RESPONSE_BYTES,
   MAX_CALL_BYTES,
   type MemoryBrokerRecord,
   MemoryUnavailableError,
@@ -40,7 +40,7 @@ export async function serveMemoryCalls({
       const {data: call} = memoryCallSchema.safeParse(JSON.parse(request.toString()));
       if (call?.binding !== binding) throw new MemoryUnavailableError();
       const response = JSON.stringify({ok: true, value: await onCall(call)} satisfies ProjectMemoryAnswer);
-      if (Buffer.byteLength(response) > MAX_ANSWER_BYTES) throw new MemoryUnavailableError(413);
+      if (Buffer.byteLength(response) > MAX_BROKER_RESPONSE_BYTES) throw new MemoryUnavailableError(413);
       return response;
     } catch (error) {
       const status = error instanceof MemoryUnavailableError ? error.status : 503;

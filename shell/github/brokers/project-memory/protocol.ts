@@ -4,7 +4,7 @@ import * as z from "zod/mini";
 
 export const MEMORY_UNAVAILABLE = "External project Knowledge is unavailable.";
 export const MAX_CALL_BYTES = 512 * 1024;
-export const MAX_ANSWER_BYTES = 1024 * 1024;
+export const MAX_BROKER_RESPONSE_BYTES = 1024 * 1024;
 
 const FORWARDED_STATUSES = [400, 403, 409, 413, 429];
 
@@ -42,9 +42,9 @@ export const memoryCallSchema = z.strictObject({
 
 export type ProjectMemoryCall = z.infer<typeof memoryCallSchema>;
 
-export const memoryAnswerSchema = z.union([
+export const memoryResponseSchema = z.union([
   z.object({ok: z.literal(true), value: z.unknown()}),
   z.object({ok: z.literal(false), status: z.int()}),
 ]);
 
-export type ProjectMemoryAnswer = z.infer<typeof memoryAnswerSchema>;
+export type ProjectMemoryAnswer = z.infer<typeof memoryResponseSchema>;

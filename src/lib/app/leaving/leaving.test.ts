@@ -176,9 +176,9 @@ function openWindow(change: Partial<PrepareHandlerOptions> = {}) {
     setGuardHold: isHeld => void steps.push(isHeld ? "hold" : "free"),
     ...change,
   });
-  const ask = (phase: PrepareRequest["phase"], id = "1", reason: PrepareReason = "close") =>
+  const sendPrepare = (phase: PrepareRequest["phase"], id = "1", reason: PrepareReason = "close") =>
     handler.handle({id, reason, phase});
-  return {...handler, ask, steps};
+  return {...handler, sendPrepare, steps};
 }
 
 test("winds down in a fixed order even when steps fail", async () => {
@@ -187,7 +187,7 @@ test("winds down in a fixed order even when steps fail", async () => {
     ...["draw released ready", "1: ready"],
   ];
   const closing = openWindow();
-  await closing.ask("finish");
+  await closing.sendPrepare("finish");
   expect(closing.steps).toEqual(order);
   expect(closing.windingDown()).toBe(true);
 
@@ -197,28 +197,28 @@ test("winds down in a fixed order even when steps fail", async () => {
     leaveHooks: fail,
     settle: fail,
   });
-  await failing.ask("finish");
+  await failing.sendPrepare("finish");
   expect(failing.steps).toEqual(
     order.filter(step => !["cancel switch", "leave tasks", "settle"].includes(step)),
   );
 
   const reloading = openWindow();
-  await reloading.ask("finish", "1", "reload");
+  await reloading.sendPrepare("finish", "1", "reload");
   expect(reloading.steps.filter(step => step.startsWith("draw"))).toEqual(["draw", "draw ready"]);
 });
 
 test("a window that passed its guards stays inert until released", async () => {
-  const {ask, steps, guardHeld} = openWindow();
-  await ask("guard");
+  const {sendPrepare, steps, guardHeld} = openWindow();
+  await sendPrepare("guard");
   expect(steps.splice(0)).toEqual(["hold", "1: guarded"]);
-  await ask("cancelled", "another");
+  await sendPrepare("cancelled", "another");
   expect(guardHeld()).toBe(true);
-  await ask("cancelled");
+  await sendPrepare("cancelled");
   expect(steps.splice(0)).toEqual(["free"]);
-  await ask("guard", "2");
-  await ask("guard", "3");
+  await sendPrepare("guard", "2");
+  await sendPrepare("guard", "3");
   expect(steps.splice(0)).toEqual(["hold", "2: guarded", "free", "hold", "3: guarded"]);
-  await ask("finish", "3");
+  await sendPrepare("finish", "3");
   expect(steps.slice(-3)).toEqual(["draw released ready", "free", "3: ready"]);
 });
 
@@ -238,20 +238,20 @@ test("a prompt requests attention once, and a refusal or failure keeps the windo
       return false;
     },
   });
-  await refusing.ask("guard");
+  await refusing.sendPrepare("guard");
   expect(refusing.steps).toEqual(["1: attention", "1: cancelled"]);
   const failing = openWindow({guard: () => Promise.reject(new Error("broken"))});
-  await failing.ask("guard");
+  await failing.sendPrepare("guard");
   expect(failing.steps).toEqual(["1: cancelled"]);
 });
 
 test("a request that the shell cancelled during a prompt never freezes the window", async () => {
   const question = Promise.withResolvers<boolean>();
-  const {ask, steps, guardHeld} = openWindow({guard: () => question.promise});
-  const asked = ask("guard");
-  await ask("cancelled");
+  const {sendPrepare, steps, guardHeld} = openWindow({guard: () => question.promise});
+  const pendingPrepare = sendPrepare("guard");
+  await sendPrepare("cancelled");
   question.resolve(true);
-  await asked;
+  await pendingPrepare;
   expect([steps, guardHeld()]).toEqual([["1: cancelled"], false]);
 });
 
@@ -259,13 +259,13 @@ test("closing warns about unsynced shared edits and proceeds on the next attempt
   const {connection} = openConnection();
   const warn = vi.fn();
   const stop = protectSharedEdits(connection, warn);
-  const {ask, steps} = openWindow({flushEdits: flushSharedEdits});
-  const closing = ask("guard");
+  const {sendPrepare, steps} = openWindow({flushEdits: flushSharedEdits});
+  const closing = sendPrepare("guard");
   await vi.advanceTimersByTimeAsync(3_000);
   await closing;
   expect(warn).toHaveBeenCalledExactlyOnceWith(SHARED_EDITS_WARNING);
   expect(steps.splice(0)).toEqual(["1: attention", "1: cancelled"]);
-  await ask("guard", "2");
+  await sendPrepare("guard", "2");
   expect(steps).toEqual(["hold", "2: guarded"]);
   stop();
   expect(await flushSharedEdits()).toBe(true);

@@ -60,10 +60,10 @@ function createTimers() {
 
 function openReconnect(random = 1) {
   const timers = createTimers();
-  let answer: (signal: AbortSignal) => Promise<AccessVerdict> = async () => "valid";
+  let checkImpl: (signal: AbortSignal) => Promise<AccessVerdict> = async () => "valid";
   const socket = {active: false, connected: false, connect: vi.fn(), disconnect: vi.fn()};
   const onDenied = vi.fn();
-  const checkAccess = vi.fn((signal: AbortSignal) => answer(signal));
+  const checkAccess = vi.fn((signal: AbortSignal) => checkImpl(signal));
   const reconnect = createAccessGatedReconnect({
     socket,
     checkAccess,
@@ -77,8 +77,8 @@ function openReconnect(random = 1) {
     socket,
     onDenied,
     checkAccess,
-    answerWith: (next: typeof answer) => {
-      answer = next;
+    setAccessResult: (next: typeof checkImpl) => {
+      checkImpl = next;
     },
   };
 }
@@ -88,8 +88,8 @@ test("backs off to 30 s and resets on connect", async () => {
     [1, [1_000, 2_000, 4_000, 8_000, 16_000, 30_000, 30_000]],
     [0, [800, 1_600, 3_200, 6_400, 12_800, 24_000, 24_000]],
   ] as const) {
-    const {request, connected, run, answerWith, waits: pending, socket} = openReconnect(random);
-    answerWith(async () => "unavailable");
+    const {request, connected, run, setAccessResult, waits: pending, socket} = openReconnect(random);
+    setAccessResult(async () => "unavailable");
     request();
     for (const wait of waits) {
       request();
@@ -106,8 +106,8 @@ test("backs off to 30 s and resets on connect", async () => {
 
 test("a refusal is final", async () => {
   for (const verdict of ["denied", "invalid"] as const) {
-    const {request, run, answerWith, waits, socket, onDenied} = openReconnect();
-    answerWith(async () => verdict);
+    const {request, run, setAccessResult, waits, socket, onDenied} = openReconnect();
+    setAccessResult(async () => verdict);
     request();
     await run(1_000);
     request();
@@ -118,7 +118,7 @@ test("a refusal is final", async () => {
 });
 
 test("leaves a connected or reconnecting socket alone and ignores stale checks", async () => {
-  const {request, connected, dispose, run, answerWith, waits, socket, checkAccess} = openReconnect();
+  const {request, connected, dispose, run, setAccessResult, waits, socket, checkAccess} = openReconnect();
   socket.active = true;
   request();
   expect(waits()).toEqual([]);
@@ -130,7 +130,7 @@ test("leaves a connected or reconnecting socket alone and ignores stale checks",
   socket.connected = false;
 
   const slow = Promise.withResolvers<AccessVerdict>();
-  answerWith(() => slow.promise);
+  setAccessResult(() => slow.promise);
   request();
   await run(1_000);
   connected();
@@ -139,7 +139,7 @@ test("leaves a connected or reconnecting socket alone and ignores stale checks",
   await Promise.resolve();
   expect(socket.disconnect).not.toHaveBeenCalled();
 
-  answerWith(() => new Promise(() => {}));
+  setAccessResult(() => new Promise(() => {}));
   request();
   await run(1_000);
   expect(waits()).toEqual([10_000]);
@@ -152,7 +152,7 @@ test("leaves a connected or reconnecting socket alone and ignores stale checks",
 
 function openGate() {
   const timers = createTimers();
-  let answer: AccessVerdict = "valid";
+  let accessResult: AccessVerdict = "valid";
   const provider = {
     isAuthenticated: false,
     connect: vi.fn(() => new Promise(() => {})),
@@ -164,7 +164,7 @@ function openGate() {
   const onDenied = vi.fn();
   const gate = createCollaborationGate({
     provider,
-    checkAccess: async () => answer,
+    checkAccess: async () => accessResult,
     onDenied,
     onPending,
     schedule: timers.schedule,
@@ -176,8 +176,8 @@ function openGate() {
     provider,
     onPending,
     onDenied,
-    answerWith: (next: AccessVerdict) => {
-      answer = next;
+    setAccessResult: (next: AccessVerdict) => {
+      accessResult = next;
     },
   };
 }
@@ -227,8 +227,8 @@ test("times out the handshake after ten seconds and ignores a late authenticatio
 });
 
 test("stops retrying once denied or disposed", async () => {
-  const {closed, request, provider, waits, run, answerWith, onDenied} = openGate();
-  answerWith("denied");
+  const {closed, request, provider, waits, run, setAccessResult, onDenied} = openGate();
+  setAccessResult("denied");
   closed();
   await run(1_000);
   closed();

@@ -72,20 +72,20 @@ const run = {messageId: "m", threadId: "t"};
 
 test("overlays frames only on live replies and updates their active runs", () => {
   const room = testRoom({messages: [testMessage()], activeRuns: [run], runStages: []});
-  const overlay = (laid: RunStreamFrame, orders?: RunOrders, base: Room = room) =>
-    overlayRunStreams(base, new Map([["m", laid]]), orders);
+  const overlay = (streamFrame: RunStreamFrame, orders?: RunOrders, base: Room = room) =>
+    overlayRunStreams(base, new Map([["m", streamFrame]]), orders);
   const staged = {stage: "thinking", at: 1};
   const activeRun = {...run, steeringSupported: true};
 
-  const laid = overlay(frame(2, {activeRun, stage: staged}));
-  expect(laid).toMatchObject({
+  const overlaid = overlay(frame(2, {activeRun, stage: staged}));
+  expect(overlaid).toMatchObject({
     messages: [{content: "frame 2"}],
     activeRuns: [activeRun],
     runStages: [{messageId: "m", stage: staged}],
   });
-  expect(overlay(frame(2, {activeRun, stage: staged, message: laid.messages[0]}), undefined, laid)).toBe(
-    laid,
-  );
+  expect(
+    overlay(frame(2, {activeRun, stage: staged, message: overlaid.messages[0]}), undefined, overlaid),
+  ).toBe(overlaid);
   const ended = overlay(frame(3, {message: testMessage({status: "complete"}), activeRun}));
   expect(ended).toMatchObject({messages: [{status: "complete"}], activeRuns: []});
 
@@ -158,15 +158,15 @@ function openRoom(change: Partial<Room>) {
 
 test("an older snapshot keeps the order of a run that has started since", () => {
   const {snapshot, delta: stream, text} = openRoom({revision: 12, messages: [testMessage()]});
-  const say = (sequence: number, offset: number, words: string) =>
+  const emitDelta = (sequence: number, offset: number, words: string) =>
     stream({messageId: "m", threadId: "t", offset, text: words, runProgress: testOrder(sequence)});
-  say(1, 0, "One ");
-  say(2, 4, "two ");
+  emitDelta(1, 0, "One ");
+  emitDelta(2, 4, "two ");
   snapshot(testRoom({revision: 10}));
   // Without its order, the reply would accept the late delta below as the newest.
   stream({messageId: "m", threadId: "t", offset: 8, text: "without an order"});
   snapshot(testRoom({revision: 12, messages: [testMessage({content: "One "})]}));
-  say(3, 8, "three");
+  emitDelta(3, 8, "three");
   expect(text()).toEqual(["One two three"]);
   snapshot(testRoom({revision: 13, messages: [testMessage({status: "complete", content: "Done"})]}));
   expect(text()).toEqual(["Done"]);

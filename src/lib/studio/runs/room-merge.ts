@@ -60,11 +60,11 @@ export function applyStreamDelta(message: Message, delta: StreamDelta): Message 
 export function mergeStreamingMessage(held: Message | undefined, incoming: Message): Message {
   if (held?.status !== "streaming" || incoming.status !== "streaming") return incoming;
   if (held.id !== incoming.id || held.threadId !== incoming.threadId) return incoming;
-  const isFurther = held.content.startsWith(incoming.content);
-  const content = isFurther ? held.content : incoming.content;
+  const isHeldAhead = held.content.startsWith(incoming.content);
+  const content = isHeldAhead ? held.content : incoming.content;
   const modelCompletedAt = incoming.modelCompletedAt ?? held.modelCompletedAt;
   const hasMoreBreaks = (held.contentBreaks?.length ?? 0) > (incoming.contentBreaks?.length ?? 0);
-  const contentBreaks = isFurther && hasMoreBreaks ? held.contentBreaks : incoming.contentBreaks;
+  const contentBreaks = isHeldAhead && hasMoreBreaks ? held.contentBreaks : incoming.contentBreaks;
   if (
     content === incoming.content &&
     modelCompletedAt === incoming.modelCompletedAt &&

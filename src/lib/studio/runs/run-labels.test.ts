@@ -20,23 +20,23 @@ const TEN_MINUTES = 600_000;
 
 test("the later stage wins, and the last one stays readable after it is cleared", () => {
   const {applyStageEvent, runStage, lastRunStage, notifications} = openLabels();
-  const say = (stage: unknown, at: number, etaMs?: number) =>
+  const emitReport = (stage: unknown, at: number, etaMs?: number) =>
     applyStageEvent({messageId: "m", stage, at, etaMs});
-  say("workspace-preparing", 7, 2_000);
-  say("thinking", 5);
-  for (const word of ["Thinking", "", `a${"-".repeat(40)}`, 1, undefined]) say(word, 9);
+  emitReport("workspace-preparing", 7, 2_000);
+  emitReport("thinking", 5);
+  for (const word of ["Thinking", "", `a${"-".repeat(40)}`, 1, undefined]) emitReport(word, 9);
   expect(notifications()).toBe(1);
   const stage = {stage: "workspace-preparing", at: 7, etaMs: 2_000};
   expect(runStage("m")).toEqual(stage);
 
   vi.advanceTimersByTime(TEN_MINUTES / 2);
-  say("workspace-preparing", 8, 2_000);
+  emitReport("workspace-preparing", 8, 2_000);
   expect([runStage("m"), notifications()]).toEqual([stage, 0]);
   vi.advanceTimersByTime(TEN_MINUTES / 2);
   expect([runStage("m"), lastRunStage("m")]).toEqual([undefined, undefined]);
 
-  say("thinking", 9);
-  say(null, 9);
+  emitReport("thinking", 9);
+  emitReport(null, 9);
   expect([runStage("m"), lastRunStage("m")]).toEqual([undefined, {stage: "thinking", at: 9}]);
   applyStageEvent({messageId: "", stage: "thinking", at: 1});
   applyStageEvent({messageId: "m", stage: "thinking", at: Number.NaN});
@@ -46,19 +46,19 @@ test("the later stage wins, and the last one stays readable after it is cleared"
 
 test("trims, limits and orders activity labels", () => {
   const {applyActivityEvent, activityLabel, notifications} = openLabels();
-  const say = (label: unknown, at: number) => applyActivityEvent({messageId: "m", label, at});
-  say(null, 1);
-  say("a".repeat(61), 1);
-  say(" \n ", 1);
+  const emitReport = (label: unknown, at: number) => applyActivityEvent({messageId: "m", label, at});
+  emitReport(null, 1);
+  emitReport("a".repeat(61), 1);
+  emitReport(" \n ", 1);
   expect(notifications()).toBe(0);
-  say("  Reading \n the  plan ", 5);
-  say("Reading the plan", 5);
-  say("Older", 4);
-  say(null, 4);
+  emitReport("  Reading \n the  plan ", 5);
+  emitReport("Reading the plan", 5);
+  emitReport("Older", 4);
+  emitReport(null, 4);
   expect([activityLabel("m"), notifications()]).toEqual(["Reading the plan", 1]);
-  say("Testing", 5);
+  emitReport("Testing", 5);
   expect(activityLabel("m")).toBe("Testing");
-  say(null, 5);
+  emitReport(null, 5);
   expect([activityLabel("m"), notifications()]).toEqual([undefined, 2]);
 });
 

@@ -112,30 +112,30 @@ function openService(firstList: () => Response, options: RunStreamOptions = {}) 
     opened,
     frames,
     stop,
-    answerLists: (answer: () => Response) => {
-      list = answer;
+    setListResponse: (buildResponse: () => Response) => {
+      list = buildResponse;
     },
     pass: (ms: number) => vi.advanceTimersByTimeAsync(ms),
   };
 }
 
 test("follows a run while it is listed, then withdraws it", async () => {
-  const {answerLists, pass, opened, frames, lists, stop} = openService(listOf([], 0));
+  const {setListResponse, pass, opened, frames, lists, stop} = openService(listOf([], 0));
   await pass(0);
-  answerLists(listOf(["m"], 600_000));
+  setListResponse(listOf(["m"], 600_000));
   await pass(2_000);
   expect(opened[0]?.headers.get("x-tobble-generation-capability")).toBe("cap m");
   expect(opened[0]?.headers.get("authorization")).toBe("Bearer token");
   opened[0]?.send(block(frame(1)));
   await pass(2_000);
-  answerLists(listOf([], 0));
+  setListResponse(listOf([], 0));
   await pass(2_000);
   expect(frames).toEqual([
     ["m", "One"],
     ["m", null],
   ]);
   expect([opened.length, opened[0]?.signal.aborted, lists]).toEqual([1, true, [0, 2_000, 4_000, 6_000]]);
-  answerLists(listOf(["m"], 600_000));
+  setListResponse(listOf(["m"], 600_000));
   await pass(2_000);
   stop();
   await pass(60_000);
@@ -180,13 +180,13 @@ test("stops polling a room without streams, and withdraws runs when access is re
   service.opened[0]?.send(block(frame(1)));
   await service.pass(1_000);
   expect(service.lists).toHaveLength(1);
-  service.answerLists(() => new Response(null, {status: 403}));
+  service.setListResponse(() => new Response(null, {status: 403}));
   wake();
   await service.pass(1);
   expect(service.frames.at(-1)).toEqual(["m", null]);
-  service.answerLists(() => new Response(null, {status: 500}));
+  service.setListResponse(() => new Response(null, {status: 500}));
   await service.pass(2_000);
-  service.answerLists(() => Response.json({enabled: false, streams: []}));
+  service.setListResponse(() => Response.json({enabled: false, streams: []}));
   await service.pass(2_000);
   const {length} = service.lists;
   wake();

@@ -52,8 +52,8 @@ function runResultMark(outcome: string | undefined): RailMark | null {
 
 function activityMark(activity: ProjectActivity, seen: SeenRunEnd): RailMark | null {
   if (activity.waitingQuestions > 0) return "needs-you";
-  const isNews = activity.lastRunEndedAt && seen !== undefined && activity.lastRunEndedAt !== seen;
-  const result = isNews ? runResultMark(activity.lastRunOutcome) : null;
+  const hasUnseenRun = activity.lastRunEndedAt && seen !== undefined && activity.lastRunEndedAt !== seen;
+  const result = hasUnseenRun ? runResultMark(activity.lastRunOutcome) : null;
   return result !== "failed" && activity.activeRuns > 0 ? "working" : result;
 }
 
