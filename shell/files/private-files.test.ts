@@ -11,8 +11,8 @@ beforeEach(async () => {
 afterEach(() => removePrivateFolder(folder));
 
 const variants = [
-  ["at leisure", replacePrivateFile],
-  ["at once", async (path: string, data: string) => replacePrivateFileSync(path, data)],
+  ["asynchronously", replacePrivateFile],
+  ["synchronously", async (path: string, data: string) => replacePrivateFileSync(path, data)],
 ] as const;
 
 test.each(variants)(

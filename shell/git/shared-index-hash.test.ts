@@ -36,7 +36,7 @@ test("detects a split index in real indexes of every version", () => {
 });
 
 test("rejects malformed indexes", () => {
-  const validIndex = index(workshop.repository("sound", files));
+  const validIndex = index(workshop.repository("valid-index", files));
   const body = validIndex.subarray(0, -20);
   const sealed = (bytes: Uint8Array, format: GitObjectFormat = "sha1") =>
     Buffer.concat([bytes, createHash(format).update(bytes).digest()]);

@@ -90,9 +90,9 @@ export function createControls({
 
     errorBoxes: dialogs.errorBoxes,
     messageBoxes: dialogs.messageBoxes,
-    answerMessageBox: dialogs.answerMessageBox,
+    respondToMessageBox: dialogs.respondToMessageBox,
     openDialogs: dialogs.openDialogs,
-    answerOpenDialog: dialogs.answerOpenDialog,
+    respondToOpenDialog: dialogs.respondToOpenDialog,
 
     openedAddresses: system.opened,
     failOpenExternal: system.failOpenExternal,

@@ -88,7 +88,7 @@ test("lets the app block navigation and popups, and focuses one window at a time
 
   await desktop.pressMenu("Ask");
   expect(await desktop.messageBoxes()).toMatchObject([{message: "Sure?"}]);
-  await desktop.answerMessageBox("Yes");
+  await desktop.respondToMessageBox("Yes");
   expect(await desktop.errorBoxes()).toEqual([{title: "Answer", content: "1 in window 1"}]);
 });
 
@@ -163,7 +163,7 @@ test("tests control window bounds, hangs, power, dialogs, network, displays and 
   await printed(desktop, "window 1 unresponsive");
   await desktop.sleepAndResume();
   await printed(desktop, "resume");
-  await desktop.answerOpenDialog(["/projects/notes"]);
+  await desktop.respondToOpenDialog(["/projects/notes"]);
   await desktop.pressMenu("Choose");
   await printed(desktop, `chosen ["/projects/notes"]`);
 

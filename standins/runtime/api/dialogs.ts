@@ -54,7 +54,7 @@ export function createDialogs() {
     dialog,
     errorBoxes: () => errorBoxes,
     messageBoxes: messageBoxes.open,
-    answerMessageBox: (button: string) =>
+    respondToMessageBox: (button: string) =>
       messageBoxes.respond(({buttons = []}) => {
         const response = buttons.indexOf(button);
         if (response < 0) throw new Error(`The message box offers ${buttons.join(", ")}, but not ${button}.`);
@@ -62,7 +62,7 @@ export function createDialogs() {
       }),
     openDialogs: openDialogs.open,
     /** An empty list cancels the dialog. */
-    answerOpenDialog: (filePaths: string[]) =>
+    respondToOpenDialog: (filePaths: string[]) =>
       openDialogs.respond(() => ({canceled: filePaths.length === 0, filePaths})),
   };
 }

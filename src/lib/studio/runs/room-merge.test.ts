@@ -43,7 +43,7 @@ test.each([
   ["belongs to another session", {threadId: "other"}, undefined],
   ["belongs to another reply", {messageId: "other"}, undefined],
   ["is too long", {text: " ".repeat(100_001)}, undefined],
-  ["begins nowhere", {offset: -1}, undefined],
+  ["has an invalid offset", {offset: -1}, undefined],
 ])("a delta that %s", (_, change, content) => {
   const message = testMessage({content: "Hello"});
   const applied = applyStreamDelta(message, {...delta, ...change});
