@@ -31,14 +31,14 @@ const folderSchema = z.object({
   path: z.string().check(z.regex(/^[^\0-\x1f]{1,4096}$/), z.refine(isAbsolute)),
   project: z.string().check(z.regex(PROJECT_ID)),
 });
-const registrySchema = z.object({version: z.literal(1), repos: z.array(z.unknown())});
+const connectedReposRegistrySchema = z.object({version: z.literal(1), repos: z.array(z.unknown())});
 
 /** Reads the connected folders, skipping invalid and duplicate entries. Never throws. */
 export async function readRegistry(file: string): Promise<ConnectedFolder[]> {
   const folders = new Map<string, ConnectedFolder>();
   try {
     if ((await stat(file)).size > REGISTRY_BYTES) return [];
-    for (const entry of registrySchema.parse(JSON.parse(await readFile(file, "utf8"))).repos) {
+    for (const entry of connectedReposRegistrySchema.parse(JSON.parse(await readFile(file, "utf8"))).repos) {
       const {data: folder} = folderSchema.safeParse(entry);
       if (folder && !folders.has(folder.path)) folders.set(folder.path, folder);
       if (folders.size === MAX_REPOS) break;

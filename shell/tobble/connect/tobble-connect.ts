@@ -6,6 +6,7 @@ import {onlyTrusted} from "#shell/bridge/sender-check.ts";
 import {CANCELLED} from "#shell/github/error-copy.ts";
 import {createJobs} from "#shell/github/jobs.ts";
 import type {CheckoutLookup} from "#shell/local-projects/checkout-lookup.ts";
+import type {WindowPage} from "#shell/windows/platform-window.ts";
 import type {ConnectedFolder} from "../connected-folders.ts";
 import {PROJECT_ID} from "../github-remote.ts";
 import {
@@ -49,6 +50,15 @@ export interface TobbleConnectOptions
   readonly environment?: () => Environment;
 }
 
+export interface TobbleConnectRegistration {
+  readonly hasActiveWork: () => boolean;
+  /** Cancels the running requests and resolves once they have ended. */
+  readonly invalidate: () => Promise<void>;
+  readonly invalidateSender: (sender: WindowPage) => Promise<void>;
+  /** Also refuses later requests. */
+  readonly shutdown: () => Promise<void>;
+}
+
 /** Registers the IPC handlers that connect a checkout to a project. A renderer names a checkout only by its id. */
 export function registerTobbleConnect({
   handlers,
@@ -61,7 +71,7 @@ export function registerTobbleConnect({
   environment,
   timeoutMs = TIMEOUT_MS,
   ...processOptions
-}: TobbleConnectOptions) {
+}: TobbleConnectOptions): TobbleConnectRegistration {
   const {handle} = onlyTrusted(handlers, trusted);
   let generation = 0;
   const {run, isAccepting, ...stops} = createJobs({

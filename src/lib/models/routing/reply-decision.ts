@@ -27,12 +27,14 @@ const routeDecisionSchema = z.object({
 });
 export type RouteDecision = Readonly<z.infer<typeof routeDecisionSchema>>;
 
+/** `chip` says whether the verdict is shown on the reply. */
+const completionVerdictSchema = z.object({verdict: keyOf(DECISION_VERDICT_LABELS), chip: z.boolean()});
+
 const replyDecisionSchema = z.object({
   v: z.literal(1),
   route: lenient(routeDecisionSchema),
   review: lenient(keyOf(ATTENTION_LABELS)),
-  /** `chip` says whether the verdict is shown on the reply. */
-  completion: lenient(z.object({verdict: keyOf(DECISION_VERDICT_LABELS), chip: z.boolean()})),
+  completion: lenient(completionVerdictSchema),
   receipts: lenient(z.literal(true)),
 });
 export type ReplyDecision = Readonly<z.infer<typeof replyDecisionSchema>>;

@@ -46,19 +46,21 @@ const ownProjectSchema = z.object({
 });
 export type PartyOwnProject = Readonly<z.infer<typeof ownProjectSchema>>;
 
+const partyProjectSchema = z.extend(projectSchema, {owner: personSchema, activeRuns: count});
+
+const partyOfferSchema = z.object({
+  id: nonEmptyString,
+  project: projectSchema,
+  from: withFallback(z.object({name: stringOrEmpty}), {name: ""}),
+});
+
 export const partyStateSchema = z.object({
   friends: lenientList(friendSchema),
   /** The friends' projects that the user may watch. */
-  projects: lenientList(z.extend(projectSchema, {owner: personSchema, activeRuns: count})),
+  projects: lenientList(partyProjectSchema),
   invitations: lenientList(partyInvitationSchema),
   /** Invitations from friends to edit one of their projects. */
-  offers: lenientList(
-    z.object({
-      id: nonEmptyString,
-      project: projectSchema,
-      from: withFallback(z.object({name: stringOrEmpty}), {name: ""}),
-    }),
-  ),
+  offers: lenientList(partyOfferSchema),
   /** The user's own projects that the party may watch. */
   visibleProjectIds: lenientList(nonEmptyString),
   /** Stays undefined when missing: "no activity" would let the rail prune projects that are busy. */

@@ -7,13 +7,15 @@ import {
   withFallback,
 } from "#shared/service/lenient.ts";
 
+const questionOptionSchema = z.object({id: z.string(), label: stringOrEmpty, description: lenientString});
+
 const questionSchema = z.object({
   id: z.string(),
   header: stringOrEmpty,
   prompt: stringOrEmpty,
   multiple: withFallback(z.boolean(), false),
   allowFreeText: withFallback(z.boolean(), false),
-  options: lenientList(z.object({id: z.string(), label: stringOrEmpty, description: lenientString})),
+  options: lenientList(questionOptionSchema),
 });
 export type Question = Readonly<z.infer<typeof questionSchema>>;
 

@@ -45,6 +45,12 @@ const participantSchema = z.object({
 });
 export type SyncParticipant = Readonly<z.infer<typeof participantSchema>>;
 
+const projectConversionSchema = z.object({
+  state: z.enum(["none", "pending", "complete"]),
+  branch: z.nullable(z.literal(IMPORTED_WORK_BRANCH)),
+  commit: z.nullable(commitIdSchema),
+});
+
 /** Deliberately strict: dropping one bad participant could report a project as up to date when it is not. */
 export const PROJECT_SYNC_STATUS_SCHEMA = z
   .object({
@@ -56,13 +62,7 @@ export const PROJECT_SYNC_STATUS_SCHEMA = z
     main: z.nullable(z.object({ref: z.string().check(z.refine(isBranchRef)), commit: commitIdSchema})),
     checkedAt: z.nullable(time),
     participants: z.array(participantSchema).check(z.maxLength(MAX_PARTICIPANTS)),
-    conversion: z.optional(
-      z.object({
-        state: z.enum(["none", "pending", "complete"]),
-        branch: z.nullable(z.literal(IMPORTED_WORK_BRANCH)),
-        commit: z.nullable(commitIdSchema),
-      }),
-    ),
+    conversion: z.optional(projectConversionSchema),
     capabilities: z.object({sync: z.boolean(), participants: z.boolean(), convert: z.boolean()}),
   })
   .check(z.refine(status => !status.linked || status.repository !== null));
