@@ -252,8 +252,6 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
         root.beginNavigation();
         let notice = SIGNED_OUT;
         try {
-          closeCurrentPartyConnection();
-          resetAttachmentDrafts();
           const signal = AbortSignal.timeout(SIGN_OUT_TIMEOUT_MS);
           await api("/auth/sign-out", {method: "POST", body: {}, signal}).catch(() => {
             notice = SIGNED_OUT_HERE;
@@ -264,6 +262,9 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
           // The account dialog is already closed, so it cannot show the error.
           return showToast(accountErrorText(error));
         }
+        // Only now: a failed sign-out leaves the account on screen, and nothing would reopen the connection.
+        closeCurrentPartyConnection();
+        resetAttachmentDrafts();
         interrupted = null;
         persist(ACTIVE_ROOM, null);
         releaseWindowProject();

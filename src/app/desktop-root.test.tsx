@@ -7,6 +7,7 @@ import {getAccountToken, setMemoryAccountToken} from "../lib/account/account-tok
 import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
 import {addLeaveGuard} from "../lib/app/leaving/leave-guards.ts";
 import type {ShellBridge} from "../lib/bridge.ts";
+import {partyConnection} from "../lib/people/party/party-slot.ts";
 import {patchPreferences} from "../lib/storage/preference-records.ts";
 import type {StudioProps} from "../studio/studio.tsx";
 import {fakeService} from "../testing/fake-service.ts";
@@ -170,17 +171,26 @@ test("replies to prepare requests in order and freezes while winding down", asyn
   expect(document.body.inert).toBe(false);
 });
 
-test("stays signed in if the shell rejects the sign-out", async () => {
+test("stays signed in and in the party if the shell rejects the sign-out", async () => {
   vault.refusal = "The account could not be saved.";
   onTestFinished(() => {
     vault.refusal = "";
   });
   const screen = await render(<AppRoot />);
-  await screen.getByTitle("Your account").click();
-  await screen.getByRole("button", {name: "Sign out of Lumora"}).click();
+  const signOut = async () => {
+    await screen.getByTitle("Your account").click();
+    await screen.getByRole("button", {name: "Sign out of Lumora"}).click();
+  };
+  await expect.poll(() => partyConnection.current?.refs).toBeGreaterThan(0);
+  await signOut();
   await expect.element(screen.getByText("The account could not be saved.", {exact: true})).toBeVisible();
   expect(getAccountToken()).toBe("token-of-ada");
+  expect(partyConnection.current?.token).toBe("token-of-ada");
   await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
+
+  vault.refusal = "";
+  await signOut();
+  await expect.poll(() => partyConnection.current).toBeNull();
 });
 
 test("an invitation deep link navigates to the Lobby", async () => {
