@@ -44,6 +44,22 @@ test("a task list's checkboxes are named and read-only", async () => {
   expect(tasks.map(task => task.matches(":checked"))).toEqual([true, false]);
 });
 
+test("footnote links stay within their own text", async () => {
+  const text = "Ducks[^1] dive[^1].\n\n[^1]: Mostly.";
+  const {container} = await render(
+    <>
+      <StreamingMarkdown passive>{text}</StreamingMarkdown>
+      <StreamingMarkdown>{text}</StreamingMarkdown>
+      <StreamingMarkdown>{text}</StreamingMarkdown>
+    </>,
+  );
+  const last = container.lastElementChild;
+  const links = [...(last?.querySelectorAll("a") ?? [])];
+  const targets = links.map(link => document.getElementById(link.hash.slice(1)));
+  expect(targets.map(target => last?.contains(target) && target?.tagName)).toEqual(["LI", "LI", "A", "A"]);
+  expect(links[0]?.ariaDescribedByElements?.[0]).toBe(last?.querySelector("h2"));
+});
+
 test("highlights code after streaming ends, but not under a selection", async () => {
   const text = '```json\n{"selected": 1}\n```\n\n```JSON\n{"other": 2}\n```';
   const {container, rerender} = await render(<StreamingMarkdown streaming>{text}</StreamingMarkdown>);

@@ -1,9 +1,10 @@
 import type {ElementContent, RootContent} from "hast";
 import {type Components, type ExtraProps, toJsxRuntime} from "hast-util-to-jsx-runtime";
-import {type ComponentProps, memo} from "react";
+import {type ComponentProps, memo, useId} from "react";
 import {Fragment, jsx, jsxs} from "react/jsx-runtime";
 import type {MarkdownBlock} from "#src/lib/studio/markdown/markdown-blocks.ts";
 import {safeUrl} from "#src/lib/studio/markdown/safe-url.ts";
+import {scopeFootnotes} from "#src/lib/studio/markdown/scope-footnotes.ts";
 import {useMarkdownBlocks} from "#src/lib/studio/markdown/use-markdown-blocks.ts";
 import {sameEntries} from "#src/lib/studio/runs/equal-entries.ts";
 import {MarkdownCodeBlock, StreamingContext} from "./markdown-code-block.tsx";
@@ -59,9 +60,18 @@ function showRawHtml(node: RootContent): RootContent {
   return node.type === "element" ? rawAsText(node) : node;
 }
 
+interface RenderOptions {
+  readonly passive: boolean;
+  /** Unique to the text, and constant while it is mounted. */
+  readonly idPrefix: string;
+}
+
 const Block = memo(
-  function Block({block: {tree}, passive}: {readonly block: MarkdownBlock; readonly passive: boolean}) {
-    const root = passive ? tree : {...tree, children: tree.children.map(showRawHtml)};
+  function Block({block: {tree}, passive, idPrefix}: {readonly block: MarkdownBlock} & RenderOptions) {
+    const nodes = tree.children.map(node =>
+      node.type === "element" ? scopeFootnotes(node, idPrefix) : node,
+    );
+    const root = {...tree, children: passive ? nodes : nodes.map(showRawHtml)};
     const components = passive ? PASSIVE_COMPONENTS : COMPONENTS;
     return toJsxRuntime(root, {Fragment, jsx, jsxs, components, passNode: true});
   },
@@ -69,18 +79,12 @@ const Block = memo(
 );
 
 const BlockGroup = memo(
-  function BlockGroup({
-    blocks,
-    passive,
-  }: {
-    readonly blocks: readonly MarkdownBlock[];
-    readonly passive: boolean;
-  }) {
+  function BlockGroup({blocks, ...options}: {readonly blocks: readonly MarkdownBlock[]} & RenderOptions) {
     return (
       <div className="markdown-group">
         {blocks.map((block, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a growing block keeps its position, not its content
-          <Block key={index} block={block} passive={passive} />
+          <Block key={index} block={block} {...options} />
         ))}
       </div>
     );
@@ -103,10 +107,16 @@ export const StreamingMarkdown = memo(function StreamingMarkdown({
   streaming = false,
 }: StreamingMarkdownProps) {
   const blocks = useMarkdownBlocks(children);
+  const idPrefix = useId();
   const groups = [];
   for (let start = 0; start < blocks.length; start += BLOCKS_PER_GROUP)
     groups.push(
-      <BlockGroup key={start} blocks={blocks.slice(start, start + BLOCKS_PER_GROUP)} passive={passive} />,
+      <BlockGroup
+        key={start}
+        blocks={blocks.slice(start, start + BLOCKS_PER_GROUP)}
+        passive={passive}
+        idPrefix={idPrefix}
+      />,
     );
   return (
     <div className="markdown">
