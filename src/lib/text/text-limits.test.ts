@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {cleanLine, cleanText, clipText, firstLine, shortLine} from "./text-limits.ts";
+import {cleanLine, cleanText, clipText, countLines, firstLine, shortLine} from "./text-limits.ts";
 
 test("truncation never splits a surrogate pair", () => {
   expect(clipText("abcde", 5)).toBe("abcde");
@@ -14,4 +14,8 @@ test("cleaning removes control characters and lone surrogates", () => {
   expect(cleanLine(hostile, 20)).toBe("a😀 b c");
   expect(cleanText(hostile, 20)).toBe("a😀\nb\nc");
   expect(firstLine(" \n  first \r\nsecond")).toBe("first");
+});
+
+test("counts empty lines, including the one after a final line break", () => {
+  expect(["", "a", "a\n", "\n\na", "a\r\nb"].map(countLines)).toEqual([1, 1, 2, 3, 2]);
 });

@@ -38,3 +38,10 @@ export function firstLine(text: string): string {
 export function countText(count: number, word: string, plural = `${word}s`): string {
   return `${count} ${count === 1 ? word : plural}`;
 }
+
+/** Counts without splitting, which would allocate a string for every line of a long file. */
+export function countLines(text: string): number {
+  let count = 1;
+  for (let at = text.indexOf("\n"); at !== -1; at = text.indexOf("\n", at + 1)) count++;
+  return count;
+}

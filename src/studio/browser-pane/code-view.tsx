@@ -7,7 +7,7 @@ import {usePersonalCustomization} from "#src/lib/people/personal/personal-custom
 import {shallowEqual} from "#src/lib/state/use-store.ts";
 import {useConnectionStatus, useSharedFiles} from "#src/lib/studio/room/room-context.ts";
 import {sortedFilePaths} from "#src/lib/studio/state/studio-state.ts";
-import {countText} from "#src/lib/text/text-limits.ts";
+import {countLines, countText} from "#src/lib/text/text-limits.ts";
 import {useCurrentFile, useStudio} from "../studio-context.ts";
 import {PaneEmptyState} from "./pane-empty-state.tsx";
 
@@ -80,6 +80,6 @@ function FilePicker({path}: {readonly path: string}) {
 }
 
 function LineCount({path}: {readonly path: string}) {
-  const lines = useSharedFiles(files => (files[path] ?? "").split("\n").length);
+  const lines = useSharedFiles(files => countLines(files[path] ?? ""));
   return <span className="status-bar-end">{countText(lines, "line")}</span>;
 }
