@@ -43,6 +43,36 @@ test("edits land at the right offset in a CRLF file; undo skips others' edits an
   expect(text.toString()).toBe("one\r\n2two\r\nthree");
 });
 
+test.for([
+  ["typing at a line's end", "{End}{End}!", "one!\r\n\r\ntwo"],
+  ["Enter", "{End}{Enter}{Enter}!", "one\r\n\r\n!\r\n\r\ntwo"],
+  ["Backspace", "{ArrowDown}{Backspace}!", "one!\r\ntwo"],
+  ["Delete", "{End}{Delete}!", "one!\r\ntwo"],
+  ["moving right", "{End}{ArrowRight}!", "one\r\n!\r\ntwo"],
+  ["moving left", "{ArrowDown}{ArrowLeft}!", "one!\r\n\r\ntwo"],
+  ["moving down through a short line", "{ArrowRight}{ArrowDown}{ArrowDown}!", "one\r\n\r\nt!wo"],
+  ["replacing a selected break", "{End}{Shift>}{ArrowRight}{/Shift}!", "one!\r\ntwo"],
+  ["moving the last line", "{Control>}{End}{/Control}{Alt>}{ArrowUp}{ArrowUp}{/Alt}", "two\r\none\r\n"],
+  ["undo", "{End}{Enter}{Control>}z{/Control}", "one\r\n\r\ntwo"],
+])("%s keeps CRLF endings whole", async ([, keys, expected]) => {
+  const {text} = await renderEditor("one\r\n\r\ntwo");
+  await editor.click();
+  await userEvent.keyboard(`{Control>}{Home}{/Control}${keys}`);
+  expect(text.toString()).toBe(expected);
+});
+
+test("hides the CR of a CRLF but not a lone one, and applies a peer's LF unchanged", async () => {
+  const {text} = await renderEditor("one\r\nt\rwo\r\n");
+  await editor.getByText("one").click();
+  await userEvent.keyboard("!");
+  text.insert(0, "zero\n");
+  expect(text.toString()).toBe("zero\none!\r\nt\rwo\r\n");
+  const lines = [...editor.element().querySelectorAll(".cm-line")];
+  expect(lines.map(line => line.textContent)).toEqual(["zero", "one!", "t␍wo", ""]);
+  await userEvent.keyboard("?");
+  expect(text.toString()).toBe("zero\none!?\r\nt\rwo\r\n");
+});
+
 test("a peer's name and colour are only data, and carets in other files are not shown", async () => {
   const {doc, text, addPeer} = await renderEditor("one\n\ntwo");
   await expect.element(editor).toBeVisible();

@@ -13,6 +13,7 @@ import {
   lineNumbers,
 } from "@codemirror/view";
 import {yUndoManagerKeymap} from "y-codemirror.next";
+import {crlfSupport} from "./crlf-support.ts";
 import {highlightStyle} from "./editor-highlight.ts";
 
 /** CodeMirror's own styles are unlayered and would override a layered style sheet, so these are a theme. */
@@ -54,9 +55,7 @@ const theme = EditorView.theme({
 
 /** Everything that is the same for every file. Undo comes from Yjs, so there is no `history()`. */
 export const editorSetup: Extension = [
-  // By default CodeMirror drops the CR of a CRLF, which would shift its offsets against the shared text.
-  EditorState.lineSeparator.of("\n"),
-  EditorView.clipboardInputFilter.of(pasted => pasted.replace(/\r\n?/g, "\n")),
+  crlfSupport,
   EditorState.allowMultipleSelections.of(true),
   lineNumbers(),
   highlightActiveLine(),
