@@ -73,6 +73,23 @@ test("hides the CR of a CRLF but not a lone one, and applies a peer's LF unchang
   expect(text.toString()).toBe("zero\none!?\r\nt\rwo\r\n");
 });
 
+test("a malformed user gets the default caret, and a malformed cursor none", async () => {
+  const {doc, text, addPeer} = await renderEditor("one");
+  await expect.element(editor).toBeVisible();
+  const head = Y.createRelativePositionFromTypeIndex(text, 1);
+  const client = doc.clientID;
+  const positions = [7, "x", [], {item: 1}, {type: {client, clock: -1}}, {tname: "files"}, {tname: "other"}];
+  const clocks = [-1, 1.5, "x", null, {}].map(clock => ({item: {client, clock}}));
+  for (const bad of [...positions, ...clocks]) addPeer({cursor: {anchor: bad, head}});
+  for (const cursor of [null, 7, "x", []]) addPeer({cursor});
+  const users = [null, 7, [], {name: {}, color: 7, colorLight: []}];
+  for (const user of users) addPeer({user, cursor: {anchor: head, head}});
+
+  const carets = [...document.querySelectorAll<HTMLElement>(".peer-caret")];
+  expect(carets.map(({dataset}) => dataset.name)).toEqual(users.map(() => "Anonymous"));
+  expect([...doc.share.keys()]).toEqual(["files"]);
+});
+
 test("a peer's name and colour are only data, and carets in other files are not shown", async () => {
   const {doc, text, addPeer} = await renderEditor("one\n\ntwo");
   await expect.element(editor).toBeVisible();

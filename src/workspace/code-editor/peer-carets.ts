@@ -56,8 +56,10 @@ function indexIn(text: Y.Text, position: unknown): number | undefined {
   if (!position || !text.doc) return undefined;
   try {
     const relative = Y.createRelativePositionFromJSON(position);
+    // Files are never root types, and resolving a root's name would create it in the document.
+    if (relative.tname !== null) return undefined;
     const absolute = Y.createAbsolutePositionFromRelativePosition(relative, text.doc);
-    return absolute?.type === text ? absolute.index : undefined;
+    return absolute?.type === text && Number.isInteger(absolute.index) ? absolute.index : undefined;
   } catch {
     // One peer's malformed cursor must not hide the others.
     return undefined;
