@@ -105,7 +105,11 @@ export function VersionBadge() {
           {label}
         </button>
       )}
-      {action && error && <span className="beta-version-badge-note">{error}</span>}
+      {action && error && (
+        <span className="beta-version-badge-note" title={error}>
+          {error}
+        </span>
+      )}
     </span>
   );
 }

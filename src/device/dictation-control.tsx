@@ -140,7 +140,7 @@ function DictationControl({
         </>
       )}
       {note && (
-        <div className="dictation-inline-note">
+        <div className={classNames("dictation-inline-note", Boolean(error) && "is-error")}>
           <p role="status">{note}</p>
           {unavailable && (
             <TextButton disabled={checking} onClick={() => void controller.refreshStatus()}>
