@@ -1,7 +1,7 @@
 import react from "@vitejs/plugin-react";
 import {playwright} from "@vitest/browser-playwright";
 import {defineConfig} from "vitest/config";
-import {findChromium} from "./scripts/chromium.ts";
+import {launchOptions} from "./scripts/chromium.ts";
 
 /** Polling assertions must tolerate a heavily loaded machine. */
 const expectOptions = {poll: {timeout: 30_000}};
@@ -35,7 +35,7 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({launchOptions: {executablePath: findChromium()}}),
+            provider: playwright({launchOptions: launchOptions()}),
             instances: [{browser: "chromium", viewport: {width: 1265, height: 800}}],
           },
         },

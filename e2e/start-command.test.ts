@@ -3,7 +3,7 @@ import {once} from "node:events";
 import {join} from "node:path";
 import {chromium} from "playwright-core";
 import {describe, expect, onTestFinished, test} from "vitest";
-import {findChromium} from "#scripts/chromium.ts";
+import {launchOptions} from "#scripts/chromium.ts";
 import {serviceEnvironment, startService} from "./support/service.ts";
 
 /** Runs the start script without a display and opens the URL that it prints. */
@@ -23,7 +23,7 @@ async function startAndOpen(env: Record<string, string> = {}) {
     return line.exec(output)?.[1] ?? "";
   };
 
-  const browser = await chromium.launch({executablePath: findChromium()});
+  const browser = await chromium.launch(launchOptions());
   onTestFinished(() => browser.close());
   const page = await browser.newPage({ignoreHTTPSErrors: true});
   await page.goto(await printed(/^Open (http\S+)/m));

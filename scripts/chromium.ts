@@ -19,3 +19,34 @@ export function findChromium(): string {
     }
   throw new Error("Chromium was not found. Install it, or set CHROMIUM_PATH to its executable.");
 }
+
+/** Chromium renders its own toolbar in extra processes, even when headless. They double the cost of a window. */
+export const BROWSER_UI_FEATURES = [
+  "InitialWebUI",
+  "PreloadTopChromeWebUI",
+  "WebUIOmniboxAimPopup",
+  "WebUIOmniboxFullPopup",
+  "WebUIOmniboxPopup",
+];
+
+/** Only the last `--disable-features` counts, so ours repeats those of Playwright's defaults that matter here. */
+const PLAYWRIGHT_FEATURES = [
+  "AimEnabled",
+  "AvoidCorsURLLoaderRestartOnRedirect",
+  "AvoidUnnecessaryBeforeUnloadCheckSync",
+  "DestroyProfileOnBrowserClose",
+  "HttpsUpgrades",
+  "LensOverlay",
+  "MediaRouter",
+  "NetworkTimeServiceQuerying",
+  "OptimizationHints",
+  "PaintHolding",
+  "PreconnectToSearch",
+  "ThirdPartyStoragePartitioning",
+];
+
+/** Playwright's launch options, with extra command-line `switches`. */
+export const launchOptions = (...switches: string[]) => ({
+  executablePath: findChromium(),
+  args: [`--disable-features=${[...BROWSER_UI_FEATURES, ...PLAYWRIGHT_FEATURES].join()}`, ...switches],
+});

@@ -1,17 +1,16 @@
 import {join} from "node:path";
 import {type BrowserContextOptions, chromium} from "playwright-core";
 import type {StandInService} from "#standins/service/service.ts";
-import {findChromium} from "./chromium.ts";
+import {launchOptions} from "./chromium.ts";
 
 /** The built renderer, for the stand-in service's `interfaceFolder` option. */
 export const INTERFACE_FOLDER = join(import.meta.dirname, "../dist/interface");
 
 /** Launches a Chromium that trusts the service's certificate. */
 export async function launchChromiumFor(service: StandInService) {
-  const browser = await chromium.launch({
-    executablePath: findChromium(),
-    args: [`--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`],
-  });
+  const browser = await chromium.launch(
+    launchOptions(`--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`),
+  );
   const origin = service.address();
   return {
     browser,

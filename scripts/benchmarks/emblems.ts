@@ -8,7 +8,7 @@ import {parseArgs} from "node:util";
 import {chromium} from "playwright-core";
 import {rooms} from "#standins/service/projects/rooms.ts";
 import {createService} from "#standins/service/service.ts";
-import {findChromium} from "../chromium.ts";
+import {launchOptions} from "../chromium.ts";
 
 const {values} = parseArgs({options: {projects: {type: "string", default: "60"}}});
 
@@ -18,10 +18,9 @@ const {token, user} = service.signIn("ada@lumora.test", "Ada");
 for (let index = 1; index <= Number(values.projects); index++)
   rooms(service.core).create(user, `Project ${index}`);
 
-const chrome = await chromium.launch({
-  executablePath: findChromium(),
-  args: [`--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`],
-});
+const chrome = await chromium.launch(
+  launchOptions(`--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`),
+);
 
 /**
  * Runs in the page: scrolls down and back up, one notch per frame, and returns the durations of long tasks.

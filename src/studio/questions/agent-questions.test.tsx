@@ -32,9 +32,12 @@ test("options and a written answer exclude each other, and an unconfirmed answer
   await expect.element(page.getByText("The answer has not been confirmed. Retry sending it.")).toBeVisible();
   await expect.element(page.getByLabelText("Fresh")).toBeDisabled();
 
-  const retried = vi.fn(() => ({question: {...request, status: "answered"}}));
+  const retried = vi.fn(() => {
+    // Not earlier: a poll would remove the button before it is clicked.
+    routes[LIST] = {questions: []};
+    return {question: {...request, status: "answered"}};
+  });
   routes[ANSWER] = retried;
-  routes[LIST] = {questions: []};
   await page.getByRole("button", {name: "Retry answer"}).click();
   await expect.element(page.getByText("This question was already answered elsewhere.")).toBeVisible();
   expect(retried).toHaveBeenCalledWith({answers: [{questionId: "mood", optionIds: [], text: "Icy"}]});

@@ -3,7 +3,7 @@ import {createConnection} from "node:net";
 import {join} from "node:path";
 import type {Readable, Writable} from "node:stream";
 import {setTimeout as delay} from "node:timers/promises";
-import {findChromium} from "#scripts/chromium.ts";
+import {BROWSER_UI_FEATURES, findChromium} from "#scripts/chromium.ts";
 import type {Protocol} from "../../../node_modules/playwright-core/types/protocol.d.ts";
 
 export type {Protocol};
@@ -48,7 +48,7 @@ const FLAGS = [
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
   // The stand-in service listens on loopback.
-  "--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints",
+  `--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints,${BROWSER_UI_FEATURES.join()}`,
 ];
 
 /**
