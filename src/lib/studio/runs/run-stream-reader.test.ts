@@ -47,16 +47,15 @@ test("rebuilds frames from deltas regardless of chunk boundaries", async () => {
 });
 
 test.each([
-  ["begins with a delta", frame(1, {append: {offset: 0, text: "x"}})],
-  ["omits the tools from its first frame", frame(1, {toolsUnchanged: true})],
-  ["misses a character", frame(2, {append: {offset: 4, text: "x"}})],
-  ["belongs to another run", frame(2, {message: testMessage({id: "other"})})],
-  ["has no order", frame(2, {order: undefined})],
-  ["has no revision", frame(2, {roomRevision: -1})],
-])("a stream that %s ends at that frame", async (name, broken) => {
-  const start = name.startsWith("begins") || name.startsWith("leaves") ? "" : block(frame(1));
-  const frames = await read(start + block(broken) + block(frame(3)));
-  expect(frames).toHaveLength(start ? 1 : 0);
+  ["begins with a delta", [], frame(1, {append: {offset: 0, text: "x"}})],
+  ["omits the tools from its first frame", [], frame(1, {toolsUnchanged: true})],
+  ["misses a character", [frame(1)], frame(2, {append: {offset: 4, text: "x"}})],
+  ["belongs to another run", [frame(1)], frame(2, {message: testMessage({id: "other"})})],
+  ["has no order", [frame(1)], frame(2, {order: undefined})],
+  ["has no revision", [frame(1)], frame(2, {roomRevision: -1})],
+])("a stream that %s ends at that frame", async (_, valid, broken) => {
+  const frames = await read([...valid, broken, frame(3)].map(block).join(""));
+  expect(frames).toHaveLength(valid.length);
 });
 
 /** Builds the list response lazily. */
