@@ -1,17 +1,16 @@
 import {createInterface} from "node:readline";
 import type {DictationHelperCommand, DictationHelperLine} from "#shared/dictation-protocol.ts";
+import {isNonArrayObject} from "#shared/service/fields.ts";
+import {tryParseJson} from "#shared/text/json.ts";
 import {createDictationSession, unavailableReason} from "./dictation-session.ts";
 import type {SpeechPlatform} from "./speech-platform.ts";
 
+/** Returns undefined for a malformed line, which the protocol ignores. */
 function parseCommand(line: string): DictationHelperCommand["command"] | undefined {
-  try {
-    const fields: Record<string, unknown> = JSON.parse(line);
-    if (!Object.values(fields).every(value => typeof value === "string")) return undefined;
-    return fields.command === "stop" || fields.command === "cancel" ? fields.command : undefined;
-  } catch {
-    // The protocol ignores malformed lines.
+  const fields = tryParseJson(line);
+  if (!isNonArrayObject(fields) || Object.values(fields).some(value => typeof value !== "string"))
     return undefined;
-  }
+  return fields.command === "stop" || fields.command === "cancel" ? fields.command : undefined;
 }
 
 const write = (line: DictationHelperLine) => void process.stdout.write(`${JSON.stringify(line)}\n`);

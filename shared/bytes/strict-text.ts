@@ -9,11 +9,6 @@ export function decodeStrictUtf8(bytes: Uint8Array): string | undefined {
   }
 }
 
-/** Whether a string has no unpaired surrogate, and so encodes to UTF-8 losslessly. */
-export function isWellFormedText(text: string): boolean {
-  return text.isWellFormed();
-}
-
 export function utf8Length(text: string): number {
   let length = 0;
   for (let index = 0; index < text.length; index++) {

@@ -1,4 +1,4 @@
-import {isWellFormedText, utf8Length} from "../bytes/strict-text.ts";
+import {utf8Length} from "../bytes/strict-text.ts";
 
 /** The format of a complete copy: a manifest, a Git bundle of the history, and another of the working files. */
 export const FULL_PROJECT_FORMAT = "git-history-v1";
@@ -71,7 +71,7 @@ export function isPlainText(value: unknown, maxBytes: number): value is string {
     typeof value === "string" &&
     value !== "" &&
     !CONTROL_CHARACTER.test(value) &&
-    isWellFormedText(value) &&
+    value.isWellFormed() &&
     utf8Length(value) <= maxBytes
   );
 }

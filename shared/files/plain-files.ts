@@ -1,8 +1,9 @@
-import {constants, type Stats} from "node:fs";
+import {constants, openSync, readSync, type Stats} from "node:fs";
 import {chmod, type FileHandle, lstat, mkdtemp, open, opendir, realpath, rm, unlink} from "node:fs/promises";
 import {tmpdir} from "node:os";
 import {isAbsolute, join, relative, sep} from "node:path";
 
+type Inode = Pick<Stats, "dev" | "ino">;
 export type FileIdentity = Pick<Stats, "dev" | "ino" | "mode" | "size" | "mtimeMs" | "ctimeMs">;
 
 /** Equal stamps mean the same file (device and inode) with unchanged content, mode and location. */
@@ -11,7 +12,7 @@ export function stamp(status: FileIdentity): string {
 }
 
 /** Whether two stats are of the same inode, whatever has changed about it. */
-export const isSameFile = (a: Stats, b: Stats) => a.dev === b.dev && a.ino === b.ino;
+export const isSameFile = (a: Inode, b: Inode) => a.dev === b.dev && a.ino === b.ino;
 
 /** Whether a file belongs to the current user. Always false on platforms without user ids. */
 export const isOwned = (status: Stats) => status.uid === process.getuid?.();
@@ -27,12 +28,42 @@ export function within(folder: string, path: string): boolean {
   return rest === "" || (rest !== ".." && !rest.startsWith(`..${sep}`) && !rest.startsWith(sep));
 }
 
+const READ_PLAIN = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+
 /**
  * Opens a file for reading without following a final symlink or blocking on a FIFO. Callers must `stat` the
  * handle and check for a regular file before reading.
  */
 export function openPlainFile(path: string): Promise<FileHandle> {
-  return open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  return open(path, READ_PLAIN);
+}
+
+/** Synchronous `openPlainFile`; returns the file descriptor. */
+export const openPlainFileSync = (path: string): number => openSync(path, READ_PLAIN);
+
+/**
+ * Reads from `position` until `buffer` is full or the file ends, and returns the number of bytes read. A buffer one
+ * byte longer than the expected size detects a file that grew.
+ */
+export async function readInto(file: FileHandle, buffer: Uint8Array, position = 0): Promise<number> {
+  let filled = 0;
+  while (filled < buffer.length) {
+    const {bytesRead} = await file.read(buffer, filled, buffer.length - filled, position + filled);
+    if (bytesRead === 0) break;
+    filled += bytesRead;
+  }
+  return filled;
+}
+
+/** Synchronous `readInto`. */
+export function readIntoSync(descriptor: number, buffer: Uint8Array, position = 0): number {
+  let filled = 0;
+  while (filled < buffer.length) {
+    const bytesRead = readSync(descriptor, buffer, filled, buffer.length - filled, position + filled);
+    if (bytesRead === 0) break;
+    filled += bytesRead;
+  }
+  return filled;
 }
 
 /** Creates a temporary folder with mode 0700 and returns its canonical path. */

@@ -1,4 +1,4 @@
-import {isWellFormedText, utf8Length} from "../bytes/strict-text.ts";
+import {utf8Length} from "../bytes/strict-text.ts";
 import {HIDDEN_CHARACTERS, isPortableName, UNSAFE_PATH_CHARACTERS} from "../paths/hostile-names.ts";
 import {isSecretName, PRIVATE_NAMES, SENSITIVE_DIRECTORIES} from "../paths/secret-names.ts";
 import {fail} from "./transfer-settings.ts";
@@ -21,7 +21,7 @@ export function validateGitProjectPath(value: unknown): string {
     value === "" ||
     UNSAFE_PATH_CHARACTERS.test(value) ||
     HIDDEN_CHARACTERS.test(value) ||
-    !isWellFormedText(value) ||
+    !value.isWellFormed() ||
     utf8Length(value) > MAX_PATH_BYTES
   )
     unsupported();

@@ -1,6 +1,7 @@
 import {type ChildProcess, type SpawnOptions, spawn as spawnChild} from "node:child_process";
 import {type Readable, Writable} from "node:stream";
 import {pipeline} from "node:stream/promises";
+import {type Schedule, scheduleOnce} from "../schedule.ts";
 
 type Bytes = string | Uint8Array;
 
@@ -41,12 +42,7 @@ export interface ProcessOptions {
   /** Default: discarded. */
   readonly stderr?: OutputPolicy;
   readonly spawn?: (program: string, args: readonly string[], options: SpawnOptions) => ChildProcess;
-  readonly timers?: ProcessTimers;
-}
-
-export interface ProcessTimers {
-  setTimeout(callback: () => void, milliseconds: number): unknown;
-  clearTimeout(timer: unknown): void;
+  readonly timers?: Schedule;
 }
 
 /** Why a run could not start or was stopped. A non-zero exit code is not a failure: the caller interprets it. */
@@ -107,27 +103,22 @@ function supervise(
   options: ProcessOptions,
   resolve: (result: ProcessResult) => void,
 ): void {
-  const {signal, timeoutMs, killGraceMs, closeGraceMs, stdout} = options;
-  const timers: ProcessTimers = options.timers ?? globalThis;
+  const {signal, timeoutMs, killGraceMs, closeGraceMs, stdout, timers: schedule = scheduleOnce} = options;
   const chunks: Record<"stdout" | "stderr", Buffer[]> = {stdout: [], stderr: []};
   let code: number | null = null;
   let failure: ProcessFailure | undefined;
   let timedOut = false;
   let settled = false;
-  let timeoutTimer: unknown;
-  let closeTimer: unknown;
-  let killTimer: unknown;
-
-  const clear = (timer: unknown) => {
-    if (timer !== undefined) timers.clearTimeout(timer);
-  };
+  let cancelTimeout: (() => void) | undefined;
+  let cancelCloseGrace: (() => void) | undefined;
+  let cancelKill: (() => void) | undefined;
 
   /** Leaves the kill timer running: descendants of a stopped child may have ignored SIGTERM. */
   function settle(): void {
     if (settled) return;
     settled = true;
-    clear(timeoutTimer);
-    clear(closeTimer);
+    cancelTimeout?.();
+    cancelCloseGrace?.();
     signal?.removeEventListener("abort", onAbort);
     for (const stream of [child.stdin, child.stdout, child.stderr]) stream?.destroy();
     if (stdout instanceof Writable) stdout.end();
@@ -145,7 +136,7 @@ function supervise(
     failure = reason;
     if (killGraceMs === undefined) signalGroup(child, "SIGKILL");
     else {
-      killTimer = timers.setTimeout(() => signalGroup(child, "SIGKILL"), killGraceMs);
+      cancelKill = schedule(() => signalGroup(child, "SIGKILL"), killGraceMs);
       signalGroup(child, "SIGTERM");
     }
     child.stdin?.destroy();
@@ -163,8 +154,8 @@ function supervise(
 
   function armTimeout(): void {
     if (timeoutMs === null) return;
-    clear(timeoutTimer);
-    timeoutTimer = timers.setTimeout(() => {
+    cancelTimeout?.();
+    cancelTimeout = schedule(() => {
       timedOut = true;
       stop({kind: "timeout"});
     }, timeoutMs);
@@ -194,12 +185,12 @@ function supervise(
     // With a pid, this only reports a signal that could not be delivered.
     if (child.pid !== undefined) return;
     failure = {kind: "spawn", cause};
-    clear(killTimer);
+    cancelKill?.();
     settle();
   });
   child.on("exit", exitCode => {
     code = exitCode;
-    if (closeGraceMs !== undefined && !settled) closeTimer = timers.setTimeout(settle, closeGraceMs);
+    if (closeGraceMs !== undefined && !settled) cancelCloseGrace = schedule(settle, closeGraceMs);
   });
   child.on("close", settle);
   signal?.addEventListener("abort", onAbort, {once: true});

@@ -1,23 +1,13 @@
 import {createHash, hash} from "node:crypto";
-import {
-  type BigIntStats,
-  closeSync,
-  constants,
-  fstatSync,
-  lstatSync,
-  opendirSync,
-  openSync,
-  read,
-  readSync,
-} from "node:fs";
+import {type BigIntStats, closeSync, fstatSync, lstatSync, opendirSync, read, readSync} from "node:fs";
 import {dirname} from "node:path";
 import {promisify} from "node:util";
 import {type GitObjectFormat, type GitObjectType, gitObjectHasher} from "../bytes/digests.ts";
+import {openPlainFileSync} from "../files/plain-files.ts";
 import type {TimeSlicer} from "../time-slicing.ts";
 import {count} from "./manifest-values.ts";
 import {refuse} from "./transfer-errors.ts";
 
-const READ_ONLY = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 const CHUNK_BYTES = 1024 * 1024;
 const READDIR_BATCH_SIZE = 1000;
 /** Files up to this size are read synchronously: the overhead of an async call would far exceed the read itself. */
@@ -55,7 +45,7 @@ export function archiveEntries(root: string, slicer: TimeSlicer, check: () => vo
 
   const open = (path: string): number => {
     try {
-      return openSync(`${root}/${path}`, READ_ONLY);
+      return openPlainFileSync(`${root}/${path}`);
     } catch {
       refuse("INVALID_ARCHIVE", `An archive entry is unavailable or unsafe: ${path}`);
     }

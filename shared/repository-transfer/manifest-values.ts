@@ -1,6 +1,7 @@
 import {createHash} from "node:crypto";
 import type {GitObjectFormat} from "../bytes/digests.ts";
 import {decodeStrictUtf8} from "../bytes/strict-text.ts";
+import {isNonArrayObject} from "../service/fields.ts";
 import {runToCompletion, type Steps} from "../time-slicing.ts";
 import {type RepositoryTransferErrorCode, refuse} from "./transfer-errors.ts";
 
@@ -80,7 +81,7 @@ function flatText(value: unknown, depth: number): string | undefined {
 
 function* membersOf(value: unknown): Generator<[prefix: string, member: unknown], void, undefined> {
   if (Array.isArray(value)) for (const element of value) yield ["", element];
-  else if (isRecord(value))
+  else if (isNonArrayObject(value))
     for (const name of Object.keys(value).sort()) yield [`${JSON.stringify(name)}:`, value[name]];
 }
 
@@ -92,12 +93,8 @@ function isContainer(value: unknown): value is object {
   return typeof value === "object" && value !== null;
 }
 
-function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
-  return isContainer(value) && !Array.isArray(value);
-}
-
 export function* snapshotDigest(manifest: unknown): Steps<string> {
-  if (!isRecord(manifest)) refuse("INVALID_MANIFEST", "A manifest object is required.");
+  if (!isNonArrayObject(manifest)) refuse("INVALID_MANIFEST", "A manifest object is required.");
   const sealed = Object.fromEntries(Object.entries(manifest).filter(([name]) => name !== "source"));
   const hash = createHash("sha256");
   for (const chunk of canonical(sealed)) {
@@ -135,7 +132,7 @@ function hasMembers<Required extends string, Optional extends string>(
   required: readonly Required[],
   optional: readonly Optional[],
 ): value is Fields<Required, Optional> {
-  if (!isRecord(value)) return false;
+  if (!isNonArrayObject(value)) return false;
   const known = optional.filter(name => Object.hasOwn(value, name)).length;
   return (
     required.every(name => Object.hasOwn(value, name)) &&
@@ -145,7 +142,7 @@ function hasMembers<Required extends string, Optional extends string>(
 
 /** Shallow equality with a flat record. */
 export function isSameRecord(value: unknown, record: object): boolean {
-  if (!isRecord(value)) return false;
+  if (!isNonArrayObject(value)) return false;
   const members = Object.entries(record);
   return (
     Object.keys(value).length === members.length &&

@@ -1,4 +1,4 @@
-import {isWellFormedText, utf8Length} from "../bytes/strict-text.ts";
+import {utf8Length} from "../bytes/strict-text.ts";
 import {HIDDEN_CHARACTERS, isPortableName, UNSAFE_PATH_CHARACTERS} from "../paths/hostile-names.ts";
 import {createPathTree, nameOf, type Place, valueAt} from "./path-tree.ts";
 import {refuse} from "./transfer-errors.ts";
@@ -34,7 +34,7 @@ function isSafeText(value: unknown): value is string {
     typeof value === "string" &&
     value !== "" &&
     utf8Length(value) <= MAX_PATH_BYTES &&
-    isWellFormedText(value) &&
+    value.isWellFormed() &&
     !UNSAFE_PATH_CHARACTERS.test(value)
   );
 }

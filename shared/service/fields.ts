@@ -20,3 +20,10 @@ export function listOf(value: unknown, name: string): readonly unknown[] {
 /** True for a JSON object: neither null nor an array. */
 export const isNonArrayObject = (value: unknown): value is Readonly<Record<string, unknown>> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
+
+export const matches = (value: unknown, pattern: RegExp): value is string =>
+  typeof value === "string" && pattern.test(value);
+
+/** Whether `value` is a safe integer from `min` to `max`. */
+export const isWholeNumber = (value: unknown, min: number, max = Number.MAX_SAFE_INTEGER): value is number =>
+  typeof value === "number" && Number.isSafeInteger(value) && value >= min && value <= max;

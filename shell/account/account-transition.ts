@@ -1,3 +1,5 @@
+import {createSerialQueue} from "#shared/serial-queue.ts";
+
 /** Returns the account token, or null while signed out or during an account change. */
 export type GetOwner = () => string | null;
 
@@ -16,7 +18,7 @@ export type DesktopAccountTransition = ReturnType<typeof createDesktopAccountTra
  */
 export function createDesktopAccountTransition({getOwner, cleanup}: AccountTransitionOptions) {
   let pending = 0;
-  let last: Promise<unknown> = Promise.resolve();
+  const enqueue = createSerialQueue();
 
   return {
     getOwner: () => (pending > 0 ? null : getOwner()),
@@ -24,15 +26,14 @@ export function createDesktopAccountTransition({getOwner, cleanup}: AccountTrans
 
     change<Result>(commit: () => Result | Promise<Result>): Promise<Result> {
       pending += 1;
-      const change = last
-        .then(cleanup)
-        .then(commit)
-        .finally(() => {
+      return enqueue(async () => {
+        try {
+          await cleanup();
+          return await commit();
+        } finally {
           pending -= 1;
-        });
-      // A failure is reported to the caller and must not block the next change.
-      last = change.catch(() => {});
-      return change;
+        }
+      });
     },
   };
 }

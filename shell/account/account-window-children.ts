@@ -1,4 +1,5 @@
 import {spawn} from "node:child_process";
+import {withTimeout} from "#shared/with-timeout.ts";
 import type {App} from "../electron-types.ts";
 import {type AccountWindowProfile, accountWindowEnvironment} from "./account-window-profile.ts";
 import {type ChannelPeer, openProcessChannel, type ProcessChannel} from "./process-channel.ts";
@@ -13,6 +14,7 @@ export type StartProcess = (
   environment: Record<string, string>,
 ) => AccountWindowProcess;
 
+/** Not `runProcess`: a window needs an IPC channel, may outlive this process, and is asked to quit, never killed. */
 export const startApplication: StartProcess = (args, env) =>
   spawn(process.execPath, args, {env, stdio: ["ignore", "ignore", "ignore", "ipc"]});
 
@@ -36,6 +38,7 @@ interface Child {
 }
 
 const MAX_WINDOW_NUMBER = 9999;
+const UNFINISHED = "The account window did not finish opening.";
 
 /** A child exits with this code when another process holds the single-instance lock on its user-data folder. */
 export const PROFILE_LOCKED_EXIT_CODE = 75;
@@ -72,10 +75,7 @@ export function createAccountWindowChildren({
     }
     const ready = Promise.withResolvers<void>();
     const exit = Promise.withResolvers<void>();
-    const unfinished = () => ready.reject(new Error("The account window did not finish opening."));
-    const timer = setTimeout(unfinished, requestTimeoutMs);
-    const stopTimer = () => clearTimeout(timer);
-    ready.promise.then(stopTimer, stopTimer);
+    const unfinished = () => ready.reject(new Error(UNFINISHED));
 
     const channel = openProcessChannel({
       peer: child,
@@ -85,7 +85,11 @@ export function createAccountWindowChildren({
       },
       requestTimeoutMs,
     });
-    const record: Child = {channel, ready: ready.promise, exit: exit.promise};
+    const record: Child = {
+      channel,
+      ready: withTimeout(ready.promise, requestTimeoutMs, UNFINISHED),
+      exit: exit.promise,
+    };
     const ended = (codeOrError: unknown) => {
       const locked = codeOrError === PROFILE_LOCKED_EXIT_CODE;
       ready.reject(locked ? new ProfileLockedError() : new Error("The account window closed."));
@@ -125,13 +129,11 @@ export function createAccountWindowChildren({
     channel.request("quit").catch(() => {
       // Only the exit matters; the child may exit before it responds.
     });
-    const late = Promise.withResolvers<never>();
-    const stillStopping = () =>
-      late.reject(
-        new Error("An account window is still stopping. Close it before quitting or updating Lumora."),
-      );
-    const timer = setTimeout(stillStopping, closeTimeoutMs);
-    await Promise.race([exit, late.promise]).finally(() => clearTimeout(timer));
+    await withTimeout(
+      exit,
+      closeTimeoutMs,
+      "An account window is still stopping. Close it before quitting or updating Lumora.",
+    );
   }
 
   /** Allows new windows again after `closeAll`. */

@@ -1,10 +1,11 @@
 import {join} from "node:path";
 import type {MagicLinkMetadata} from "#shared/bridge/account.ts";
 import type {AccountWindowState, NewAccountWindow, TestAccountSignIn} from "#shared/bridge/windows.ts";
+import {fieldOf, textOf} from "#shared/service/fields.ts";
 import type {App, MenuItemConstructorOptions} from "../electron-types.ts";
 import {replacePrivateFile} from "../files/private-files.ts";
+import {readSaved} from "../files/saved-settings.ts";
 import {parseMagicLink} from "../links/deep-links.ts";
-import {readSaved} from "../windows/layout/geometry.ts";
 import {createAccountWindowChildren, type StartProcess, startApplication} from "./account-window-children.ts";
 import type {AccountWindowProfile} from "./account-window-profile.ts";
 import type {TestAccountSession} from "./development-account-client.ts";
@@ -39,9 +40,9 @@ const TEST_ERROR_TEXTS = new Set<string>(Object.values(TEST_ERRORS));
 const isSlot = (slot: unknown): slot is 1 | 2 => slot === 1 || slot === 2;
 
 function isSession(session: unknown): session is TestAccountSession {
-  const {token, user}: {token?: unknown; user?: unknown} = Object(session);
-  const hasToken = typeof token === "string" && token !== "" && token.length <= MAX_SESSION_TOKEN_LENGTH;
-  return hasToken && typeof user === "object" && user !== null;
+  const token = textOf(session, "token");
+  const user = fieldOf(session, "user");
+  return !!token && token.length <= MAX_SESSION_TOKEN_LENGTH && typeof user === "object" && user !== null;
 }
 
 /**
@@ -129,8 +130,7 @@ export function createAccountWindows({
 
   async function newWindow(): Promise<NewAccountWindow> {
     if (!profile.isChild) return {windowId: await children.openNext()};
-    const {windowId} = Object(await requestParent("new-window"));
-    return {windowId};
+    return {windowId: textOf(await requestParent("new-window"), "windowId") ?? ""};
   }
 
   /** Requests a test identity from the service on behalf of this process's regular account. */
@@ -184,7 +184,7 @@ export function createAccountWindows({
       return toParent?.isConnected() === true && (await requestParent("route-auth", url)) === true;
     if (deliverOwn(url)) return true;
     for (const child of children.channels()) {
-      const {requestId} = Object(await child.request("pending-auth").catch(() => null));
+      const requestId = textOf(await child.request("pending-auth").catch(() => null), "requestId");
       if (requestId === link.requestId) return (await child.request("deliver-auth", url)) === true;
     }
     return false;
@@ -194,7 +194,7 @@ export function createAccountWindows({
   async function handleParentRequest(operation: string, value: unknown): Promise<unknown> {
     switch (operation) {
       case "owner-state":
-        ownerAvailable = Object(value).available === true;
+        ownerAvailable = fieldOf(value, "available") === true;
         publish();
         return true;
       case "focus":
@@ -205,8 +205,8 @@ export function createAccountWindows({
       case "deliver-auth":
         return deliverOwn(value);
       case "test-account": {
-        const {slot, session} = Object(value);
-        if (!isSlot(slot) || !isSession(session)) throw new Error("Invalid test account.");
+        const session = fieldOf(value, "session");
+        if (!isSlot(fieldOf(value, "slot")) || !isSession(session)) throw new Error("Invalid test account.");
         await setDevelopmentMode(true);
         await applyTestSession(session);
         return true;
@@ -225,7 +225,7 @@ export function createAccountWindows({
       case "new-window":
         return newWindow();
       case "test-session":
-        return issue(Object(value).slot);
+        return issue(fieldOf(value, "slot"));
       case "route-auth":
         return routeMagicLink(value);
       default:

@@ -1,3 +1,4 @@
+import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {allowedServiceUrl} from "../configuration.ts";
 import {TEST_ERRORS} from "./process-channel.ts";
 import {isToken} from "./token-vault.ts";
@@ -58,7 +59,6 @@ export function createDevelopmentAccountClient({
 }
 
 function isVerifiedSession(result: unknown): result is TestAccountSession {
-  const {token, user}: {token?: unknown; user?: unknown} = Object(result);
-  const {id, emailVerified}: {id?: unknown; emailVerified?: unknown} = Object(user);
-  return isToken(token) && typeof id === "string" && id !== "" && emailVerified === true;
+  const user = fieldOf(result, "user");
+  return isToken(fieldOf(result, "token")) && !!textOf(user, "id") && fieldOf(user, "emailVerified") === true;
 }

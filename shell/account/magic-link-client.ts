@@ -1,18 +1,10 @@
 import {createHash, randomBytes} from "node:crypto";
+import * as z from "zod/mini";
 import type {MagicLinkExchangeResult, MagicLinkMetadata} from "#shared/bridge/account.ts";
+import {isNonArrayObject, matches, textOf} from "#shared/service/fields.ts";
+import {tryParseJson} from "#shared/text/json.ts";
 import {MAGIC_LINK_VALUE, parseMagicLink} from "../links/deep-links.ts";
 import {createTokenVault, type TokenVault, type TokenVaultOptions} from "./token-vault.ts";
-
-/** The pending sign-in request. Its verifier is sent to the service only, never to a renderer. */
-interface MagicLinkRequest {
-  readonly requestId: string;
-  readonly verifier: string;
-  readonly email: string;
-  readonly requestedAt: number;
-  readonly expiresAt: string;
-  readonly code?: string;
-  readonly token?: string;
-}
 
 export interface MagicLinkClientOptions extends Omit<TokenVaultOptions, "filename"> {
   readonly accountVault: Pick<TokenVault, "set">;
@@ -30,8 +22,23 @@ const BUSY = "Please wait for the current sign-in request.";
 const UNREACHABLE = "Could not reach the sign-in service. Check your connection and try again.";
 const FAILED = "Sign-in could not be completed. Request another link.";
 
-const isValue = (value: unknown): value is string =>
-  typeof value === "string" && MAGIC_LINK_VALUE.test(value);
+const isValue = (value: unknown): value is string => matches(value, MAGIC_LINK_VALUE);
+const linkValue = z.custom<string>(isValue);
+
+const requestSchema = z
+  .object({
+    requestId: linkValue,
+    verifier: linkValue,
+    email: z.string().check(z.maxLength(MAX_EMAIL_LENGTH)),
+    requestedAt: z.number(),
+    expiresAt: z.string(),
+    code: z.optional(linkValue),
+    token: z.optional(linkValue),
+  })
+  .check(z.refine(({code, token}) => code === undefined || token === undefined));
+
+/** The pending sign-in request. Its verifier is sent to the service only, never to a renderer. */
+type MagicLinkRequest = Readonly<z.infer<typeof requestSchema>>;
 
 /** Signs in with an e-mailed link that only this installation can exchange for an account token. */
 export function createMagicLinkClient({
@@ -50,22 +57,9 @@ export function createMagicLinkClient({
   const expired = ({expiresAt}: MagicLinkRequest) => !(Date.parse(expiresAt) > now());
 
   function stored(): MagicLinkRequest | null {
-    try {
-      const text = Buffer.from(vault.get() ?? "", "base64url").toString("utf8");
-      const value = JSON.parse(text);
-      const whole =
-        isValue(value.requestId) &&
-        isValue(value.verifier) &&
-        typeof value.email === "string" &&
-        value.email.length <= MAX_EMAIL_LENGTH &&
-        Number.isFinite(value.requestedAt) &&
-        typeof value.expiresAt === "string" &&
-        (value.code === undefined || isValue(value.code)) &&
-        (value.token === undefined || (isValue(value.token) && value.code === undefined));
-      return whole && !expired(value) ? value : null;
-    } catch {
-      return null;
-    }
+    const text = Buffer.from(vault.get() ?? "", "base64url").toString("utf8");
+    const {data} = requestSchema.safeParse(tryParseJson(text));
+    return data && !expired(data) ? data : null;
   }
 
   function pending(): MagicLinkRequest | null {
@@ -78,7 +72,7 @@ export function createMagicLinkClient({
     ({persistent} = vault.set(value && Buffer.from(JSON.stringify(value)).toString("base64url")));
   }
 
-  async function call(operation: string, body: object): Promise<Record<string, unknown>> {
+  async function call(operation: string, body: object): Promise<Readonly<Record<string, unknown>>> {
     const response = await send(`${serviceUrl}/api/account/magic-link/${operation}`, {
       method: "POST",
       headers: {
@@ -91,10 +85,9 @@ export function createMagicLinkClient({
     }).catch(() => {
       throw new Error(UNREACHABLE);
     });
-    const result = Object(await response.json().catch(() => ({})));
-    if (response.ok) return result;
-    const reason = typeof result.error === "string" ? result.error : result.message;
-    throw new Error(typeof reason === "string" && reason ? reason : FAILED);
+    const json: unknown = await response.json().catch(() => undefined);
+    if (response.ok) return isNonArrayObject(json) ? json : {};
+    throw new Error((textOf(json, "error") ?? textOf(json, "message")) || FAILED);
   }
 
   /** Strips the secrets, so that the result is safe to send to a renderer. */

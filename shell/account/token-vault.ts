@@ -1,6 +1,7 @@
 import {readFileSync, rmSync} from "node:fs";
 import {join} from "node:path";
 import type {TokenPersistence} from "#shared/bridge/account.ts";
+import {fieldOf} from "#shared/service/fields.ts";
 import type {SafeStorage} from "../electron-types.ts";
 import {replacePrivateFileSync} from "../files/private-files.ts";
 
@@ -45,9 +46,10 @@ export function createTokenVault({
 
   function read(): string | null {
     try {
-      const record = JSON.parse(safeStorage.decryptString(readFileSync(file)));
-      const ours = record.version === 1 && record.serviceUrl === serviceUrl;
-      return ours && isToken(record.token) ? record.token : null;
+      const record: unknown = JSON.parse(safeStorage.decryptString(readFileSync(file)));
+      const token = fieldOf(record, "token");
+      const ours = fieldOf(record, "version") === 1 && fieldOf(record, "serviceUrl") === serviceUrl;
+      return ours && isToken(token) ? token : null;
     } catch {
       // The file is missing or corrupt, or the OS key changed: the user signs in again.
       return null;

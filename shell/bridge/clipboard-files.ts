@@ -1,9 +1,9 @@
-import {execFile} from "node:child_process";
 import {basename, extname} from "node:path";
 import {fileURLToPath} from "node:url";
 import {ATTACHMENT_LIMITS} from "#shared/attachment-limits.ts";
 import type {ClipboardFile} from "#shared/bridge/device.ts";
-import {openPlainFile} from "#shared/files/plain-files.ts";
+import {openPlainFile, readInto} from "#shared/files/plain-files.ts";
+import {runProcess} from "#shared/processes/run-process.ts";
 import type {Clipboard} from "../electron-types.ts";
 
 export interface ClipboardFilesOptions {
@@ -14,6 +14,7 @@ export interface ClipboardFilesOptions {
 }
 
 const MAX_LIST_BYTES = 65_536;
+const PLUTIL_TIMEOUT_MS = 3000;
 const UNREADABLE = "Could not read the copied files.";
 
 const MIME_TYPES: Readonly<Record<string, string>> = {
@@ -94,36 +95,25 @@ async function readCopiedFile(path: string, largest: number): Promise<Uint8Array
   const unreadable = () => {
     throw new Error(UNREADABLE);
   };
-  const file = await openPlainFile(path).catch(unreadable);
-  try {
-    const before = await file.stat().catch(unreadable);
-    if (!before.isFile()) throw new Error("Choose files rather than folders.");
-    if (before.size === 0 || before.size > largest)
-      throw new Error("Paste files up to 10 MB each and 25 MB in total.");
-    const bytes = new Uint8Array(before.size);
-    let filled = 0;
-    while (filled < bytes.length) {
-      const {bytesRead} = await file.read(bytes, filled, bytes.length - filled, filled).catch(unreadable);
-      if (bytesRead === 0) break;
-      filled += bytesRead;
-    }
-    const after = await file.stat().catch(unreadable);
-    if (filled < before.size || after.size !== before.size)
-      throw new Error("The copied file changed. Copy it again.");
-    return bytes;
-  } finally {
-    await file.close();
-  }
+  await using file = await openPlainFile(path).catch(unreadable);
+  const before = await file.stat().catch(unreadable);
+  if (!before.isFile()) throw new Error("Choose files rather than folders.");
+  if (before.size === 0 || before.size > largest)
+    throw new Error("Paste files up to 10 MB each and 25 MB in total.");
+  const bytes = new Uint8Array(before.size);
+  const size = await readInto(file, bytes).catch(unreadable);
+  const after = await file.stat().catch(unreadable);
+  if (size < before.size || after.size !== before.size)
+    throw new Error("The copied file changed. Copy it again.");
+  return bytes;
 }
 
-function runPlutil(list: Buffer): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const program = execFile(
-      "/usr/bin/plutil",
-      ["-convert", "json", "-o", "-", "-"],
-      {timeout: 3000, maxBuffer: MAX_LIST_BYTES},
-      (error, output) => (error ? reject(error) : resolve(output)),
-    );
-    program.stdin?.on("error", reject).end(list);
+async function runPlutil(list: Buffer): Promise<string> {
+  const {code, stdout, failure} = await runProcess("/usr/bin/plutil", ["-convert", "json", "-o", "-", "-"], {
+    input: list,
+    timeoutMs: PLUTIL_TIMEOUT_MS,
+    stdout: {maxBytes: MAX_LIST_BYTES},
   });
+  if (failure || code !== 0) throw new Error("plutil failed.", {cause: failure});
+  return stdout.toString();
 }

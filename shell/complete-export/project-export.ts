@@ -1,6 +1,6 @@
 import {chmod, lstat, mkdir, readdir, rm} from "node:fs/promises";
 import {basename, dirname, join, resolve} from "node:path";
-import {within} from "#shared/files/plain-files.ts";
+import {isSameFile, within} from "#shared/files/plain-files.ts";
 import {canonicalDirectory} from "../git/metadata-reads.ts";
 import {exportAttempt} from "./export-attempt.ts";
 import {normalize, refuse} from "./export-errors.ts";
@@ -70,7 +70,7 @@ async function createOutput(source: ExportSource, requested: string): Promise<Ou
   const created = await lstat(path);
   const isOurs = async () => {
     const now = await lstat(path).catch(() => undefined);
-    return now?.dev === created.dev && now.ino === created.ino;
+    return now !== undefined && isSameFile(now, created);
   };
   return {
     path,

@@ -1,8 +1,8 @@
 import type {Stats} from "node:fs";
-import {type FileHandle, lstat, realpath} from "node:fs/promises";
+import {lstat, realpath} from "node:fs/promises";
 import {dirname, sep} from "node:path";
 import {isErrno} from "#shared/files/errno.ts";
-import {openPlainFile, stamp} from "#shared/files/plain-files.ts";
+import {isSameFile, openPlainFile, readInto, stamp} from "#shared/files/plain-files.ts";
 
 const REGISTRY_BYTES = 8 * 1024 * 1024;
 
@@ -30,14 +30,15 @@ export async function boundedRead(file: string, maxBytes: number, root?: string)
   const before = await opened.stat();
   if (stamp(before) !== stamp(expected)) throw new Error(CHANGED_AT_OPENING);
   if (!before.isFile() || before.size > maxBytes) throw new Error(TOO_LARGE);
-  const bytes = await readWhole(opened, before.size);
-  if (bytes === undefined || stamp(await opened.stat()) !== stamp(before)) throw new Error(CHANGED);
+  const buffer = Buffer.allocUnsafe(before.size + 1);
+  const size = await readInto(opened, buffer);
+  if (size !== before.size || stamp(await opened.stat()) !== stamp(before)) throw new Error(CHANGED);
 
   if (stamp(await lstat(file)) !== stamp(before)) throw new Error(PATH_CHANGED);
   for (const parent of parents)
     if (!isSameFolder(await lstat(parent.path), parent.status)) throw new Error(PARENT_CHANGED);
   if (!(await isCanonical())) throw new Error(LINK);
-  return bytes;
+  return buffer.subarray(0, size);
 }
 
 interface Parent {
@@ -59,19 +60,7 @@ async function statParents(file: string, root: string): Promise<readonly Parent[
 
 /** Compares identity only: a folder's times and size change whenever an entry does. */
 function isSameFolder(now: Stats, before: Stats): boolean {
-  return now.isDirectory() && now.dev === before.dev && now.ino === before.ino;
-}
-
-/** Returns undefined if the file is no longer exactly `size` bytes long. */
-async function readWhole(file: FileHandle, size: number): Promise<Buffer | undefined> {
-  const buffer = Buffer.allocUnsafe(size + 1);
-  let filled = 0;
-  while (filled < buffer.length) {
-    const {bytesRead} = await file.read(buffer, filled, buffer.length - filled, filled);
-    if (bytesRead === 0) break;
-    filled += bytesRead;
-  }
-  return filled === size ? buffer.subarray(0, size) : undefined;
+  return now.isDirectory() && isSameFile(now, before);
 }
 
 export type RegistryRead =

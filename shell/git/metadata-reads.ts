@@ -1,11 +1,10 @@
 import {lstat, realpath} from "node:fs/promises";
 import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
 import {isErrno} from "#shared/files/errno.ts";
-import {openPlainFile, stamp} from "#shared/files/plain-files.ts";
+import {openPlainFile, readInto, stamp} from "#shared/files/plain-files.ts";
 import {LFS_POINTER_VERSION} from "#shared/lfs-pointer.ts";
 import {RepositoryTransferError, sourceError} from "#shared/repository-transfer/transfer-errors.ts";
 
-const READ_CHUNK_BYTES = 65_536;
 const LFS_POINTER_BYTES = 4096;
 
 /** Resolves all symlinks, and throws unless the result is a folder. */
@@ -47,18 +46,11 @@ export async function stableBytes(name: string, maximum: number, optional = fals
   await using file = await openPlainFile(name);
   const opened = await file.stat();
   if (!opened.isFile() || stamp(opened) !== stamp(before)) throw changed();
-  const bytes = Buffer.allocUnsafe(before.size);
-  let position = 0;
-  while (position < bytes.length) {
-    const length = Math.min(READ_CHUNK_BYTES, bytes.length - position);
-    const {bytesRead} = await file.read(bytes, position, length, position);
-    if (bytesRead === 0) throw changed();
-    position += bytesRead;
-  }
-  const beyond = await file.read(Buffer.allocUnsafe(1), 0, 1, position);
+  const buffer = Buffer.allocUnsafe(before.size + 1);
+  const size = await readInto(file, buffer);
   const after = [await file.stat(), await lstat(name)];
-  if (beyond.bytesRead !== 0 || after.some(status => stamp(status) !== stamp(before))) throw changed();
-  return bytes;
+  if (size !== before.size || after.some(status => stamp(status) !== stamp(before))) throw changed();
+  return buffer.subarray(0, size);
 }
 
 export function isLfsPointer(bytes: Uint8Array): boolean {

@@ -1,5 +1,6 @@
 import {rm} from "node:fs/promises";
 import {validAbsolute} from "#shared/files/plain-files.ts";
+import {createSerialQueue} from "#shared/serial-queue.ts";
 import {fieldOf, listOf} from "#shared/service/fields.ts";
 import {boundedRead} from "../files/bounded-read.ts";
 import {replacePrivateFile} from "../files/private-files.ts";
@@ -21,7 +22,7 @@ export function createChosenFolders(file: string | undefined): ChosenFolders {
   const folders = new Set<string>();
   if (!validAbsolute(file)) return {folders, loadChosen: async () => {}, saveChosen: async () => {}};
   let loading: Promise<void> | undefined;
-  let writing = Promise.resolve();
+  const enqueueWrite = createSerialQueue();
   return {
     folders,
     loadChosen() {
@@ -30,10 +31,7 @@ export function createChosenFolders(file: string | undefined): ChosenFolders {
       });
       return loading;
     },
-    saveChosen() {
-      writing = writing.then(() => writeFolders(file, folders));
-      return writing;
-    },
+    saveChosen: () => enqueueWrite(() => writeFolders(file, folders)),
   };
 }
 

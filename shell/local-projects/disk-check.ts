@@ -1,3 +1,4 @@
+import {batches} from "#shared/batches.ts";
 import {runBriefly, TimeoutError} from "./brief-run.ts";
 
 /** A disk that takes longer than this is treated as unresponsive. */
@@ -44,9 +45,9 @@ export function createDiskCheck({run = runBriefly, now = Date.now} = {}): DiskCh
       const unresponsive = new Set<string>();
       // One probe for all folders nearly always suffices.
       if (folders.length === 0 || (await probe(folders, PROBE_TIMEOUT_MS))) return unresponsive;
-      for (let index = 0; index < folders.length; index += PROBE_CONCURRENCY)
+      for (const batch of batches(folders, PROBE_CONCURRENCY))
         await Promise.all(
-          folders.slice(index, index + PROBE_CONCURRENCY).map(async folder => {
+          batch.map(async folder => {
             if (!(await probe([folder], PROBE_TIMEOUT_MS))) unresponsive.add(folder);
           }),
         );

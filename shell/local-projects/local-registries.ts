@@ -1,6 +1,6 @@
 import type {ProjectSource} from "#shared/bridge/local-projects.ts";
 import {validAbsolute} from "#shared/files/plain-files.ts";
-import {fieldOf} from "#shared/service/fields.ts";
+import {fieldOf, isNonArrayObject} from "#shared/service/fields.ts";
 
 /** A folder from a tool's registry or from the user's choices. */
 export interface RegistryCandidate {
@@ -37,8 +37,7 @@ export function codexCandidates(data: unknown): RegistryCandidates {
 /** Extracts folders from Claude Code's registry, where they are the project keys. */
 export function claudeCandidates(data: unknown): RegistryCandidates {
   const projects = fieldOf(data, "projects");
-  if (typeof projects !== "object" || projects === null || Array.isArray(projects))
-    return {candidates: [], supported: false};
+  if (!isNonArrayObject(projects)) return {candidates: [], supported: false};
   const paths = Object.keys(projects).filter(validAbsolute);
   return {
     candidates: paths.map(path => ({path, source: "claude-code", lastUsedAt: null})),

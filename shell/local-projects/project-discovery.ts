@@ -1,5 +1,6 @@
 import {homedir} from "node:os";
 import {join, resolve} from "node:path";
+import {batches} from "#shared/batches.ts";
 import type {
   DiscoveredProject,
   DiscoveryResult,
@@ -138,9 +139,9 @@ export function createProjectDiscovery({
 
   async function addCandidates(candidates: readonly RegistryCandidate[]): Promise<void> {
     const unresponsive = await disks.unresponsiveFolders(candidates.map(({path}) => path));
-    for (let index = 0; index < candidates.length; index += IDENTIFY_CONCURRENCY)
+    for (const batch of batches(candidates, IDENTIFY_CONCURRENCY))
       await Promise.all(
-        candidates.slice(index, index + IDENTIFY_CONCURRENCY).map(async candidate => {
+        batch.map(async candidate => {
           catalogue.add(await identifyFolder(candidate.path, unresponsive), candidate);
         }),
       );

@@ -1,6 +1,6 @@
 import type {FullImportProgress} from "#shared/bridge/project-copies.ts";
+import {scheduleUnref} from "#shared/schedule-unref.ts";
 import type {Broadcast} from "../bridge/channels.ts";
-import {scheduleUnref} from "../windows/schedule-unref.ts";
 
 const UPLOAD_PROGRESS_CHANNEL = "kivo:projects:upload-progress";
 const PROGRESS_INTERVAL_MS = 250;

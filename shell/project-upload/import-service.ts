@@ -6,6 +6,7 @@ import type {
   UploadCancelOutcome,
 } from "#shared/bridge/project-copies.ts";
 import type {TranscriptHints} from "#shared/bridge/transcripts.ts";
+import {createSerialQueue} from "#shared/serial-queue.ts";
 import {textOf} from "#shared/service/fields.ts";
 import type {GetOwner} from "../account/account-transition.ts";
 import type {Broadcast} from "../bridge/channels.ts";
@@ -118,15 +119,9 @@ export function createProjectImportService({
   });
   let closed = false;
   let lastSweep = Number.NEGATIVE_INFINITY;
-  let gate: Promise<unknown> = Promise.resolve();
 
   /** Serialises decisions, so that two clicks start one job and a sweep sees a job that is starting. */
-  function onGate<Result>(decide: () => Promise<Result>): Promise<Result> {
-    const decision = gate.then(decide);
-    // A failure is reported to the caller and must not block the next decision.
-    gate = decision.catch(() => {});
-    return decision;
-  }
+  const onGate = createSerialQueue();
 
   const isSweepDue = () => now() - lastSweep >= SWEEP_INTERVAL_MS;
 

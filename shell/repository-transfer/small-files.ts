@@ -1,5 +1,5 @@
-import {closeSync, constants, fstatSync, openSync, readSync, type Stats, writeFileSync} from "node:fs";
-import {stamp} from "#shared/files/plain-files.ts";
+import {closeSync, fstatSync, readSync, type Stats, writeFileSync} from "node:fs";
+import {openPlainFileSync, stamp} from "#shared/files/plain-files.ts";
 import {refuse} from "#shared/repository-transfer/transfer-errors.ts";
 import {writeNewFile} from "../files/private-files.ts";
 import {stableBytes} from "../git/metadata-reads.ts";
@@ -13,7 +13,7 @@ export const SMALL_BYTES = 64 * 1024;
 /** Reads a whole file with the same checks as `stableBytes`: it must still match the stat `before`. */
 export async function readSourceFile(path: string, before: Stats, maximum: number): Promise<Buffer> {
   if (before.size > Math.min(SMALL_BYTES, maximum)) return stableBytes(path, maximum);
-  const file = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  const file = openPlainFileSync(path);
   try {
     // One spare byte reveals whether the file grew.
     const bytes = Buffer.allocUnsafe(before.size + 1);

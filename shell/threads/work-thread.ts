@@ -1,5 +1,6 @@
 import {once} from "node:events";
 import {MessagePort, parentPort, Worker} from "node:worker_threads";
+import {createSerialQueue} from "#shared/serial-queue.ts";
 
 /**
  * Operations that run in a worker thread. Arguments and results are structured-cloned; a `MessagePort`
@@ -38,7 +39,7 @@ export function createWorkThread<Work extends ThreadWork<Work>, Failure>({
 }: WorkThreadOptions<Failure>): WorkThread<Work> {
   let running: Worker | undefined;
   let idle: NodeJS.Timeout | undefined;
-  let lastCall: Promise<unknown> = Promise.resolve();
+  const enqueue = createSerialQueue();
 
   const start = (): Worker => {
     const worker = new Worker(program, {
@@ -77,11 +78,7 @@ export function createWorkThread<Work extends ThreadWork<Work>, Failure>({
   };
 
   return {
-    call(name, ...input) {
-      const call = lastCall.then(() => run(name, input));
-      lastCall = call.catch(() => {});
-      return call;
-    },
+    call: (name, ...input) => enqueue(() => run(name, input)),
     async [Symbol.asyncDispose]() {
       clearTimeout(idle);
       await end();

@@ -1,16 +1,14 @@
+import {isNonArrayObject} from "#shared/service/fields.ts";
+import {tryParseJson} from "#shared/text/json.ts";
+
 export type JsonRow = Readonly<Record<string, unknown>>;
 
-export const isRow = (value: unknown): value is JsonRow =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
+export const isRow: (value: unknown) => value is JsonRow = isNonArrayObject;
 
 /** Parses one JSONL line; returns undefined unless it is a complete object. */
 export function parseRow(line: string): JsonRow | undefined {
-  try {
-    const row: unknown = JSON.parse(line);
-    return isRow(row) ? row : undefined;
-  } catch {
-    return undefined;
-  }
+  const row = tryParseJson(line);
+  return isRow(row) ? row : undefined;
 }
 
 /** JSON of this size is safe to parse whatever its structure. */

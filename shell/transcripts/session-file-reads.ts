@@ -1,14 +1,5 @@
-import {
-  closeSync,
-  constants,
-  fstatSync,
-  lstatSync,
-  openSync,
-  readSync,
-  realpathSync,
-  type Stats,
-} from "node:fs";
-import {stamp} from "#shared/files/plain-files.ts";
+import {closeSync, fstatSync, lstatSync, readSync, realpathSync, type Stats} from "node:fs";
+import {openPlainFileSync, readIntoSync, stamp} from "#shared/files/plain-files.ts";
 
 /**
  * Bounded reads of local agents' session files. Symlinks and non-regular files are rejected. Callers handle every
@@ -40,7 +31,7 @@ export function openRegular(path: string): RegularFile {
   if (realpathSync.native(path) !== path) throw new Error("A link leads to the session file.");
   const status = lstatSync(path);
   if (!status.isFile()) throw new Error("The session file is no regular file.");
-  const descriptor = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  const descriptor = openPlainFileSync(path);
   const close = () => closeSync(descriptor);
   if (stamp(fstatSync(descriptor)) !== stamp(status)) {
     close();
@@ -72,7 +63,7 @@ export function readWhole(path: string, max: number): string {
 
 function readStart({descriptor}: RegularFile, length: number): Buffer {
   const bytes = Buffer.allocUnsafe(length);
-  return bytes.subarray(0, readSync(descriptor, bytes, 0, length, 0));
+  return bytes.subarray(0, readIntoSync(descriptor, bytes));
 }
 
 export interface StreamOptions {

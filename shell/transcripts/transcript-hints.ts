@@ -3,8 +3,9 @@ import {lstat, realpath} from "node:fs/promises";
 import {basename, join} from "node:path";
 import type {CodexMirror, TranscriptHints} from "#shared/bridge/transcripts.ts";
 import {isErrno} from "#shared/files/errno.ts";
-import {openPlainFile, stamp} from "#shared/files/plain-files.ts";
+import {openPlainFile, readInto, stamp} from "#shared/files/plain-files.ts";
 import {textOf} from "#shared/service/fields.ts";
+import {tryParseJson} from "#shared/text/json.ts";
 import {oneLine, TITLE_CHARS} from "./history/history-text.ts";
 import {objectsIn} from "./json-rows.ts";
 import {codexRoot, SESSION_ID, type ToolFolderOptions, UUID} from "./tool-folders.ts";
@@ -89,12 +90,8 @@ function lineEnd(bytes: Buffer, start: number): number {
 }
 
 function addTitle(titles: Map<string, string>, line: string): void {
-  let row: unknown;
-  try {
-    row = JSON.parse(line);
-  } catch {
-    return; // Another program writes this file; malformed lines are skipped.
-  }
+  // Another program writes this file; malformed lines are skipped.
+  const row = tryParseJson(line);
   const id = textOf(row, "id");
   if (id === undefined || !SESSION_ID.test(id)) return;
   const title = oneLine(textOf(row, "thread_name"), TITLE_CHARS);
@@ -128,12 +125,7 @@ async function readStable(
     if (stamp(await file.stat()) !== stamp(before)) return "unreadable";
     const offset = Math.max(0, before.size - max);
     const bytes = Buffer.allocUnsafe(before.size - offset);
-    let filled = 0;
-    while (filled < bytes.length) {
-      const {bytesRead} = await file.read(bytes, filled, bytes.length - filled, offset + filled);
-      if (bytesRead === 0) return "unreadable";
-      filled += bytesRead;
-    }
+    if ((await readInto(file, bytes, offset)) < bytes.length) return "unreadable";
     return stamp(await file.stat()) === stamp(before) ? {bytes, offset} : "unreadable";
   } catch {
     return "unreadable";

@@ -1,5 +1,6 @@
 import type {BrowserWindowConstructorOptions} from "../electron-types.ts";
-import {acceptedBounds, fitBounds, readSaved} from "./layout/geometry.ts";
+import {readSaved} from "../files/saved-settings.ts";
+import {acceptedBounds, fitBounds} from "./layout/geometry.ts";
 import {isProjectId, readLayout} from "./layout/layout-file.ts";
 import type {LayoutRecorder} from "./layout/layout-recorder.ts";
 import type {CreatePlatformWindow, DisplayQuery, PlatformWindow, WindowPage} from "./platform-window.ts";
@@ -8,7 +9,6 @@ import type {Reloads, UrlFor} from "./prepare/reloads.ts";
 import type {ProjectClaims} from "./project-claims.ts";
 import {onceReadyToShow} from "./ready-to-show.ts";
 import {createRecord, isAlive, isClosing, type WindowRecord} from "./records.ts";
-
 import type {WindowEvents} from "./window-events.ts";
 import type {WindowList} from "./window-list.ts";
 

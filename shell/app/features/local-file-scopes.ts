@@ -1,4 +1,5 @@
 import {type LocalFileScope, scopeKey} from "#shared/bridge/device.ts";
+import {textOf} from "#shared/service/fields.ts";
 import type {WindowPage} from "#shell/windows/platform-window.ts";
 
 /**
@@ -10,8 +11,9 @@ export function createLocalFileScopes(release: (scope: LocalFileScope) => void) 
 
   return {
     rememberLocalFiles(page: WindowPage, scope: unknown): void {
-      const {roomId, threadId}: {roomId?: unknown; threadId?: unknown} = Object(scope);
-      if (typeof roomId !== "string" || typeof threadId !== "string") return;
+      const roomId = textOf(scope, "roomId");
+      const threadId = textOf(scope, "threadId");
+      if (roomId === undefined || threadId === undefined) return;
       const scopes = shown.get(page) ?? new Map<string, LocalFileScope>();
       shown.set(page, scopes.set(scopeKey({roomId, threadId}), {roomId, threadId}));
     },

@@ -1,17 +1,8 @@
 import {createHash, hash} from "node:crypto";
-import {
-  closeSync,
-  constants,
-  fstatSync,
-  lstatSync,
-  openSync,
-  readlinkSync,
-  readSync,
-  type Stats,
-} from "node:fs";
+import {closeSync, fstatSync, lstatSync, readlinkSync, readSync, type Stats} from "node:fs";
 import {gitObjectHasher, gitObjectId, sha256Hex} from "#shared/bytes/digests.ts";
 import {isErrno} from "#shared/files/errno.ts";
-import {stamp} from "#shared/files/plain-files.ts";
+import {isSameFile, openPlainFileSync, stamp} from "#shared/files/plain-files.ts";
 import type {DiskRecord, FileContent} from "../export-records.ts";
 import {credentialContent, headFindings, keepBytes} from "./content-checks.ts";
 
@@ -23,7 +14,6 @@ import {credentialContent, headFindings, keepBytes} from "./content-checks.ts";
 const CHUNK_BYTES = 1024 * 1024;
 /** While a large file is read, progress is reported and cancellation checked at this interval. */
 const STEP_BYTES = 32 * CHUNK_BYTES;
-const READ_ONLY = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 /** Space before a small file's content for the Git object header, so that both are hashed without copying. */
 const HEADER_RESERVE_BYTES = 64;
 
@@ -60,8 +50,6 @@ function undefinedIfMissing(error: unknown): undefined {
   if (!isErrno(error, "ENOENT", "ENOTDIR", "ELOOP")) throw error;
 }
 
-const isSameFile = (status: Stats, {dev, ino}: DiskRecord) => status.dev === dev && status.ino === ino;
-
 function readLink(path: string, seen: DiskRecord): FileContent | undefined {
   const before = lstatSync(path);
   if (!before.isSymbolicLink() || !isSameFile(before, seen)) return undefined;
@@ -82,7 +70,7 @@ async function readContent(
   seen: DiskRecord,
   onBytes: OnBytes,
 ): Promise<FileContent | undefined> {
-  const handle = openSync(path, READ_ONLY);
+  const handle = openPlainFileSync(path);
   try {
     const before = fstatSync(handle);
     if (!before.isFile() || !isSameFile(before, seen)) return undefined;

@@ -1,4 +1,5 @@
 import type {DictationView} from "#shared/bridge/device.ts";
+import {withTimeout} from "#shared/with-timeout.ts";
 import type {WindowPage} from "#shell/windows/platform-window.ts";
 import type {HelperOutput} from "./helper-output.ts";
 import {type HelperProgram, type RunningHelper, startHelper} from "./helper-process.ts";
@@ -137,15 +138,11 @@ export function createDictationEntry(
     async cancel(): Promise<void> {
       if (exited) return;
       requestCancel();
-      const timeout = Promise.withResolvers<never>();
-      const timer = setTimeout(
-        () =>
-          timeout.reject(
-            new Error("Could not confirm that dictation stopped. Close Lumora before trying again."),
-          ),
+      await withTimeout(
+        completion.promise,
         graceMs + CONFIRMATION_MARGIN_MS,
+        "Could not confirm that dictation stopped. Close Lumora before trying again.",
       );
-      await Promise.race([completion.promise, timeout.promise]).finally(() => clearTimeout(timer));
     },
   };
 }

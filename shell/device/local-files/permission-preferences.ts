@@ -1,7 +1,7 @@
 import {randomBytes} from "node:crypto";
-import {readFileSync, statSync} from "node:fs";
 import {z} from "zod";
 import {replacePrivateFileSync} from "#shell/files/private-files.ts";
+import {readSaved} from "#shell/files/saved-settings.ts";
 
 const MAX_HASHES = 4096;
 const MAX_FILE_BYTES = 512 * 1024;
@@ -12,16 +12,9 @@ const preferencesSchema = z.strictObject({
 });
 type LocalFilePreferencesFile = z.infer<typeof preferencesSchema>;
 
-function load(file: string): string[] {
-  try {
-    const status = statSync(file);
-    if (!status.isFile() || status.size > MAX_FILE_BYTES) return [];
-    return preferencesSchema.parse(JSON.parse(readFileSync(file, "utf8"))).allowed;
-  } catch {
-    // Every session starts off, and the next save replaces the file.
-    return [];
-  }
-}
+/** With an invalid file every session starts off, and the next save replaces it. */
+const load = (file: string) =>
+  preferencesSchema.safeParse(readSaved(file, MAX_FILE_BYTES)).data?.allowed ?? [];
 
 /** The consent hashes of the sessions that the user has allowed, oldest first. */
 export function permissionPreferences(file: string) {

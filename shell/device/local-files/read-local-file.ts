@@ -1,5 +1,5 @@
 import {homedir} from "node:os";
-import {openPlainFile, validAbsolute} from "#shared/files/plain-files.ts";
+import {openPlainFile, readInto, validAbsolute} from "#shared/files/plain-files.ts";
 
 const MAX_FILE_BYTES = 8 * 1024 * 1024;
 
@@ -34,13 +34,9 @@ export async function readLocalFile(
 
     // The extra byte reveals a file that grew.
     buffer = Buffer.alloc(status.size + 1);
-    let filled = 0;
-    while (filled < buffer.length) {
-      const {bytesRead} = await file.read(buffer, filled, buffer.length - filled, filled);
-      if (bytesRead === 0) return buffer.subarray(0, filled);
-      filled += bytesRead;
-    }
-    throw new LocalFileError("too-large");
+    const size = await readInto(file, buffer);
+    if (size > status.size) throw new LocalFileError("too-large");
+    return buffer.subarray(0, size);
   } catch (cause) {
     buffer?.fill(0);
     throw cause instanceof LocalFileError ? cause : new LocalFileError("not-readable", {cause});

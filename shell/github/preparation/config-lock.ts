@@ -1,8 +1,8 @@
 import {randomUUID} from "node:crypto";
-import {closeSync, constants, fstatSync, lstatSync, openSync, readSync, renameSync} from "node:fs";
+import {closeSync, fstatSync, lstatSync, renameSync} from "node:fs";
 import {lstat, open, rm} from "node:fs/promises";
 import {join} from "node:path";
-import {isOwned, isSameFile, stamp} from "#shared/files/plain-files.ts";
+import {isOwned, isSameFile, openPlainFileSync, readIntoSync, stamp} from "#shared/files/plain-files.ts";
 import {writeNewFile} from "#shell/files/private-files.ts";
 import {stableBytes} from "#shell/git/metadata-reads.ts";
 import {removeIfSame} from "../brokers/private-records.ts";
@@ -78,7 +78,7 @@ export async function lockConfig(
 }
 
 function assertMatchesSync({file, bytes, status}: ConfigSnapshot, changed: Refusal): void {
-  const descriptor = openSync(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  const descriptor = openPlainFileSync(file);
   try {
     const before = fstatSync(descriptor);
     const isOriginal =
@@ -90,7 +90,7 @@ function assertMatchesSync({file, bytes, status}: ConfigSnapshot, changed: Refus
       before.size === bytes.length;
     if (!isOriginal) throw new PreparationError("custodyChanged");
     const content = Buffer.alloc(bytes.length + 1);
-    const length = readSync(descriptor, content, 0, content.length, 0);
+    const length = readIntoSync(descriptor, content);
     if (!bytes.equals(content.subarray(0, length)) || stamp(fstatSync(descriptor)) !== stamp(before))
       throw new PreparationError(changed);
   } finally {

@@ -1,7 +1,8 @@
-import {type BigIntStats, closeSync, constants, fstatSync, lstatSync, openSync, readSync} from "node:fs";
+import {type BigIntStats, closeSync, fstatSync, lstatSync} from "node:fs";
 import {join} from "node:path";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {isErrno} from "#shared/files/errno.ts";
+import {openPlainFileSync, readIntoSync} from "#shared/files/plain-files.ts";
 import {ReviewError} from "#shell/git/review-errors.ts";
 import {isReviewable} from "./reviewed-paths.ts";
 
@@ -92,12 +93,7 @@ function readWhole(file: string, stamp: FileStamp): Buffer {
   try {
     assertSame(fileStamp(fstatSync(handle, {bigint: true})), stamp);
     const buffer = Buffer.allocUnsafe(stamp.size + 1);
-    let filled = 0;
-    while (filled < buffer.length) {
-      const bytes = readSync(handle, buffer, filled, buffer.length - filled, filled);
-      if (bytes === 0) break;
-      filled += bytes;
-    }
+    const filled = readIntoSync(handle, buffer);
     if (filled !== stamp.size) throw changed();
     assertSame(fileStamp(fstatSync(handle, {bigint: true})), stamp);
     const after = statusOf(file);
@@ -111,7 +107,7 @@ function readWhole(file: string, stamp: FileStamp): Buffer {
 
 function openNoFollow(file: string): number {
   try {
-    return openSync(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+    return openPlainFileSync(file);
   } catch (error) {
     throw isErrno(error, "ENOENT", "ENOTDIR", "ELOOP") ? changed() : error;
   }

@@ -1,4 +1,5 @@
 import {createHash} from "node:crypto";
+import {batches} from "#shared/batches.ts";
 import type {ExclusionCount, RepositorySnapshot} from "#shared/bridge/local-projects.ts";
 import {nameKey} from "#shared/git-project/project-paths.ts";
 import {ReviewError} from "#shell/git/review-errors.ts";
@@ -61,7 +62,7 @@ export async function scanCheckout(
   const names = new Set<string>();
   const token = createHash("sha256").update(repository.fingerprint);
   let totalBytes: number = LIMITS.totalBytes;
-  for (const batch of batches(paths)) {
+  for (const batch of batches(paths, BATCH)) {
     check();
     if (isPastDeadline()) throw new Error(TIMEOUT_MESSAGE);
     const files = batch.map(path => ({path, exclusion: exclusionOf(path)}));
@@ -86,7 +87,7 @@ export async function scanCheckout(
   const pathsNow = await candidates({...listing, exclude: () => {}});
   if (pathsNow.length !== paths.length || pathsNow.some((path, index) => path !== paths[index]))
     throw new Error(CHANGED);
-  for (const batch of batches(stamps)) {
+  for (const batch of batches(stamps, BATCH)) {
     check();
     await translateErrors(reviewThread.call("assertUntouched", root, batch));
   }
@@ -100,10 +101,6 @@ export async function scanCheckout(
     token: token.digest("hex"),
     excluded: Array.from(excluded, ([reason, count]) => ({reason, count})),
   };
-}
-
-function* batches<Item>(items: readonly Item[]): Generator<readonly Item[]> {
-  for (let start = 0; start < items.length; start += BATCH) yield items.slice(start, start + BATCH);
 }
 
 /** Awaits a call to the review thread and translates its errors into snapshot messages. */

@@ -1,5 +1,6 @@
 import {fieldOf} from "#shared/service/fields.ts";
 import {type ProjectUploadState, parseUploadState} from "#shared/service/upload-protocol.ts";
+import {singleFlight} from "#shared/single-flight.ts";
 import {continueFrom, stop, UploadInterrupt} from "../upload-control.ts";
 import type {Chunk} from "./chunk-ledger.ts";
 import type {DecodedResponse} from "./http-exchange.ts";
@@ -17,21 +18,13 @@ export async function uploadMissing(run: RunContext, state: ProjectUploadState):
   // A failed lane ends the other lanes' waits but not their requests, so chunks in flight still count.
   const failure = new AbortController();
   const passSignal = AbortSignal.any([run.signal, failure.signal]);
-  let refresh: Promise<void> | undefined;
 
   /** Lanes that lose their connections together share one state request. */
-  function refreshReceived(): Promise<void> {
-    refresh ??= run
-      .fetchState(passSignal)
-      .then(async current => {
-        if (current.status !== "receiving") throw new UploadInterrupt(continueFrom(current));
-        await run.adoptState(current, {merge: true});
-      })
-      .finally(() => {
-        refresh = undefined;
-      });
-    return refresh;
-  }
+  const refreshReceived = singleFlight(async () => {
+    const current = await run.fetchState(passSignal);
+    if (current.status !== "receiving") throw new UploadInterrupt(continueFrom(current));
+    await run.adoptState(current, {merge: true});
+  });
 
   /** Returns null if the connection dropped. */
   async function putChunk(chunk: Chunk, lane: number): Promise<DecodedResponse | null> {

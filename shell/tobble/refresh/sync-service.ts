@@ -1,6 +1,7 @@
 import {stat} from "node:fs/promises";
 import type {FolderRegistration, TobbleFolderFreshness, TobbleSyncState} from "#shared/bridge/tobble.ts";
 import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
+import {createSerialQueue} from "#shared/serial-queue.ts";
 import {type ConnectedFolder, createRegistryWriter, readRegistry} from "../connected-folders.ts";
 import {connectEnvironment, type Environment, type GetRunner} from "../runner.ts";
 import {createRefreshSchedule, type ScheduleOptions} from "./refresh-schedule.ts";
@@ -64,14 +65,8 @@ export function createTobbleSyncService({
   let clearTimer: (() => void) | undefined;
   let isPassRunning = false;
   let lastCatchUp = -Infinity;
-  let registryQueue: Promise<unknown> = Promise.resolve();
-
-  /** Serializes access to the list, so that overlapping edits lose no entry. `task` must not reject. */
-  function withRegistry<Result>(task: () => Promise<Result>): Promise<Result> {
-    const result = registryQueue.then(task);
-    registryQueue = result;
-    return result;
-  }
+  /** Serializes access to the list, so that overlapping edits lose no entry. */
+  const withRegistry = createSerialQueue();
 
   const getState = (): TobbleSyncState => ({repos: structuredClone(Object.fromEntries(freshness))});
 

@@ -1,6 +1,7 @@
 import type {HistoryArchiveAgentLink, HistoryArchiveJournalEntry} from "#shared/bridge/transcripts.ts";
 import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
 import {redactSecrets, stripControl} from "#shared/project-history.ts";
+import {isWholeNumber, matches} from "#shared/service/fields.ts";
 import {isRow, type JsonRow, parseRow} from "../json-rows.ts";
 import {UUID} from "../tool-folders.ts";
 import {readBytes, withFile} from "./archive-files.ts";
@@ -30,7 +31,7 @@ export function codexAgentLink(payload: JsonRow): HistoryArchiveAgentLink | unde
     kind: linkText(payload.agent_role ?? spawn.agent_role, 64),
     path: linkText(payload.agent_path ?? spawn.agent_path, 200),
     depth: linkDepth(spawn.depth),
-    ownHistoryStartLine: isCount(ordinal, Number.MAX_SAFE_INTEGER - 1) ? ordinal + 1 : undefined,
+    ownHistoryStartLine: isWholeNumber(ordinal, 1, Number.MAX_SAFE_INTEGER - 1) ? ordinal + 1 : undefined,
   });
 }
 
@@ -134,12 +135,6 @@ export function linkText(value: unknown, max: number): string | undefined {
   return characters.join("").trim() || undefined;
 }
 
-const linkDepth = (value: unknown) => (isCount(value, MAX_DEPTH) ? value : undefined);
-
-const isCount = (value: unknown, max: number): value is number =>
-  Number.isSafeInteger(value) && Number(value) >= 1 && Number(value) <= max;
-
-const matches = (value: unknown, pattern: RegExp): value is string =>
-  typeof value === "string" && pattern.test(value);
+const linkDepth = (value: unknown) => (isWholeNumber(value, 1, MAX_DEPTH) ? value : undefined);
 
 const isUuid = (value: unknown): value is string => matches(value, UUID);

@@ -1,16 +1,7 @@
-import {
-  closeSync,
-  constants,
-  fstatSync,
-  lstatSync,
-  opendirSync,
-  openSync,
-  readSync,
-  realpathSync,
-  type Stats,
-} from "node:fs";
+import {closeSync, fstatSync, lstatSync, opendirSync, realpathSync, type Stats} from "node:fs";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {isErrno} from "#shared/files/errno.ts";
+import {openPlainFileSync, readIntoSync} from "#shared/files/plain-files.ts";
 import {archiveError, HISTORY_ARCHIVE_LIMITS, refuse} from "./archive-errors.ts";
 
 /**
@@ -65,7 +56,7 @@ export function withFile<Result>(
   if (expectedRevision !== undefined && sha256Hex(expected) !== expectedRevision) refuse("SOURCE_CHANGED");
   let descriptor: number | undefined;
   try {
-    descriptor = openSync(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+    descriptor = openPlainFileSync(path);
     if (stamp(fstatSync(descriptor)) !== expected) refuse("SOURCE_CHANGED");
     const result = read(descriptor, status);
     const isSame = stamp(fstatSync(descriptor)) === expected && stamp(safePath(path, "file")) === expected;
@@ -80,13 +71,7 @@ export function withFile<Result>(
 /** Reads bytes at an offset; returns fewer at end of file. */
 export function readBytes(descriptor: number, offset: number, length: number): Buffer {
   const bytes = Buffer.allocUnsafeSlow(length);
-  let filled = 0;
-  while (filled < length) {
-    const read = readSync(descriptor, bytes, filled, length - filled, offset + filled);
-    if (read === 0) break;
-    filled += read;
-  }
-  return bytes.subarray(0, filled);
+  return bytes.subarray(0, readIntoSync(descriptor, bytes, offset));
 }
 
 export interface FolderNames {

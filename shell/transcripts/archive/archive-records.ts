@@ -1,10 +1,11 @@
 import {join} from "node:path";
+import {isWholeNumber} from "#shared/service/fields.ts";
 import {isRow} from "../json-rows.ts";
 import {archiveError, HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuse} from "./archive-errors.ts";
 import {withFile} from "./archive-files.ts";
 import {createLineReader} from "./archive-lines.ts";
 import {isPlainRelativePath} from "./archive-scope.ts";
-import {type ArchiveScope, isWholeNumber} from "./archive-sources.ts";
+import type {ArchiveScope} from "./archive-sources.ts";
 import {decode, type ReadCursor, type SourceReference} from "./archive-tokens.ts";
 import type {FragmentCache} from "./fragment-cache.ts";
 import {
@@ -112,6 +113,6 @@ function openCursor(
     opened.sourceId === sourceId &&
     opened.revision === revision &&
     isWholeNumber(opened.offset, 0, bytes) &&
-    isWholeNumber(opened.line, 1, Number.MAX_SAFE_INTEGER);
+    isWholeNumber(opened.line, 1);
   return fits ? opened : refuse("INVALID_CURSOR");
 }

@@ -3,6 +3,7 @@ import type {
   HistoryArchiveSource,
   HistoryArchiveSourcePage,
 } from "#shared/bridge/transcripts.ts";
+import {isWholeNumber} from "#shared/service/fields.ts";
 import {archiveError, HISTORY_ARCHIVE_LIMITS, refuse} from "./archive-errors.ts";
 import {createPageMemo, identify, type TranscriptLocations} from "./archive-identity.ts";
 import {decode, type ListCursor, sign, type TokenScope} from "./archive-tokens.ts";
@@ -103,6 +104,3 @@ function listed(
   );
   return {...source, ...(agent && {agent}), reference, canResume: true};
 }
-
-export const isWholeNumber = (value: unknown, min: number, max: number): value is number =>
-  typeof value === "number" && Number.isSafeInteger(value) && value >= min && value <= max;

@@ -1,6 +1,6 @@
-import {type Dirent, fstatSync, lstatSync, readdirSync, readSync, realpathSync} from "node:fs";
+import {type Dirent, fstatSync, lstatSync, readdirSync, realpathSync} from "node:fs";
 import {basename, join} from "node:path";
-import {stamp} from "#shared/files/plain-files.ts";
+import {readIntoSync, stamp} from "#shared/files/plain-files.ts";
 import {parseRow} from "../json-rows.ts";
 import {openRegular, tryLstat} from "../session-file-reads.ts";
 import {isSessionFolderOf, UUID} from "../tool-folders.ts";
@@ -140,7 +140,7 @@ export function readMetadataHead(path: string, max = HEAD_BYTES): MetadataHead {
   const {descriptor, size, mtimeMs} = file;
   const opened = stamp(fstatSync(descriptor));
   const buffer = Buffer.allocUnsafe(Math.min(size, max));
-  const read = readSync(descriptor, buffer, 0, buffer.length, 0);
+  const read = readIntoSync(descriptor, buffer);
   const isSame = [fstatSync(descriptor), lstatSync(path)].every(status => stamp(status) === opened);
   if (!isSame || realpathSync.native(path) !== path) throw new Error("The session file changed.");
   return {bytes: buffer.subarray(0, read), mtimeMs, complete: read === size};

@@ -1,6 +1,7 @@
 import {randomUUID} from "node:crypto";
 import type {AgentTool, ProjectHistoryMessage, ProjectHistoryThread} from "#shared/bridge/transcripts.ts";
 import {redactSecrets, stripControl} from "#shared/project-history.ts";
+import {isRow} from "../json-rows.ts";
 
 export const TITLE_CHARS = 80;
 export const ID_CHARS = 128;
@@ -75,10 +76,8 @@ export function blockText(content: unknown, accept: (text: string) => boolean = 
   if (typeof content === "string") return accept(content) ? content : "";
   if (!Array.isArray(content)) return "";
   const texts: string[] = [];
-  for (const block of content as unknown[]) {
-    if (typeof block !== "object" || block === null || !("text" in block)) continue;
-    const {text} = block;
-    if (typeof text !== "string" || ("type" in block && NON_TEXT_BLOCKS.has(block.type))) continue;
+  for (const {type, text} of content.filter(isRow)) {
+    if (typeof text !== "string" || NON_TEXT_BLOCKS.has(type)) continue;
     if (accept(text)) texts.push(text);
   }
   return texts.join("\n");

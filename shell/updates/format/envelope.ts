@@ -1,8 +1,9 @@
 import {createPublicKey, type KeyObject, verify} from "node:crypto";
 import {sha256Hex} from "#shared/bytes/digests.ts";
+import {matches} from "#shared/service/fields.ts";
 import {LIMITS} from "./limits.ts";
 import {MANIFEST_FORMAT} from "./manifest.ts";
-import {exactKeys, isCount, isList, matches, parseJson, strictBase64} from "./values.ts";
+import {exactKeys, isCount, isList, parseJson, strictBase64} from "./values.ts";
 
 export const ENVELOPE_FORMAT = "lumora-renderer-envelope/1";
 /** The feed file. Its content is JSON, which is also valid YAML. */

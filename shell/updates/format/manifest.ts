@@ -1,5 +1,6 @@
+import {matches} from "#shared/service/fields.ts";
 import {LIMITS} from "./limits.ts";
-import {exactKeys, isCount, isList, isSafeInteger, isSha512Base64, matches, parseJson} from "./values.ts";
+import {exactKeys, isCount, isList, isSafeInteger, isSha512Base64, parseJson} from "./values.ts";
 import {isNewer, isVersion} from "./versions.ts";
 
 export const MANIFEST_FORMAT = "lumora-renderer-manifest/1";

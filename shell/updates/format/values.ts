@@ -1,5 +1,5 @@
 import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
-import {isNonArrayObject} from "#shared/service/fields.ts";
+import {isNonArrayObject, isWholeNumber, matches} from "#shared/service/fields.ts";
 import {tryParseJson} from "#shared/text/json.ts";
 
 /** Whether `value` is an object with exactly these keys. */
@@ -24,14 +24,10 @@ export function strictBase64(text: unknown, maxLength: number): Buffer | undefin
 /** Returns undefined unless the bytes are JSON in UTF-8. */
 export const parseJson = (bytes: Uint8Array): unknown => tryParseJson(decodeStrictUtf8(bytes) ?? "");
 
-export const matches = (value: unknown, pattern: RegExp): value is string =>
-  typeof value === "string" && pattern.test(value);
-
 export const isSafeInteger = (value: unknown): value is number => Number.isSafeInteger(value);
 
 /** Whether `value` is an integer from 1 to `max`. */
-export const isCount = (value: unknown, max: number): value is number =>
-  isSafeInteger(value) && value >= 1 && value <= max;
+export const isCount = (value: unknown, max: number): value is number => isWholeNumber(value, 1, max);
 
 /** Whether `value` is an array of 1 to `max` items. */
 export const isList = (value: unknown, max: number): value is readonly unknown[] =>

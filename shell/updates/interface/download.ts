@@ -1,5 +1,5 @@
+import {scheduleUnref} from "#shared/schedule-unref.ts";
 import {untilAborted} from "#shared/until-aborted.ts";
-import {scheduleUnref} from "#shell/windows/schedule-unref.ts";
 import {LIMITS} from "../format/limits.ts";
 
 export type Fetch = (url: string, init: RequestInit) => Promise<Response>;
@@ -24,14 +24,14 @@ export async function fetchBytes(
   const {signal} = controller;
   const abortAfter = (ms: number, message: string) =>
     scheduleUnref(() => controller.abort(new Error(message)), ms);
-  const withTimeout = <Result>(work: Promise<Result>, ms: number, message: string) =>
+  const withDeadline = <Result>(work: Promise<Result>, ms: number, message: string) =>
     untilAborted(work, signal).finally(abortAfter(ms, message));
 
   const cancelTimeout = abortAfter(LIMITS.downloadTimeout, "Download timed out");
   let reader: ReadableStreamDefaultReader<Uint8Array> | undefined;
   try {
     const request = fetch(url, {...REQUEST, signal});
-    const response = await withTimeout(request, LIMITS.headersTimeout, "Download did not respond");
+    const response = await withDeadline(request, LIMITS.headersTimeout, "Download did not respond");
     reader = response.body?.getReader();
     if (!response.ok || !reader) throw new Error("Download failed");
     const declared = Number(response.headers.get("content-length"));
@@ -41,7 +41,7 @@ export async function fetchBytes(
     const chunks: Uint8Array[] = [];
     let received = 0;
     while (true) {
-      const {done, value} = await withTimeout(reader.read(), LIMITS.idleTimeout, "Download stalled");
+      const {done, value} = await withDeadline(reader.read(), LIMITS.idleTimeout, "Download stalled");
       if (done) break;
       received += value.length;
       if (received > limit) throw new Error("Download exceeded the expected size");

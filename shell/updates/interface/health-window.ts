@@ -1,4 +1,4 @@
-import {scheduleUnref} from "#shell/windows/schedule-unref.ts";
+import {scheduleUnref} from "#shared/schedule-unref.ts";
 import {LIMITS} from "../format/limits.ts";
 
 const HEALTH_TIMEOUT_MS = 20_000;

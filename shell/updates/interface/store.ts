@@ -1,6 +1,7 @@
 import {randomUUID} from "node:crypto";
 import {chmod, lstat, mkdir, readdir, rename, rm} from "node:fs/promises";
 import {join, resolve} from "node:path";
+import {createSerialQueue} from "#shared/serial-queue.ts";
 import {boundedRead} from "#shell/files/bounded-read.ts";
 import {fsyncDirectory, replacePrivateFile} from "#shell/files/private-files.ts";
 import {LIMITS} from "../format/limits.ts";
@@ -43,7 +44,7 @@ export function createInterfaceStore(directory: string, now: () => number) {
   let record = emptyRecord();
   /** The version that a download is moving into `versions/`. */
   let landing: string | undefined;
-  let writes: Promise<unknown> = Promise.resolve();
+  const enqueueWrite = createSerialQueue();
 
   async function ensureStorage(): Promise<void> {
     for (const folder of [root, staging, versions]) {
@@ -85,14 +86,12 @@ export function createInterfaceStore(directory: string, now: () => number) {
    */
   function save(next: InterfaceUpdateRecord): Promise<void> {
     record = next;
-    const write = writes.then(async () => {
+    return enqueueWrite(async () => {
       const text = `${JSON.stringify(next, null, 2)}\n`;
       await replacePrivateFile(stateFile, text, {flush: true, createFolder: false});
       await fsyncDirectory(root);
       await gcVersions(next);
     });
-    writes = Promise.allSettled([write]);
-    return write;
   }
 
   const manifestOf = (version: string | null) => (version === null ? undefined : verified.get(version));

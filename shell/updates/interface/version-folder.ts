@@ -1,5 +1,6 @@
 import {lstat, mkdir} from "node:fs/promises";
 import {dirname, join} from "node:path";
+import {batches} from "#shared/batches.ts";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {isErrno} from "#shared/files/errno.ts";
 import {within} from "#shared/files/plain-files.ts";
@@ -79,10 +80,8 @@ async function filesMatch(folder: string, files: readonly ManifestFile[]): Promi
     const bytes = await boundedRead(join(folder, path), size);
     return bytes.length === size && sha256Hex(bytes) === sha256;
   };
-  for (let start = 0; start < files.length; start += CONCURRENT_READS) {
-    const results = await Promise.all(files.slice(start, start + CONCURRENT_READS).map(matches));
-    if (results.includes(false)) return false;
-  }
+  for (const batch of batches(files, CONCURRENT_READS))
+    if ((await Promise.all(batch.map(matches))).includes(false)) return false;
   return true;
 }
 

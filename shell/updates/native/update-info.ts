@@ -1,5 +1,5 @@
-import {fieldOf} from "#shared/service/fields.ts";
-import {isCount, isList, isSha512Base64, matches} from "../format/values.ts";
+import {fieldOf, matches} from "#shared/service/fields.ts";
+import {isCount, isList, isSha512Base64} from "../format/values.ts";
 import {VERSION_PATTERN} from "../format/versions.ts";
 
 const MAX_ARTIFACTS = 8;

@@ -2,8 +2,9 @@ import {mkdirSync, readFileSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {afterEach, beforeEach, expect, test} from "vitest";
 import {makePrivateFolder, removePrivateFolder} from "#shared/files/plain-files.ts";
+import {readSaved} from "#shell/files/saved-settings.ts";
 import {createFakeClock, DISPLAY, FakeWindow} from "../testing/fake-windows.ts";
-import {createWindowState, fitBounds, readSaved} from "./geometry.ts";
+import {createWindowState, fitBounds} from "./geometry.ts";
 
 let folder: string;
 beforeEach(async () => {

@@ -1,10 +1,11 @@
-import {readFileSync, statSync} from "node:fs";
 import type {Schedule} from "#shared/schedule.ts";
+import {scheduleUnref} from "#shared/schedule-unref.ts";
+import {isNonArrayObject} from "#shared/service/fields.ts";
 import type {Rectangle} from "#shell/electron-types.ts";
 import {replacePrivateFileSync} from "#shell/files/private-files.ts";
+import {readSaved} from "#shell/files/saved-settings.ts";
 import type {DisplayQuery, PlatformWindow} from "../platform-window.ts";
 import {onceReadyToShow} from "../ready-to-show.ts";
-import {scheduleUnref} from "../schedule-unref.ts";
 
 const DEFAULT_SIZE = {width: 1265, height: 800};
 const MINIMUM_SIZE = {width: 850, height: 600};
@@ -25,8 +26,8 @@ export interface Placement {
  * of range.
  */
 export function acceptedBounds(value: unknown): Rectangle | undefined {
-  if (typeof value !== "object" || value === null) return undefined;
-  const {x, y, width, height} = value as Partial<Record<keyof Rectangle, unknown>>;
+  if (!isNonArrayObject(value)) return undefined;
+  const {x, y, width, height} = value;
   if (!isCoordinate(x) || !isCoordinate(y) || !isCoordinate(width) || !isCoordinate(height)) return undefined;
   return {x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height)};
 }
@@ -66,21 +67,6 @@ function overlap(a: Rectangle, b: Rectangle): number {
   const height = Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y);
   return Math.max(0, width) * Math.max(0, height);
 }
-
-/** Reads a small JSON settings file. A corrupt, oversized or missing file yields an empty record. */
-export function readSaved(file: string, limit = 8192): Readonly<Record<string, unknown>> {
-  try {
-    const status = statSync(file);
-    if (!status.isFile() || status.size > limit) return {};
-    const saved: unknown = JSON.parse(readFileSync(file, "utf8"));
-    return isRecord(saved) ? saved : {};
-  } catch {
-    return {};
-  }
-}
-
-export const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 export interface WindowStateOptions {
   readonly file: string;

@@ -1,8 +1,10 @@
 import {PROJECT_ID} from "#shared/bridge/windows.ts";
+import {isNonArrayObject} from "#shared/service/fields.ts";
 import type {Rectangle} from "#shell/electron-types.ts";
 import {replacePrivateFileSync} from "#shell/files/private-files.ts";
+import {readSaved} from "#shell/files/saved-settings.ts";
 import {LIMITS} from "../limits.ts";
-import {acceptedBounds, isRecord, readSaved} from "./geometry.ts";
+import {acceptedBounds} from "./geometry.ts";
 
 export interface WindowLayoutEntry {
   readonly projectId: string | null;
@@ -28,7 +30,7 @@ export function readLayout(file: string): readonly WindowLayoutEntry[] | undefin
   const projects = new Set<string>();
   for (const item of layout.windows) {
     if (entries.length === LIMITS.windows) break;
-    if (!isRecord(item)) continue;
+    if (!isNonArrayObject(item)) continue;
     const projectId = item.projectId ?? null;
     if (projectId !== null) {
       if (!isProjectId(projectId) || projects.has(projectId)) continue;

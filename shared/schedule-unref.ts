@@ -1,4 +1,4 @@
-import type {Schedule} from "#shared/schedule.ts";
+import type {Schedule} from "./schedule.ts";
 
 /** A timer that does not keep the main process alive. */
 export const scheduleUnref: Schedule = (callback, ms) => {
