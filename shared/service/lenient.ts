@@ -31,3 +31,5 @@ export const nonEmptyString = z.string().check(z.minLength(1));
 export const lenientString = lenient(z.string());
 export const lenientNumber = lenient(z.number());
 export const stringOrEmpty = withFallback(z.string(), "");
+export const numberOrZero = withFallback(z.number(), 0);
+export const booleanOrFalse = withFallback(z.boolean(), false);

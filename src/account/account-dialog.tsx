@@ -5,6 +5,7 @@ import {Button, ErrorLine, StatusLine} from "../kit/controls.tsx";
 import {Modal} from "../kit/dialogs/modal.tsx";
 import {SegmentedControl} from "../kit/segmented-control.tsx";
 import {type DeviceSession, loadDeviceSessions} from "../lib/account/device-sessions.ts";
+import {updateProfile} from "../lib/account/profile.ts";
 import {accountErrorText, authApi} from "../lib/api.ts";
 import {useAction} from "../lib/state/use-action.ts";
 import {useResource} from "../lib/state/use-resource.ts";
@@ -75,10 +76,7 @@ export default function AccountDialog({account, project, onClose, onUpdate, onSi
     void sessions.reload();
   };
 
-  const rename = async () => {
-    await authApi("/update-user", {name: name.trim()});
-    await onUpdate({...account, user: {...user, name: name.trim()}});
-  };
+  const rename = () => updateProfile(account, {name: name.trim()}).then(onUpdate);
 
   const revoke = (path: string, body: object, successText: string) => {
     const step = () => authApi(path, body).then(sessions.reload);

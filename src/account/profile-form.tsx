@@ -2,8 +2,7 @@ import {BadgeCheck} from "lucide-react";
 import {type FormEvent, useId} from "react";
 import type {AccountUser} from "#shared/service/records.ts";
 import {Button, Field} from "../kit/controls.tsx";
-
-const NAME_MAX = 40;
+import {ACCOUNT_NAME_MAX_LENGTH} from "../lib/account/profile.ts";
 
 export interface ProfileFormProps {
   readonly user: AccountUser;
@@ -28,7 +27,7 @@ export function ProfileForm({user, name, onName, disabled, saving, onSave}: Prof
           label="Your name"
           autoComplete="name"
           aria-describedby={hintId}
-          maxLength={NAME_MAX}
+          maxLength={ACCOUNT_NAME_MAX_LENGTH}
           required
           value={name}
           onValue={onName}

@@ -8,6 +8,7 @@ import {bridge} from "../lib/bridge.ts";
 import {
   type LocalFileBridge,
   type LocalFileSession,
+  offersLocalFiles,
   useLocalFileAccess,
 } from "../lib/device/use-local-file-access.ts";
 import {countText} from "../lib/text/text-limits.ts";
@@ -16,10 +17,9 @@ import "./local-file-access-control.css";
 /** The "Local files" switch of one session. */
 export function LocalFileAccessControl(session: LocalFileSession) {
   const shell = bridge();
-  const {getLocalFileSharing, setLocalFileSharing} = shell ?? {};
+
   const key = scopeKey(session);
-  if (getLocalFileSharing && setLocalFileSharing)
-    return <SessionAccess key={key} shell={{getLocalFileSharing, setLocalFileSharing}} session={session} />;
+  if (offersLocalFiles(shell)) return <SessionAccess key={key} shell={shell} session={session} />;
 
   return (
     <AccessPopover key={key} label="Local files unavailable">

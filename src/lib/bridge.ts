@@ -23,3 +23,12 @@ export const native: boolean = bridge() !== undefined;
 export function isObjectValue(value: unknown): value is object {
   return typeof value === "object" && value !== null;
 }
+
+/** A bridge that is known to have these members. */
+export type BridgeWith<Member extends keyof ShellBridge> = ShellBridge & Required<Pick<ShellBridge, Member>>;
+
+/** Builds the feature test for a group of operations. */
+export const bridgeOffers =
+  <Member extends keyof ShellBridge>(members: readonly Member[]) =>
+  (shell: unknown): shell is BridgeWith<Member> =>
+    isObjectValue(shell) && members.every(member => typeof Reflect.get(shell, member) === "function");

@@ -1,10 +1,10 @@
 import {useLayoutEffect} from "react";
-import type {MaybeAccount} from "../lib/people/account-device-store.ts";
 import {personalCursorCssDefault} from "../lib/people/personal/personal-cursor.ts";
 import {
   type PersonalCustomization,
   usePersonalCustomization,
 } from "../lib/people/personal/personal-customization.ts";
+import type {MaybeAccount} from "../lib/storage/account-device-store.ts";
 
 /** Mirrors the account's preferences to CSS variables and attributes on the root element while mounted. */
 export function usePersonalCustomizationDocument(accountId: MaybeAccount): PersonalCustomization {

@@ -1,6 +1,6 @@
 import {useEffect, useEffectEvent} from "react";
 import * as z from "zod/mini";
-import {lenient, withFallback} from "#shared/service/lenient.ts";
+import {lenientNumber, lenientString, stringOrEmpty, withFallback} from "#shared/service/lenient.ts";
 import {Button, ErrorLine, StatusLine} from "../kit/controls.tsx";
 import {useNow} from "../kit/hooks/use-now.ts";
 import {api, errorText} from "../lib/api.ts";
@@ -12,15 +12,15 @@ const NOT_OPENED = "This invitation could not be opened. Try again.";
 const previewSchema = z.object({
   inviter: withFallback(
     z.object({
-      id: withFallback(z.string(), ""),
-      name: withFallback(z.string(), ""),
-      image: lenient(z.string()),
+      id: stringOrEmpty,
+      name: stringOrEmpty,
+      image: lenientString,
     }),
     {id: "", name: ""},
   ),
-  note: lenient(z.string()),
-  mark: lenient(z.string()),
-  expiresAt: lenient(z.number()),
+  note: lenientString,
+  mark: lenientString,
+  expiresAt: lenientNumber,
 });
 
 export interface AccessInvitationPreviewProps {

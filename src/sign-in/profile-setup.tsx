@@ -3,12 +3,11 @@ import {type FormEvent, useState} from "react";
 import type {AccountSession} from "#shared/service/records.ts";
 import {Button, ErrorLine, Field} from "../kit/controls.tsx";
 import {useFocusWhenEnabled} from "../kit/hooks/use-focus-when-enabled.ts";
-import {accountErrorText, authApi} from "../lib/api.ts";
+import {ACCOUNT_NAME_MAX_LENGTH, updateProfile} from "../lib/account/profile.ts";
+import {accountErrorText} from "../lib/api.ts";
 import {useAction} from "../lib/state/use-action.ts";
 import {WelcomeCube} from "../people/emblems/emblem-variants.tsx";
 import {StartScreen} from "./start-screen.tsx";
-
-const NAME_MAX = 40;
 
 export interface ProfileSetupProps {
   readonly account: AccountSession;
@@ -22,13 +21,9 @@ export function ProfileSetup({account, invite, onComplete}: ProfileSetupProps) {
   const {user} = account;
   const [name, setName] = useState("");
   const chosenName = name.trim();
-  const save = useAction(
-    async () => {
-      await authApi("/update-user", {name: chosenName});
-      await onComplete({...account, user: {...user, name: chosenName}});
-    },
-    {describeError: accountErrorText},
-  );
+  const save = useAction(() => updateProfile(account, {name: chosenName}).then(onComplete), {
+    describeError: accountErrorText,
+  });
   const nameField = useFocusWhenEnabled(!save.pending);
 
   const submit = (event: FormEvent) => {
@@ -53,7 +48,7 @@ export function ProfileSetup({account, invite, onComplete}: ProfileSetupProps) {
           label="Your name"
           autoComplete="name"
           placeholder="Your name"
-          maxLength={NAME_MAX}
+          maxLength={ACCOUNT_NAME_MAX_LENGTH}
           required
           disabled={save.pending}
           value={name}

@@ -6,6 +6,8 @@ import {useNow} from "../kit/hooks/use-now.ts";
 import {accountErrorText} from "../lib/api.ts";
 import {isCoarsePointer} from "../lib/focus.ts";
 import {isAccessCode} from "../lib/lobby/invitations/invitation-codes.ts";
+import {EMAIL_MAX_LENGTH} from "../lib/sign-in/pending-sign-in.ts";
+import {useAction} from "../lib/state/use-action.ts";
 import {WelcomeCube} from "../people/emblems/emblem-variants.tsx";
 import {AccessInvitationPreview} from "./access-invitation-preview.tsx";
 import {deliveryText, OPEN_LINK_TEXT, resentText, screenText} from "./sign-in-texts.tsx";
@@ -15,7 +17,6 @@ import type {RelayState} from "./use-sign-in.ts";
 import "./sign-in.css";
 
 const RESEND_AFTER_MS = 30_000;
-const EMAIL_MAX = 254;
 
 export interface SignInScreenProps {
   readonly invite: string;
@@ -35,8 +36,7 @@ export interface SignInScreenProps {
 export function SignInScreen(props: SignInScreenProps) {
   const {invite, relay, pending, completing, completionError} = props;
   const [email, setEmail] = useState("");
-  const [action, setAction] = useState<"requesting" | "changing" | null>(null);
-  const [error, setError] = useState("");
+
   const [success, setSuccess] = useState("");
   const [isInvitationValid, setInvitationValid] = useState(false);
 
@@ -48,45 +48,38 @@ export function SignInScreen(props: SignInScreenProps) {
   const now = useNow(pending !== null);
   const isExpired = pending !== null && Date.parse(pending.expiresAt) <= now;
 
+  const send = useAction(
+    async () => {
+      setSuccess("");
+      await props.onRequestLink(pending?.email ?? email.trim());
+      if (pending) setSuccess(resentText(delivery));
+    },
+    {describeError: accountErrorText},
+  );
+  const changeEmail = useAction(() => {
+    setSuccess("");
+    send.clearError();
+    return props.onChangeEmail();
+  });
+  const {error} = send;
+  const isBusy = send.pending || changeEmail.pending || completing;
+
   const heading = useRef<HTMLHeadingElement>(null);
   const requestId = pending?.requestId;
   useEffect(() => {
     if (requestId || completionError) heading.current?.focus({preventScroll: true});
   }, [requestId, completionError]);
 
-  const isDisabled =
-    action !== null ||
-    completing ||
-    delivery === "unavailable" ||
-    (isAccess && !pending && !isInvitationValid);
+  const isDisabled = isBusy || delivery === "unavailable" || (isAccess && !pending && !isInvitationValid);
 
   const isRelayed = relay === "waiting" || relay === "complete";
   // On a touch screen, focusing opens the software keyboard: do that only to let the user correct the address.
   const wantsFocus = !isCoarsePointer() || error !== "";
   const emailField = useFocusWhenEnabled(!isRelayed && !pending && !isDisabled && wantsFocus);
 
-  const send = async () => {
-    setAction("requesting");
-    setError("");
-    setSuccess("");
-    try {
-      await props.onRequestLink(pending?.email ?? email.trim());
-      if (pending) setSuccess(resentText(delivery));
-    } catch (failure) {
-      setError(accountErrorText(failure));
-    }
-    setAction(null);
-  };
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    void send();
-  };
-  const changeEmail = async () => {
-    setAction("changing");
-    setError("");
-    setSuccess("");
-    await props.onChangeEmail();
-    setAction(null);
+    void send.run();
   };
 
   const text = screenText({relay, completing, isExpired, pending, isAccess, signupMode});
@@ -128,10 +121,14 @@ export function SignInScreen(props: SignInScreenProps) {
                 now={now}
                 isExpired={isExpired}
                 isDisabled={isDisabled}
-                isRequesting={action === "requesting"}
-                onSend={send}
+                isRequesting={send.pending}
+                onSend={send.run}
               />
-              <Button disabled={isDisabled} busy={action === "changing" && "Changing…"} onClick={changeEmail}>
+              <Button
+                disabled={isDisabled}
+                busy={changeEmail.pending && "Changing…"}
+                onClick={changeEmail.run}
+              >
                 Change email
               </Button>
             </div>
@@ -145,7 +142,7 @@ export function SignInScreen(props: SignInScreenProps) {
               type="email"
               autoComplete="email"
               placeholder="you@example.com"
-              maxLength={EMAIL_MAX}
+              maxLength={EMAIL_MAX_LENGTH}
               required
               spellCheck={false}
               disabled={isDisabled}
@@ -156,7 +153,7 @@ export function SignInScreen(props: SignInScreenProps) {
               type="submit"
               kind="primary"
               disabled={isDisabled}
-              busy={action === "requesting" && "Requesting your link…"}
+              busy={send.pending && "Requesting your link…"}
             >
               Continue with email
             </Button>
@@ -179,7 +176,7 @@ export function SignInScreen(props: SignInScreenProps) {
           <p className="start-note">Keep this window open while you sign in.</p>
         )}
         {isAccess && !pending && (
-          <TextButton disabled={action !== null || completing} onClick={props.onDismissInvite}>
+          <TextButton disabled={isBusy} onClick={props.onDismissInvite}>
             Already a member? Sign in without this invitation
           </TextButton>
         )}

@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
-import {api, apiPath} from "../lib/api.ts";
+import {api} from "../lib/api.ts";
+import {loadInvitationPreview} from "../lib/lobby/invitations/invitation-preview.ts";
 import {useResource} from "../lib/state/use-resource.ts";
 
 // The sign-in screen works without any of these values, so load errors are not shown.
@@ -8,7 +9,6 @@ const DELIVERY_POLL_MS = 30_000;
 
 const accountConfigSchema = z.object({emailDelivery: z.string()});
 const accessConfigSchema = z.object({signupMode: z.string()});
-const invitationSchema = z.object({roomName: z.string()});
 
 /** How sign-in links are delivered: "local", "email", "unavailable" or another value; "" until known. */
 export function useEmailDelivery(): string {
@@ -26,8 +26,6 @@ export function useSignupMode(): string {
 
 /** The name of the project that an invitation code is for; "" until known. */
 export function useInvitedProject(code: string): string {
-  const {data} = useResource(code ? [code] : null, signal =>
-    api(apiPath`/invitations/${code}`, {schema: invitationSchema, signal}),
-  );
+  const {data} = useResource(code ? [code] : null, signal => loadInvitationPreview(code, signal));
   return data?.roomName ?? "";
 }

@@ -14,6 +14,7 @@ import {
   type RelayResult,
   requestSignInLink,
 } from "../lib/sign-in/sign-in.ts";
+import {isPageVisible} from "../lib/state/wake-sources.ts";
 
 export const SIGN_IN_ELSEWHERE_NOTICE =
   "This link was opened in a different browser or app (for example your mail app’s built-in browser) than the one where you requested it, so it can’t finish here. Request a new link below and open it in this browser.";
@@ -118,7 +119,7 @@ export function useSignIn({invite, onAuthenticated}: SignInOptions) {
   }, []);
 
   const completeIfReady = async () => {
-    if (!pending || document.visibilityState !== "visible") return;
+    if (!pending || !isPageVisible()) return;
     // A failed read is retried on the next focus.
     const request = await getPendingSignIn().catch(() => null);
     if (request?.ready) await complete();

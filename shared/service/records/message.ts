@@ -5,6 +5,7 @@ import {
   lenientNumber,
   lenientString,
   nonEmptyString,
+  numberOrZero,
   stringOrEmpty,
   withFallback,
 } from "../lenient.ts";
@@ -41,7 +42,7 @@ export const messageAttachmentSchema = z.object({
   id: nonEmptyString,
   name: z.string(),
   /** In bytes. */
-  size: withFallback(z.number(), 0),
+  size: numberOrZero,
   mimeType: withFallback(z.string(), "application/octet-stream"),
   /** The service has a preview image. */
   preview: z.optional(z.coerce.boolean()),

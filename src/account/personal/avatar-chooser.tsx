@@ -2,7 +2,8 @@ import {Check, ChevronLeft, ChevronRight, Shuffle} from "lucide-react";
 import {type FormEvent, useState} from "react";
 import type {AccountSession, AccountUser} from "#shared/service/records.ts";
 import {Button, ErrorLine, IconButton, StatusLine} from "#src/kit/controls.tsx";
-import {accountErrorText, authApi} from "#src/lib/api.ts";
+import {updateProfile} from "#src/lib/account/profile.ts";
+import {accountErrorText} from "#src/lib/api.ts";
 import {
   AVATAR_COUNT,
   avatarImagePath,
@@ -59,8 +60,7 @@ export function AvatarChooser({account, onUpdate}: AvatarChooserProps) {
   const save = useAction(
     async () => {
       setSaved(false);
-      await authApi("/update-user", {image});
-      await onUpdate({...account, user: {...user, image}});
+      await onUpdate(await updateProfile(account, {image}));
     },
     {onSuccess: () => setSaved(true), describeError: accountErrorText},
   );

@@ -36,7 +36,9 @@ export function ConfirmDialog({
       <div className="modal-text">{children}</div>
       {error && <ErrorLine>{error}</ErrorLine>}
       <div className="modal-actions">
-        <Button onClick={onCancel}>{cancelLabel}</Button>
+        <Button disabled={busy !== false} onClick={onCancel}>
+          {cancelLabel}
+        </Button>
         <Button
           kind={danger ? "danger" : "primary"}
           busy={busy}

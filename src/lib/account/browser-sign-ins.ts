@@ -1,6 +1,6 @@
 import {useState} from "react";
 import * as z from "zod/mini";
-import {lenientList, nonEmptyString, stringOrEmpty, withFallback} from "#shared/service/lenient.ts";
+import {booleanOrFalse, lenientList, nonEmptyString, stringOrEmpty} from "#shared/service/lenient.ts";
 import {api, apiPath, errorStatus, errorText} from "../api.ts";
 import {useResource} from "../state/use-resource.ts";
 
@@ -10,7 +10,7 @@ const NOT_LOADED = "Couldn’t load your browser sign-ins. Check your connection
 const signInSchema = z.object({
   id: nonEmptyString,
   site: stringOrEmpty,
-  signedOut: withFallback(z.boolean(), false),
+  signedOut: booleanOrFalse,
   /** "" until an agent has used it. */
   lastUsedAt: stringOrEmpty,
   updatedAt: stringOrEmpty,

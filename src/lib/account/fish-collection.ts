@@ -1,6 +1,6 @@
 import {isNonArrayObject} from "#shared/service/fields.ts";
-import {createAccountDeviceStore, type MaybeAccount} from "../people/account-device-store.ts";
 import {shallowEqual, useStore} from "../state/use-store.ts";
+import {createAccountDeviceStore, type MaybeAccount} from "../storage/account-device-store.ts";
 
 const FISH_COLLECTION_EVENT = "lumora:fish-collection";
 const FISH_COUNT_MAX = 9999;

@@ -2,9 +2,9 @@ import * as z from "zod/mini";
 import {fieldOf} from "#shared/service/fields.ts";
 import {tryParseJson} from "#shared/text/json.ts";
 import {
-  EDITOR_FONT_SIZES,
   normalizePersonalCustomization,
   type PersonalCustomization,
+  personalCustomizationSchema,
 } from "../people/personal/personal-customization.ts";
 import {shallowEqual} from "../state/shallow-equal.ts";
 import {utf8Length} from "../text/utf8.ts";
@@ -24,15 +24,7 @@ export interface SetupCard {
 const cardSchema = z.strictObject({
   format: z.literal(SETUP_CARD_FORMAT),
   version: z.literal(1),
-  preferences: z.strictObject({
-    cursorStyle: z.enum(["tobble", "arrow", "system"]),
-    cursorColor: z.string().check(z.regex(/^#[0-9a-f]{6}$/i)),
-    cursorSize: z.literal([16, 24, 32]),
-    editorFontSize: z.literal(EDITOR_FONT_SIZES),
-    lineWrap: z.boolean(),
-    showRemotePointers: z.boolean(),
-    reducedMotion: z.enum(["system", "reduce"]),
-  }),
+  preferences: personalCustomizationSchema,
 });
 
 function setupCardFor(customization: unknown): SetupCard {
@@ -70,37 +62,40 @@ export function sameSetup(a: PersonalCustomization, b: PersonalCustomization): b
 
 export const CURSOR_STYLE_LABELS = {tobble: "Tobble", arrow: "Arrow", system: "System"} as const;
 
-interface SetupField {
-  readonly key: keyof PersonalCustomization;
-  readonly label: string;
-  readonly format: (setup: PersonalCustomization) => string;
-}
+const SETUP_CARD_KEYS = z.keyof(personalCustomizationSchema).options;
+type SetupKey = keyof PersonalCustomization;
 
-const SETUP_FIELDS: readonly SetupField[] = [
-  {key: "cursorStyle", label: "Cursor", format: setup => CURSOR_STYLE_LABELS[setup.cursorStyle]},
-  {key: "cursorColor", label: "Cursor color", format: setup => setup.cursorColor.toUpperCase()},
-  {key: "cursorSize", label: "Cursor size", format: setup => `${setup.cursorSize}px`},
-  {key: "editorFontSize", label: "Editor text", format: setup => `${setup.editorFontSize}px`},
-  {key: "lineWrap", label: "Long lines", format: setup => (setup.lineWrap ? "Wrap" : "Scroll horizontally")},
-  {
-    key: "showRemotePointers",
-    label: "Collaborator cursors",
-    format: setup => (setup.showRemotePointers ? "Visible" : "Hidden"),
-  },
-  {
-    key: "reducedMotion",
-    label: "Motion",
-    format: setup => (setup.reducedMotion === "reduce" ? "Reduced" : "Follow system"),
-  },
-];
+const SETUP_CARD_LABELS: Readonly<Record<SetupKey, string>> = {
+  cursorStyle: "Cursor",
+  cursorColor: "Cursor color",
+  cursorSize: "Cursor size",
+  editorFontSize: "Editor text",
+  lineWrap: "Long lines",
+  showRemotePointers: "Collaborator cursors",
+  reducedMotion: "Motion",
+};
+
+const FORMATTERS: {readonly [Key in SetupKey]: (value: PersonalCustomization[Key]) => string} = {
+  cursorStyle: style => CURSOR_STYLE_LABELS[style],
+  cursorColor: color => color.toUpperCase(),
+  cursorSize: size => `${size}px`,
+  editorFontSize: size => `${size}px`,
+  lineWrap: wraps => (wraps ? "Wrap" : "Scroll horizontally"),
+  showRemotePointers: isShown => (isShown ? "Visible" : "Hidden"),
+  reducedMotion: motion => (motion === "reduce" ? "Reduced" : "Follow system"),
+};
+
+function formatSetupValue<Key extends SetupKey>(key: Key, value: PersonalCustomization[Key]): string {
+  return FORMATTERS[key](value);
+}
 
 /** One preview row per preference. */
 export function setupCardChanges(current: PersonalCustomization, {preferences}: SetupCard) {
-  return SETUP_FIELDS.map(({key, label, format}) => ({
+  return SETUP_CARD_KEYS.map(key => ({
     key,
-    label,
-    before: format(current),
-    after: format(preferences),
+    label: SETUP_CARD_LABELS[key],
+    before: formatSetupValue(key, current[key]),
+    after: formatSetupValue(key, preferences[key]),
     changed: current[key] !== preferences[key],
   }));
 }

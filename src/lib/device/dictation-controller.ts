@@ -1,7 +1,7 @@
 import type {DictationStatus, DictationView} from "#shared/bridge/device.ts";
 import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
 import {errorText} from "../api.ts";
-import type {OrbelleBridge, ShellBridge} from "../bridge.ts";
+import {bridgeOffers, type OrbelleBridge} from "../bridge.ts";
 import {createStore} from "../state/store.ts";
 
 const POLL_MS = 200;
@@ -18,8 +18,7 @@ const OPERATIONS = [
 
 export type DictationBridge = Pick<OrbelleBridge, (typeof OPERATIONS)[number]>;
 
-export const offersDictation = (bridge: ShellBridge | undefined): bridge is DictationBridge =>
-  OPERATIONS.every(name => typeof bridge?.[name] === "function");
+export const offersDictation = bridgeOffers(OPERATIONS);
 
 export interface DictationSnapshot {
   /** Null until it has been checked. */

@@ -1,13 +1,17 @@
 import {useEffect} from "react";
 import {type LocalFileScope, scopeKey} from "#shared/bridge/device.ts";
-import type {OrbelleBridge} from "../bridge.ts";
+import {type BridgeWith, bridgeOffers} from "../bridge.ts";
 import {useAction} from "../state/use-action.ts";
 import {useResource} from "../state/use-resource.ts";
 import {claimLocalFilesDefault, recordLocalFilesDecision} from "./local-files-default.ts";
 
 const POLL_MS = 1500;
 
-export type LocalFileBridge = Pick<OrbelleBridge, "getLocalFileSharing" | "setLocalFileSharing">;
+const OPERATIONS = ["getLocalFileSharing", "setLocalFileSharing"] as const;
+
+export type LocalFileBridge = BridgeWith<(typeof OPERATIONS)[number]>;
+
+export const offersLocalFiles = bridgeOffers(OPERATIONS);
 
 export interface LocalFileSession extends LocalFileScope {
   readonly createdAt: string | undefined;

@@ -1,13 +1,12 @@
-import * as z from "zod/mini";
-import {stringOrEmpty} from "#shared/service/lenient.ts";
 import {type SessionBundle, sessionBundleSchema} from "#shared/service/records.ts";
-import {api, apiPath} from "../api.ts";
+import {api} from "../api.ts";
 import {openProject} from "../app/projects/open-project.ts";
 import {UNTITLED_PROJECT} from "../app/projects/recent-projects.ts";
 import {delay} from "../delay.ts";
 import {CONNECTION_LOST} from "../service/api-error.ts";
 import {useResource} from "../state/use-resource.ts";
 import {parseInvite} from "./invitations/invitation-codes.ts";
+import {loadInvitationPreview, type ProjectInvitationPreview} from "./invitations/invitation-preview.ts";
 
 const TIMEOUT_MS = 30_000;
 const PREVIEW_DEBOUNCE_MS = 250;
@@ -18,13 +17,18 @@ export type ProjectEntry =
   | {readonly kind: "join"; readonly invite: string}
   | {readonly kind: "reopen"; readonly projectId: string};
 
+interface RoomCreate {
+  readonly name: string;
+  readonly template: "blank";
+}
+
 export function enterProject(entry: ProjectEntry, token: string): Promise<SessionBundle> {
   if (entry.kind === "reopen")
     return openProject(entry.projectId, {token, signal: AbortSignal.timeout(TIMEOUT_MS)});
   const options = {method: "POST", token, timeoutMs: TIMEOUT_MS, schema: sessionBundleSchema};
-  return entry.kind === "join"
-    ? api("/join", {...options, body: {inviteCode: parseInvite(entry.invite)}})
-    : api("/rooms", {...options, body: {name: entry.name.trim() || UNTITLED_PROJECT, template: "blank"}});
+  if (entry.kind === "join") return api("/join", {...options, body: {inviteCode: parseInvite(entry.invite)}});
+  const body: RoomCreate = {name: entry.name.trim() || UNTITLED_PROJECT, template: "blank"};
+  return api("/rooms", {...options, body});
 }
 
 export function entryErrorText({kind}: ProjectEntry, error: string): string {
@@ -34,14 +38,11 @@ export function entryErrorText({kind}: ProjectEntry, error: string): string {
     : error;
 }
 
-const previewSchema = z.object({roomName: stringOrEmpty, hostName: stringOrEmpty});
-export type ProjectInvitationPreview = z.infer<typeof previewSchema>;
-
 /** What an invitation leads to, once the user has stopped typing it. Failures are left for the join to report. */
 export function useInvitationPreview(invite: string): ProjectInvitationPreview | undefined {
   const code = parseInvite(invite);
   return useResource(code ? [invite] : null, async signal => {
     await delay(PREVIEW_DEBOUNCE_MS, signal);
-    return api(apiPath`/invitations/${code}`, {signal, schema: previewSchema});
+    return loadInvitationPreview(code, signal);
   }).data;
 }

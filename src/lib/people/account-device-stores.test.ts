@@ -59,14 +59,14 @@ describe("personal customization", () => {
 
   it("migrates the legacy hidden-pointers setting until something is saved", () => {
     const device = createDevice({"orbelle:user:ada:hide-cursors": "true"});
-    const {readPersonalCustomization, savePersonalCustomization} = customizationsIn(device.openWindow());
-    expect(readPersonalCustomization("ada")).toEqual({
+    const {store, savePersonalCustomization} = customizationsIn(device.openWindow());
+    expect(store.read("ada")).toEqual({
       ...DEFAULT_PERSONAL_CUSTOMIZATION,
       showRemotePointers: false,
     });
     expect(device.texts.has(CUSTOMIZATION)).toBe(false);
     savePersonalCustomization("ada", {});
-    expect(readPersonalCustomization("ada").showRemotePointers).toBe(true);
+    expect(store.read("ada").showRemotePointers).toBe(true);
   });
 
   it("syncs to the account's other windows and not to other accounts", () => {
@@ -75,21 +75,21 @@ describe("personal customization", () => {
     const mine = customizationsIn(here);
     const other = customizationsIn(there);
     let seen = 0;
-    const stop = other.subscribePersonalCustomization("ada", () => seen++);
-    const before = other.currentPersonalCustomization("ada");
-    expect(other.readPersonalCustomization("ada")).toBe(before);
+    const stop = other.store.subscribe("ada", () => seen++);
+    const before = other.store.current("ada");
+    expect(other.store.read("ada")).toBe(before);
 
     expect(mine.savePersonalCustomization("ada", {lineWrap: true})).toEqual({persistent: true});
     here.emitStorageEvent(CUSTOMIZATION);
     expect(seen).toBe(1);
-    expect(other.currentPersonalCustomization("ada").lineWrap).toBe(true);
-    expect(other.currentPersonalCustomization("bob")).toEqual(DEFAULT_PERSONAL_CUSTOMIZATION);
+    expect(other.store.current("ada").lineWrap).toBe(true);
+    expect(other.store.current("bob")).toEqual(DEFAULT_PERSONAL_CUSTOMIZATION);
 
     here.emitStorageEvent("orbelle:user:bob:customization:v1");
     expect(seen).toBe(1);
     here.clear();
     expect(seen).toBe(2);
-    expect(other.currentPersonalCustomization("ada").lineWrap).toBe(false);
+    expect(other.store.current("ada").lineWrap).toBe(false);
     stop();
     here.clear();
     expect(seen).toBe(2);
@@ -97,15 +97,14 @@ describe("personal customization", () => {
 
   it("applies in memory while storage is full, until a write succeeds", () => {
     const device = createDevice();
-    const {savePersonalCustomization, currentPersonalCustomization, subscribePersonalCustomization} =
-      customizationsIn(device.openWindow());
+    const {store, savePersonalCustomization} = customizationsIn(device.openWindow());
     let seen = 0;
-    subscribePersonalCustomization("ada", () => seen++);
+    store.subscribe("ada", () => seen++);
     device.area.full = true;
     expect(savePersonalCustomization("ada", {editorFontSize: 18})).toEqual({persistent: false});
     expect(seen).toBe(1);
-    subscribePersonalCustomization("ada", () => {});
-    expect(currentPersonalCustomization("ada").editorFontSize).toBe(18);
+    store.subscribe("ada", () => {});
+    expect(store.current("ada").editorFontSize).toBe(18);
     device.area.full = false;
     expect(savePersonalCustomization("ada", {editorFontSize: 19})).toEqual({persistent: true});
   });
@@ -119,17 +118,17 @@ describe("favourite avatars", () => {
     expect(normalizeFavoriteAvatars([5, 5, "7", 0, 10_001, 3.5, 9])).toEqual([5, 9]);
     expect(normalizeFavoriteAvatars(Array.from({length: 30}, (_, index) => index + 1))).toHaveLength(24);
     const device = createDevice({[FAVORITES]: `[1${" ".repeat(4096)}]`});
-    expect(favoritesIn(device.openWindow()).readFavoriteAvatars("ada")).toEqual([]);
+    expect(favoritesIn(device.openWindow()).store.read("ada")).toEqual([]);
   });
 
   it("merges additions from two windows and rejects those over the limit", () => {
     const device = createDevice();
     const one = favoritesIn(device.openWindow());
     const two = favoritesIn(device.openWindow());
-    expect(one.currentFavoriteAvatars("ada")).toEqual([]);
+    expect(one.store.current("ada")).toEqual([]);
     expect(two.setFavoriteAvatar("ada", 7, true)).toEqual({outcome: "added", persistent: true});
     expect(one.setFavoriteAvatar("ada", 3, true)).toEqual({outcome: "added", persistent: true});
-    expect(two.readFavoriteAvatars("ada")).toEqual([7, 3]);
+    expect(two.store.read("ada")).toEqual([7, 3]);
     expect(two.setFavoriteAvatar("ada", 7, false).outcome).toBe("removed");
     expect(two.setFavoriteAvatar("ada", 7, false).outcome).toBe("unchanged");
     for (let number = 100; number < 123; number++) two.setFavoriteAvatar("ada", number, true);
@@ -145,12 +144,12 @@ describe("favourite avatars", () => {
 
   it("falls back to memory while storage is unavailable", () => {
     const device = createDevice({[FAVORITES]: "[1]"});
-    const {setFavoriteAvatar, currentFavoriteAvatars} = favoritesIn(device.openWindow());
-    expect(currentFavoriteAvatars("ada")).toEqual([1]);
+    const {store, setFavoriteAvatar} = favoritesIn(device.openWindow());
+    expect(store.current("ada")).toEqual([1]);
     device.area.locked = true;
     expect(setFavoriteAvatar("ada", 2, true)).toEqual({outcome: "added", persistent: false});
     expect(setFavoriteAvatar("ada", 3, true)).toEqual({outcome: "added", persistent: false});
-    expect(currentFavoriteAvatars("ada")).toEqual([1, 2, 3]);
+    expect(store.current("ada")).toEqual([1, 2, 3]);
     device.area.locked = false;
     expect(setFavoriteAvatar("ada", 4, true)).toEqual({outcome: "added", persistent: true});
     expect(device.texts.get(FAVORITES)).toBe("[1,2,3,4]");

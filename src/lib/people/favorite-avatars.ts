@@ -1,5 +1,9 @@
 import {shallowEqual, useStore} from "../state/use-store.ts";
-import {createAccountDeviceStore, type MaybeAccount} from "./account-device-store.ts";
+import {
+  createAccountDeviceStore,
+  type DeviceOptions,
+  type MaybeAccount,
+} from "../storage/account-device-store.ts";
 import {isAvatarNumber} from "./avatar-numbers.ts";
 
 export const FAVORITE_AVATARS_MAX = 24;
@@ -21,10 +25,8 @@ export function normalizeFavoriteAvatars(value: unknown): readonly number[] {
   return numbers.length > 0 ? Object.freeze(numbers) : NONE;
 }
 
-type StoreOptions = Pick<Parameters<typeof createAccountDeviceStore>[0], "storage" | "page">;
-
 /** The tobbles that an account shortlisted on this device, oldest first. */
-export function createFavoriteAvatars(options: StoreOptions = {}) {
+export function createFavoriteAvatars(device: DeviceOptions = {}) {
   const store = createAccountDeviceStore<readonly number[]>({
     name: "favorite-tobbles",
     event: FAVORITE_AVATARS_EVENT,
@@ -32,18 +34,15 @@ export function createFavoriteAvatars(options: StoreOptions = {}) {
     normalize: normalizeFavoriteAvatars,
     isSame: shallowEqual,
     maxLength: 4096,
-    ...options,
+    ...device,
   });
 
   return {
-    readFavoriteAvatars: store.read,
-    currentFavoriteAvatars: store.current,
-    subscribeFavoriteAvatars: store.subscribe,
-    favoriteAvatarsStore: store.forAccount,
+    store,
 
     setFavoriteAvatar(accountId: MaybeAccount, number: number, favorite: boolean): FavoriteChange {
       const unchanged = (outcome: FavoriteOutcome) => ({outcome, persistent: store.isPersistent(accountId)});
-      if (!accountId || !isAvatarNumber(number) || typeof favorite !== "boolean") return unchanged("invalid");
+      if (!accountId || !isAvatarNumber(number)) return unchanged("invalid");
       const before = store.latest(accountId);
       const listed = before.includes(number);
       if (favorite && !listed && before.length >= FAVORITE_AVATARS_MAX) return unchanged("full");
@@ -55,14 +54,10 @@ export function createFavoriteAvatars(options: StoreOptions = {}) {
   };
 }
 
-export const {
-  readFavoriteAvatars,
-  currentFavoriteAvatars,
-  subscribeFavoriteAvatars,
-  favoriteAvatarsStore,
-  setFavoriteAvatar,
-} = createFavoriteAvatars();
+const favorites = createFavoriteAvatars();
+
+export const {setFavoriteAvatar} = favorites;
 
 export function useFavoriteAvatars(accountId: MaybeAccount): readonly number[] {
-  return useStore(favoriteAvatarsStore(accountId));
+  return useStore(favorites.store.forAccount(accountId));
 }

@@ -17,6 +17,3 @@ export function announcePanelOpen(panel: "party" | "human-chat"): void {
 export function openHumanChat(channel: HumanChatChannelRef): void {
   window.dispatchEvent(new CustomEvent(OPEN_HUMAN_CHAT_EVENT, {detail: channel}));
 }
-
-export const eventDetail = (event: Event): unknown =>
-  event instanceof CustomEvent ? event.detail : undefined;

@@ -3,6 +3,7 @@ import {fieldOf} from "#shared/service/fields.ts";
 import {loadAccountToken, onAccountTokenChange, saveAccountToken} from "../account/account-token.ts";
 import {confirmSession} from "../account/session-check.ts";
 import {type ApiRequest, accountErrorText, api, isTokenRefusal} from "../api.ts";
+import {delay} from "../delay.ts";
 import {createFallbackStorage, rootStorage} from "../storage/web-storage.ts";
 import {type ClaimOptions, claimSignInExchange} from "./exchange-claim.ts";
 import {
@@ -68,7 +69,7 @@ export function createBrowserSignIn({
   confirm = confirmSession,
   tokens = {load: loadAccountToken, save: saveAccountToken, onChange: onAccountTokenChange},
   now = Date.now,
-  wait = ms => new Promise(resolve => setTimeout(resolve, ms)),
+  wait = delay,
 }: BrowserSignInOptions = {}): SignInOperations & {holdSignInCallback(): void} {
   const tabId = newTabId();
   /** Reply callbacks for tabs that relayed a link, by request id. */

@@ -1,4 +1,6 @@
 import {fieldOf} from "#shared/service/fields.ts";
+import {tryParseJson} from "#shared/text/json.ts";
+import {delay} from "../delay.ts";
 import type {FallbackStorage} from "../storage/web-storage.ts";
 
 const CLAIM_TTL_MS = 25_000;
@@ -20,37 +22,21 @@ export interface ClaimOptions {
 /** Runs `work` in at most one tab at a time. A try-lock: the losing tab returns immediately. */
 export async function claimSignInExchange<T>(
   requestId: string,
-  {
-    locks,
-    storage,
-    tabId,
-    now = Date.now,
-    random = Math.random,
-    wait = ms => new Promise(resolve => setTimeout(resolve, ms)),
-  }: ClaimOptions,
+  {locks, storage, tabId, now = Date.now, random = Math.random, wait = delay}: ClaimOptions,
   work: () => Promise<T>,
 ): Promise<ClaimOutcome<T>> {
-  if (locks) {
-    const outcome = await locks.request<Promise<ClaimOutcome<T>>>(
+  if (locks)
+    return await locks.request<Promise<ClaimOutcome<T>>>(
       `lumora:magic-link-exchange:${requestId}`,
       {ifAvailable: true},
       async lock => (lock ? {claimed: true, value: await work()} : {claimed: false}),
     );
-    return outcome;
-  }
 
   const key = `lumora:v2:magic-link-claim:${requestId}`;
-  const readClaim = () => {
-    try {
-      const claim: unknown = JSON.parse(storage.getItem(key) ?? "null");
-      return {owner: fieldOf(claim, "owner"), at: Number(fieldOf(claim, "at"))};
-    } catch {
-      return undefined;
-    }
-  };
+  const readClaim = () => tryParseJson(storage.getItem(key) ?? "");
   const isHeldElsewhere = () => {
     const claim = readClaim();
-    return claim !== undefined && claim.owner !== tabId && now() - claim.at < CLAIM_TTL_MS;
+    return fieldOf(claim, "owner") !== tabId && now() - Number(fieldOf(claim, "at")) < CLAIM_TTL_MS;
   };
 
   if (isHeldElsewhere()) return {claimed: false};
@@ -61,6 +47,6 @@ export async function claimSignInExchange<T>(
   try {
     return {claimed: true, value: await work()};
   } finally {
-    if (readClaim()?.owner === tabId) storage.removeItem(key);
+    if (fieldOf(readClaim(), "owner") === tabId) storage.removeItem(key);
   }
 }

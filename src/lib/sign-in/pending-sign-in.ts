@@ -1,5 +1,7 @@
+import * as z from "zod/mini";
 import type {MagicLinkMetadata} from "#shared/bridge/account.ts";
-import {fieldOf, textOf} from "#shared/service/fields.ts";
+import {withFallback} from "#shared/service/lenient.ts";
+import {tryParseJson} from "#shared/text/json.ts";
 import {createFallbackStorage, rootStorage, type StorageArea, sessionArea} from "../storage/web-storage.ts";
 
 export const PENDING_SIGN_IN_KEY = "lumora:v2:magic-link-pending";
@@ -7,7 +9,7 @@ export const PENDING_SIGN_IN_KEY = "lumora:v2:magic-link-pending";
 const LEGACY_KEY = "orbelle:magic-link-pending";
 const NO_LONGER_VALID =
   "Your saved sign-in request expired or is no longer valid. Request a new link to continue.";
-const EMAIL_MAX = 254;
+export const EMAIL_MAX_LENGTH = 254;
 const CLOCK_TOLERANCE_MS = 60_000;
 
 /** A sign-in waiting for its link. The PKCE verifier stays in this browser until the exchange. */
@@ -28,46 +30,28 @@ export function isSignInSecret(value: unknown): value is string {
   return typeof value === "string" && /^[\w-]{43}$/.test(value);
 }
 
-export function expiryTime(value: unknown): number {
-  if (typeof value === "number") return value;
-  return typeof value === "string" ? Date.parse(value) : Number.NaN;
-}
+/** Epoch milliseconds; NaN for an invalid date. */
+export const expiryTime = (value: number | string): number => new Date(value).getTime();
+
+const secretSchema = z.string().check(z.refine(isSignInSecret));
+
+const storedSchema = z.object({
+  requestId: secretSchema,
+  email: z.string().check(z.maxLength(EMAIL_MAX_LENGTH)),
+  verifier: secretSchema,
+  requestedAt: z.number(),
+  expiresAt: z.union([z.number(), z.string()]),
+  code: z.optional(secretSchema),
+  persistent: withFallback(z.boolean(), true),
+});
 
 /** Returns undefined if nothing is stored, and "refused" for a malformed or expired record. */
 export function parsePendingSignIn(text: string | null, now: number): PendingSignIn | undefined | "refused" {
   if (!text) return undefined;
-  let record: unknown;
-  try {
-    record = JSON.parse(text);
-  } catch {
-    return "refused";
-  }
-  const email = textOf(record, "email");
-  const [requestId, verifier, code, requestedAt, expiresAt] = [
-    "requestId",
-    "verifier",
-    "code",
-    "requestedAt",
-    "expiresAt",
-  ].map(name => fieldOf(record, name));
-  if (!isSignInSecret(requestId) || !isSignInSecret(verifier)) return "refused";
-  if (code !== undefined && !isSignInSecret(code)) return "refused";
-  if (email === undefined || email.length > EMAIL_MAX) return "refused";
-  if (typeof requestedAt !== "number" || !(requestedAt <= now + CLOCK_TOLERANCE_MS)) return "refused";
-  if (typeof expiresAt !== "number" && typeof expiresAt !== "string") return "refused";
-  const expiry = expiryTime(expiresAt);
-  if (!Number.isFinite(expiry) || expiry <= now) return "refused";
-  const persistent = fieldOf(record, "persistent") !== false;
-  return {
-    requestId,
-    email,
-    verifier,
-    requestedAt,
-    expiresAt,
-    ...(code && {code}),
-    persistent,
-    ready: code !== undefined,
-  };
+  const {data: record} = storedSchema.safeParse(tryParseJson(text));
+  const isCurrent =
+    record && record.requestedAt <= now + CLOCK_TOLERANCE_MS && expiryTime(record.expiresAt) > now;
+  return isCurrent ? {...record, ready: record.code !== undefined} : "refused";
 }
 
 /** Strips the verifier and code before a request reaches the UI. */

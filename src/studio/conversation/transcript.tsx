@@ -2,9 +2,9 @@ import {Component, type MouseEvent, type ReactNode, type RefObject, useRef} from
 import type {Message} from "#shared/service/records.ts";
 import {StatusLine} from "#src/kit/controls.tsx";
 import type {RestoreTarget} from "#src/lib/studio/state/studio-controller.ts";
-import {isNearEnd} from "#src/lib/studio/transcript/scrolling/reading-place.ts";
 import {moveScroll, scrollReserve} from "#src/lib/studio/transcript/scrolling/scroll-anchor.ts";
 import type {EarlierMessages} from "#src/lib/studio/transcript/use-earlier-messages.ts";
+import {isNearEnd} from "#src/lib/workspace/preferences/reading-positions.ts";
 import {useSessionSend} from "../composer/composer-context.tsx";
 import {useStudio} from "../studio-context.ts";
 import {EarlierMessagesLoader} from "./earlier-messages-loader.tsx";

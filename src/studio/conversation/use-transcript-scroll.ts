@@ -2,12 +2,9 @@ import {type RefObject, useLayoutEffect, useRef} from "react";
 import type {Message} from "#shared/service/records.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import type {RestoreTarget} from "#src/lib/studio/state/studio-controller.ts";
-import {
-  holdReadingPlace,
-  isNearEnd,
-  trackReadingPlace,
-} from "#src/lib/studio/transcript/scrolling/reading-place.ts";
+import {holdReadingPlace, trackReadingPlace} from "#src/lib/studio/transcript/scrolling/reading-place.ts";
 import {moveScroll, scrollToEnd} from "#src/lib/studio/transcript/scrolling/scroll-anchor.ts";
+import {isNearEnd} from "#src/lib/workspace/preferences/reading-positions.ts";
 import {useStudio} from "../studio-context.ts";
 
 interface TranscriptScrollOptions {

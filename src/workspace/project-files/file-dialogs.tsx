@@ -1,5 +1,6 @@
 import type {RepositoryConflict} from "#shared/service/records.ts";
 import {Button, ErrorLine, StatusLine, TextButton} from "#src/kit/controls.tsx";
+import {ConfirmDialog} from "#src/kit/dialogs/confirm-dialog.tsx";
 import {Modal} from "#src/kit/dialogs/modal.tsx";
 import {useStore} from "#src/lib/state/use-store.ts";
 import type {RepositoryFiles} from "#src/lib/workspace/project-files/repository-files.ts";
@@ -18,25 +19,18 @@ export function DraftDialogs({files}: {files: RepositoryFiles}) {
   return (
     <>
       {confirmingDelete && (
-        <Modal title="Delete this file?" onClose={cancelDelete}>
-          <p className="modal-text">
-            Delete {draft.path} from the shared project?
-            {isFileDraftChanged(draft) && " Your unsaved edits will also be discarded."}
-          </p>
-          {error && <ErrorLine>{error}</ErrorLine>}
-          <div className="modal-actions">
-            <Button disabled={editing} onClick={cancelDelete}>
-              Cancel
-            </Button>
-            <Button
-              kind="danger"
-              busy={editing && "Deleting…"}
-              onClick={() => files.saveRepositoryFile(true)}
-            >
-              Delete file
-            </Button>
-          </div>
-        </Modal>
+        <ConfirmDialog
+          danger
+          title="Delete this file?"
+          confirmLabel="Delete file"
+          busy={editing && "Deleting…"}
+          error={error}
+          onConfirm={() => files.saveRepositoryFile(true)}
+          onCancel={cancelDelete}
+        >
+          Delete {draft.path} from the shared project?
+          {isFileDraftChanged(draft) && " Your unsaved edits will also be discarded."}
+        </ConfirmDialog>
       )}
       {pendingSelection && (
         <DiscardDialog

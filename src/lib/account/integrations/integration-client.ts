@@ -1,11 +1,11 @@
 import * as z from "zod/mini";
 import {
+  booleanOrFalse,
   lenient,
   lenientList,
   lenientString,
   nonEmptyString,
   stringOrEmpty,
-  withFallback,
 } from "#shared/service/lenient.ts";
 import {tryParseJson} from "#shared/text/json.ts";
 import {api, apiPath} from "#src/lib/api.ts";
@@ -32,7 +32,7 @@ const installationSchema = z.object({
   id: nonEmptyString,
   name: stringOrEmpty,
   kind: stringOrEmpty,
-  enabled: withFallback(z.boolean(), false),
+  enabled: booleanOrFalse,
   packageDigest: stringOrEmpty,
 });
 export type IntegrationInstallation = z.infer<typeof installationSchema>;

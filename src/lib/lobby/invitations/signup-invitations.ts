@@ -1,6 +1,12 @@
 import {useState} from "react";
 import * as z from "zod/mini";
-import {lenientList, nonEmptyString, stringOrEmpty, withFallback} from "#shared/service/lenient.ts";
+import {
+  booleanOrFalse,
+  lenientList,
+  nonEmptyString,
+  stringOrEmpty,
+  withFallback,
+} from "#shared/service/lenient.ts";
 import {accountErrorText, api, apiPath} from "#src/lib/api.ts";
 import {copy} from "#src/lib/clipboard.ts";
 import {createIdempotentRequest} from "#src/lib/state/request-id.ts";
@@ -24,7 +30,7 @@ const invitationSchema = z.object({
   createdAt: withFallback(z.union([z.string(), z.number()]), ""),
   note: stringOrEmpty,
   /** Its credit was returned. */
-  refunded: withFallback(z.boolean(), false),
+  refunded: booleanOrFalse,
 });
 export type SignupInvitation = z.infer<typeof invitationSchema>;
 

@@ -1,6 +1,6 @@
 import type {DiscoveredCheckout} from "#shared/bridge/local-projects.ts";
 import type {FullImportProgress, FullImportSummary} from "#shared/bridge/project-copies.ts";
-import {isObjectValue, type ShellBridge} from "#src/lib/bridge.ts";
+import {type BridgeWith, bridgeOffers, type ShellBridge} from "#src/lib/bridge.ts";
 import {sameOrigin} from "#src/lib/service/addresses.ts";
 
 /** The stages of an upload in progress, which excludes a paused one. */
@@ -34,23 +34,16 @@ const GITHUB_OPERATIONS = [
   "cancelTobbleGithubProject",
 ] as const;
 
-type BridgeWith<Member extends keyof ShellBridge> = ShellBridge & Required<Pick<ShellBridge, Member>>;
-
 export type HistoryArchiveBridge = BridgeWith<(typeof ARCHIVE_OPERATIONS)[number]>;
 export type ImportBridge = BridgeWith<(typeof IMPORT_BRIDGE_OPERATIONS)[number]>;
 
-const offering =
-  <Member extends keyof ShellBridge>(members: readonly Member[]) =>
-  (bridge: unknown): bridge is BridgeWith<Member> =>
-    isObjectValue(bridge) && members.every(member => typeof Reflect.get(bridge, member) === "function");
-
 /** The shell can read transcripts of local coding tools. */
-export const hasHistoryArchiveBridge = offering(ARCHIVE_OPERATIONS);
+export const hasHistoryArchiveBridge = bridgeOffers(ARCHIVE_OPERATIONS);
 /** False for a desktop app that is too old to import. */
-export const hasImportBridge = offering(IMPORT_BRIDGE_OPERATIONS);
+export const hasImportBridge = bridgeOffers(IMPORT_BRIDGE_OPERATIONS);
 /** Only the primary application process connects folders to Git sync. */
-export const hasConnectBridge = offering(["connectTobbleProject"]);
-export const hasGithubBridge = offering(GITHUB_OPERATIONS);
+export const hasConnectBridge = bridgeOffers(["connectTobbleProject"]);
+export const hasGithubBridge = bridgeOffers(GITHUB_OPERATIONS);
 
 /** The id is empty for a folder that is only known from its upload. */
 export type ImportCheckout = Pick<DiscoveredCheckout, "id" | "path"> &

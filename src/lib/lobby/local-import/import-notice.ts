@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
 import type {FullImportReceipt} from "#shared/bridge/project-copies.ts";
 import {
+  booleanOrFalse,
   filteredList,
   lenient,
   lenientList,
@@ -34,7 +35,7 @@ const count = withFallback(z.int().check(z.positive()), 0);
 
 /** Lenient, because the shell may be older or newer than the renderer. */
 const receiptSchema = z.object({
-  withheld: lenientList(z.object({path: nonEmptyString, inHistory: withFallback(z.boolean(), false)})),
+  withheld: lenientList(z.object({path: nonEmptyString, inHistory: booleanOrFalse})),
   historyHoldsWithheld: lenient(filteredList(nonEmptyString)),
   contentWithheld: paths,
   withheldCount: count,

@@ -1,8 +1,8 @@
 import {useCallback, useState} from "react";
 import {api, apiPath} from "#src/lib/api.ts";
-import {createAccountDeviceStore} from "#src/lib/people/account-device-store.ts";
 import {useResource} from "#src/lib/state/use-resource.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
+import {createAccountDeviceStore} from "#src/lib/storage/account-device-store.ts";
 import {CATALOG_POLLING} from "../catalog-polling.ts";
 import type {HarnessId} from "../harness/harness-catalog.ts";
 import {type EffortChoice, isEffortChoice} from "./effort-levels.ts";

@@ -1,8 +1,8 @@
 import {useCallback, useMemo} from "react";
 import {isNonArrayObject} from "#shared/service/fields.ts";
 import type {ModelInfo, Room, Thread} from "#shared/service/records.ts";
-import {createAccountDeviceStore} from "#src/lib/people/account-device-store.ts";
 import {shallowEqual, useStore} from "#src/lib/state/use-store.ts";
+import {createAccountDeviceStore} from "#src/lib/storage/account-device-store.ts";
 import {type HarnessCatalog, type HarnessId, isHarnessId} from "./harness-catalog.ts";
 import {defaultHarness, type HarnessSelection, resolveHarness} from "./harness-rules.ts";
 

@@ -1,6 +1,8 @@
 /** Requests from a reply's decision card to the composer. */
+
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
+import {eventDetail} from "#src/lib/event-detail.ts";
 import {persist} from "#src/lib/storage/preferences.ts";
 import {type EffortChoice, isEffortChoice} from "../effort/effort-levels.ts";
 import {pinModelChoice} from "./model-choice.ts";
@@ -26,12 +28,10 @@ interface DecisionActions {
   readonly currentDraft: () => string;
 }
 
-const detailOf = (event: Event): unknown => (event instanceof CustomEvent ? event.detail : undefined);
-
 export function useDecisionActions({setModel, setEffort, changeDraft, currentDraft}: DecisionActions): void {
   useEventListener(window, PIN_MODEL_EVENT, event => {
-    const modelId = textOf(detailOf(event), "modelId");
-    const effort = fieldOf(detailOf(event), "effort");
+    const modelId = textOf(eventDetail(event), "modelId");
+    const effort = fieldOf(eventDetail(event), "effort");
     if (modelId && modelId.length <= MAX_MODEL_ID_LENGTH) {
       setModel(modelId);
       persist("model", modelId);
@@ -40,7 +40,7 @@ export function useDecisionActions({setModel, setEffort, changeDraft, currentDra
   });
 
   useEventListener(window, COMPOSE_EVENT, event => {
-    const text = textOf(detailOf(event), "text");
+    const text = textOf(eventDetail(event), "text");
     if (!text?.trim() || text.length > MAX_COMPOSE_LENGTH) return;
     const draft = currentDraft().trimEnd();
     if (!draft.endsWith(text)) changeDraft(draft ? `${draft}\n\n${text}` : text);

@@ -1,11 +1,16 @@
 import * as z from "zod/mini";
-import {lenient, lenientList, nonEmptyString, stringOrEmpty, withFallback} from "#shared/service/lenient.ts";
+import {
+  booleanOrFalse,
+  lenient,
+  lenientList,
+  nonEmptyString,
+  numberOrZero,
+  stringOrEmpty,
+} from "#shared/service/lenient.ts";
 import {apiPath} from "#src/lib/api.ts";
 import {personSchema} from "../person.ts";
 
 export const HUMAN_CHAT_MAX_CHARS = 2000;
-
-const count = withFallback(z.number(), 0);
 
 /** A project's channel has the project's id, and a direct conversation the friend's. */
 export const channelRefSchema = z.object({kind: z.enum(["project", "friend"]), id: nonEmptyString});
@@ -19,16 +24,16 @@ const messageSchema = z.object({
   author: personSchema,
   content: z.string(),
   /** Epoch milliseconds. */
-  createdAt: count,
+  createdAt: numberOrZero,
 });
 export type HumanChatMessage = Readonly<z.infer<typeof messageSchema>>;
 
 const channelSchema = z.object({
   ...personSchema.shape,
   ...channelRefSchema.shape,
-  lastReadSequence: count,
+  lastReadSequence: numberOrZero,
   lastMessage: lenient(messageSchema),
-  unread: count,
+  unread: numberOrZero,
 });
 export type HumanChatChannel = Readonly<z.infer<typeof channelSchema>>;
 
@@ -38,7 +43,7 @@ export type HumanChatEvent = Readonly<z.infer<typeof chatEventSchema>>;
 
 export const humanChatPageSchema = z.object({
   messages: lenientList(messageSchema),
-  hasMore: withFallback(z.boolean(), false),
+  hasMore: booleanOrFalse,
 });
 export const sentMessageSchema = z.object({message: messageSchema});
 export const readMarkSchema = z.object({lastReadSequence: z.number()});

@@ -1,3 +1,4 @@
+import {clamp} from "#src/lib/clamp.ts";
 import {
   type Cell,
   EMBLEM_BACKGROUNDS,
@@ -114,7 +115,7 @@ function chooseSwimmers(random: EmblemRandom, picks: EmblemPicks): EmblemSwimmer
   const requested = (picks.swimmers ?? []).flatMap(name => EMBLEM_SWIMMERS.filter(isNamed(name)));
   const count =
     picks.swimmerCount !== undefined
-      ? Math.min(SWIMMERS_MAX, Math.max(0, picks.swimmerCount))
+      ? clamp(picks.swimmerCount, 0, SWIMMERS_MAX)
       : requested.length || random.int(2, SWIMMERS_MAX);
   const chosen = requested.slice(0, count);
   while (chosen.length < count) {

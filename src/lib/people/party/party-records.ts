@@ -1,22 +1,22 @@
 import * as z from "zod/mini";
 import {
+  booleanOrFalse,
   filteredList,
   lenient,
   lenientList,
   lenientString,
   nonEmptyString,
+  numberOrZero,
   stringOrEmpty,
   withFallback,
 } from "#shared/service/lenient.ts";
 import {messageSchema} from "#shared/service/records.ts";
 import {personSchema} from "../person.ts";
 
-const count = withFallback(z.number(), 0);
-const flag = withFallback(z.boolean(), false);
 const projectSchema = z.object({id: nonEmptyString, name: stringOrEmpty});
 
 const friendSchema = z.extend(personSchema, {
-  online: flag,
+  online: booleanOrFalse,
   /** The project that the friend has open, if the user may watch it. */
   project: lenient(projectSchema),
 });
@@ -26,10 +26,10 @@ export const partyInvitationSchema = z.object({
   id: nonEmptyString,
   /** Only guaranteed in the response that creates the invitation. */
   code: stringOrEmpty,
-  used: flag,
-  revoked: flag,
+  used: booleanOrFalse,
+  revoked: booleanOrFalse,
   /** Epoch milliseconds. */
-  expiresAt: count,
+  expiresAt: numberOrZero,
   createdAt: withFallback(z.union([z.number(), z.string()]), ""),
 });
 export type PartyInvitation = Readonly<z.infer<typeof partyInvitationSchema>>;
@@ -39,14 +39,14 @@ export type PartyInvitationPreview = Readonly<z.infer<typeof partyInvitationPrev
 
 const ownProjectSchema = z.object({
   id: nonEmptyString,
-  activeRuns: count,
-  waitingQuestions: count,
+  activeRuns: numberOrZero,
+  waitingQuestions: numberOrZero,
   lastRunEndedAt: lenientString,
   lastRunOutcome: lenientString,
 });
 export type PartyOwnProject = Readonly<z.infer<typeof ownProjectSchema>>;
 
-const partyProjectSchema = z.extend(projectSchema, {owner: personSchema, activeRuns: count});
+const partyProjectSchema = z.extend(projectSchema, {owner: personSchema, activeRuns: numberOrZero});
 
 const partyOfferSchema = z.object({
   id: nonEmptyString,

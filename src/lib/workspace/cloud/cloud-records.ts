@@ -1,12 +1,20 @@
 import * as z from "zod/mini";
-import {lenient, lenientString, nonEmptyString, withFallback} from "#shared/service/lenient.ts";
+import {
+  booleanOrFalse,
+  lenient,
+  lenientString,
+  nonEmptyString,
+  numberOrZero,
+  withFallback,
+} from "#shared/service/lenient.ts";
+import {countText} from "#src/lib/text/text-limits.ts";
 import {formatDateTime} from "#src/lib/text/time.ts";
 
 const retentionSchema = z.object({
-  heldCheckpoints: withFallback(z.number(), 0),
+  heldCheckpoints: numberOrZero,
   checkpointLimit: z.number(),
   /** Older saves whose removal the provider has not confirmed yet. */
-  pendingCleanup: withFallback(z.number(), 0),
+  pendingCleanup: numberOrZero,
   suspendedExpiryDays: withFallback(z.nullable(z.number()), null),
   retainCheckpoints: z.number(),
 });
@@ -23,7 +31,7 @@ export const cloudWorkspaceSchema = z.object({
   /** When a ready workspace is suspended, or a suspended one removed. */
   expiresAt: timeSchema,
   error: lenientString,
-  canRetry: withFallback(z.boolean(), false),
+  canRetry: booleanOrFalse,
   retention: lenient(retentionSchema),
 });
 export type CloudWorkspace = Readonly<z.infer<typeof cloudWorkspaceSchema>>;
@@ -85,6 +93,6 @@ export function describeRestorePause({state, retention}: CloudWorkspace): string
   const advice =
     pendingCleanup === 0
       ? "Delete this workspace after preserving the files you need, then create a new one."
-      : `${pendingCleanup} older ${pendingCleanup === 1 ? "save is" : "saves are"} awaiting the provider’s confirmed removal; your saved data is retained. Try again shortly.`;
+      : `${countText(pendingCleanup, "older save is", "older saves are")} awaiting the provider’s confirmed removal; your saved data is retained. Try again shortly.`;
   return `Restoring is paused: this workspace holds its limit of ${checkpointLimit} saves. ${advice}`;
 }

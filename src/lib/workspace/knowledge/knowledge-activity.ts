@@ -1,7 +1,9 @@
 import * as z from "zod/mini";
 import {fieldOf, listOf} from "#shared/service/fields.ts";
-import {lenient, lenientList} from "#shared/service/lenient.ts";
+import {lenient, lenientList, numberOrZero} from "#shared/service/lenient.ts";
 import {api, apiPath} from "#src/lib/api.ts";
+import {clamp} from "#src/lib/clamp.ts";
+import {countText} from "#src/lib/text/text-limits.ts";
 
 const KNOWLEDGE_ACTIVITY_LIMITS = {events: 24, references: 4, count: 1_000_000, timeMs: 86_400_000};
 const KNOWLEDGE_OPERATIONS = ["list", "search", "read", "history", "write", "request"] as const;
@@ -65,8 +67,11 @@ function appendKnowledgeEvent(activity: KnowledgeActivity, raw: unknown): Knowle
   if (!parsed) return activity;
   const {op} = parsed;
   if (op === "offered") return {...activity, offered: true};
-  const time = z.safeParse(z.number(), fieldOf(raw, "at")).data ?? 0;
-  const at = Math.min(KNOWLEDGE_ACTIVITY_LIMITS.timeMs, Math.max(0, Math.round(time)));
+  const at = clamp(
+    Math.round(z.parse(numberOrZero, fieldOf(raw, "at"))),
+    0,
+    KNOWLEDGE_ACTIVITY_LIMITS.timeMs,
+  );
   const event = {...parsed, op, at};
   const saved = savedRevision(event);
   if (saved && activity.events.some(earlier => savedRevision(earlier) === saved)) return activity;
@@ -94,12 +99,12 @@ export function knowledgeEventLabel({op, outcome, count}: KnowledgeActivityEvent
 export function describeKnowledgeActivity({offered, events}: KnowledgeActivity): string {
   const successes = (op: string) =>
     events.filter(event => event.op === op && event.outcome === "success").length;
-  const [reads, writes] = [successes("read"), successes("write")];
-  return (
-    (offered ? "Knowledge was available to this run." : "Capability availability was not recorded.") +
-    ` ${reads} page ${reads === 1 ? "read" : "reads"}` +
-    ` and ${writes} saved ${writes === 1 ? "revision" : "revisions"} recorded.`
-  );
+  const reads = countText(successes("read"), "page read");
+  const writes = countText(successes("write"), "saved revision");
+  const availability = offered
+    ? "Knowledge was available to this run."
+    : "Capability availability was not recorded.";
+  return `${availability} ${reads} and ${writes} recorded.`;
 }
 
 /** Null if the service has no record of the run. */

@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import {
+  booleanOrFalse,
   filteredList,
   lenientString,
   nonEmptyString,
@@ -21,7 +22,7 @@ const pageSchema = z.object({
   title: z.string(),
   body: z.string(),
   parentId: nullableString,
-  archived: withFallback(z.boolean(), false),
+  archived: booleanOrFalse,
   revision: z.number(),
   updatedAt: stringOrEmpty,
   author: z.object({name: stringOrEmpty, kind: stringOrEmpty, harnessId: lenientString, tool: lenientString}),

@@ -1,7 +1,7 @@
 import {errorStatus} from "#src/lib/api.ts";
+import {createLatestRequest} from "#src/lib/state/latest-request.ts";
 import {createIdempotentRequest} from "#src/lib/state/request-id.ts";
 import {knowledgePageFromUrl} from "#src/lib/window-address.ts";
-import {createLatestRequest} from "../latest-request.ts";
 import {createLeavePrompt} from "../leave-prompt.ts";
 import {type KnowledgePage, type KnowledgeWrite, knowledgeApi} from "./knowledge-client.ts";
 import {

@@ -1,5 +1,5 @@
+import {createLatestRequest} from "#src/lib/state/latest-request.ts";
 import type {Store} from "#src/lib/state/store.ts";
-import {createLatestRequest} from "../latest-request.ts";
 import {knowledgeApi} from "./knowledge-client.ts";
 import {type KnowledgeState, type PageHistory, settle} from "./knowledge-state.ts";
 

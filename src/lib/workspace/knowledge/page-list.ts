@@ -1,6 +1,6 @@
 import {delay} from "#src/lib/delay.ts";
+import {createLatestRequest} from "#src/lib/state/latest-request.ts";
 import type {Store} from "#src/lib/state/store.ts";
-import {createLatestRequest} from "../latest-request.ts";
 import {listAllPages} from "./knowledge-client.ts";
 import {type KnowledgeState, settle} from "./knowledge-state.ts";
 import {expandAncestors, indexPages} from "./page-tree.ts";

@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
-import {withFallback} from "#shared/service/lenient.ts";
+import {numberOrZero} from "#shared/service/lenient.ts";
+import {clamp} from "#src/lib/clamp.ts";
 
 /** A transcript closer than this to its end follows the newest message. */
 export const READING_FOLLOW_THRESHOLD_PX = 90;
@@ -15,8 +16,8 @@ const readingPositionSchema = z.union([
     anchorMessageId: z.string().check(z.minLength(1), z.maxLength(300)),
     /** From the top of the transcript's viewport to the top of the anchor message, in pixels. */
     offset: z.pipe(
-      withFallback(z.number(), 0),
-      z.transform(offset => Math.max(-MAX_OFFSET_PX, Math.min(MAX_OFFSET_PX, offset))),
+      numberOrZero,
+      z.transform(offset => clamp(offset, -MAX_OFFSET_PX, MAX_OFFSET_PX)),
     ),
   }),
 ]);
@@ -46,13 +47,15 @@ export function withReadingPosition(
   return Object.fromEntries([...others.slice(1 - MAX_POSITIONS), [threadId, position]]);
 }
 
+export const isNearEnd = ({scrollHeight, scrollTop, clientHeight}: Element): boolean =>
+  scrollHeight - scrollTop - clientHeight < READING_FOLLOW_THRESHOLD_PX;
+
 /** Anchors the position to the first message that reaches into the viewport, unless the end is near. */
 export function captureReadingPosition(
   scroller: Element,
   messageElements: Iterable<Element>,
 ): ReadingPosition {
-  const {scrollHeight, scrollTop, clientHeight} = scroller;
-  if (scrollHeight - scrollTop - clientHeight < READING_FOLLOW_THRESHOLD_PX) return {following: true};
+  if (isNearEnd(scroller)) return {following: true};
   const viewportTop = scroller.getBoundingClientRect().top;
   for (const element of messageElements) {
     const anchorMessageId = element.getAttribute("data-message-id");

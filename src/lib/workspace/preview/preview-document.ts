@@ -1,4 +1,4 @@
-import {DEFAULT_CURSOR_SVG} from "#src/lib/people/personal/personal-cursor.ts";
+import {DEFAULT_CURSOR_SVG, svgCursorCss} from "#src/lib/people/personal/personal-cursor.ts";
 import type {SharedFiles} from "#src/lib/studio/room/room-document.ts";
 
 /** The `type` of the message that sets the frame's cursor. */
@@ -6,7 +6,7 @@ export const PREVIEW_CURSOR_MESSAGE = "lumora:cursor";
 /** The `type` of the message in which the frame reports the pointer. */
 export const PREVIEW_POINTER_MESSAGE = "orbelle-preview-pointer";
 
-export const DEFAULT_PREVIEW_CURSOR = `url("data:image/svg+xml,${encodeURIComponent(DEFAULT_CURSOR_SVG)}") 0 0, auto`;
+export const DEFAULT_PREVIEW_CURSOR = svgCursorCss(DEFAULT_CURSOR_SVG);
 
 const MAX_CURSOR_LENGTH = 16_000;
 const POINTER_THROTTLE_MS = 50;

@@ -9,6 +9,7 @@ import {
   repositoryReferenceSchema,
 } from "#shared/service/records.ts";
 import {api, apiPath, downloadApiFile} from "#src/lib/api.ts";
+import {clamp} from "#src/lib/clamp.ts";
 import {delay} from "#src/lib/delay.ts";
 
 const FILES_PREPARE_RETRIES = 10;
@@ -64,7 +65,7 @@ export const repositoryVersionKey = (reference: RepositoryReference): string =>
 export const isSameVersion = (a: RepositoryReference, b: RepositoryReference): boolean =>
   repositoryVersionKey(a) === repositoryVersionKey(b);
 
-const clampRetryAfterMs = (ms = 1000): number => Math.min(15_000, Math.max(250, ms));
+const clampRetryAfterMs = (ms = 1000): number => clamp(ms, 250, 15_000);
 
 const isPreparingListing = (
   response: z.infer<typeof listingResponseSchema>,

@@ -1,9 +1,9 @@
 import type {RepositoryConflict, RepositoryReference} from "#shared/service/records.ts";
 import {errorStatus, errorText} from "#src/lib/api.ts";
 import {downloadFileBlob} from "#src/lib/download-file.ts";
+import {createLatestRequest} from "#src/lib/state/latest-request.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {utf8Length} from "#src/lib/text/utf8.ts";
-import {createLatestRequest} from "../latest-request.ts";
 import {createLeavePrompt} from "../leave-prompt.ts";
 import {buildFileIndex, type FileIndex} from "./file-index.ts";
 import {

@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import {apiPath} from "#src/lib/api.ts";
+import {countText} from "#src/lib/text/text-limits.ts";
 import {utf8Length} from "#src/lib/text/utf8.ts";
 
 export const SYNC_REFRESH_MS = 30_000;
@@ -50,6 +51,7 @@ const projectConversionSchema = z.object({
   branch: z.nullable(z.literal(IMPORTED_WORK_BRANCH)),
   commit: z.nullable(commitIdSchema),
 });
+export type ProjectConversion = Readonly<z.infer<typeof projectConversionSchema>>;
 
 /** Deliberately strict: dropping one bad participant could report a project as up to date when it is not. */
 export const PROJECT_SYNC_STATUS_SCHEMA = z
@@ -105,8 +107,8 @@ export function describeSyncSummary(status: ProjectSyncStatus, current: boolean,
   const working = labels.filter(label => label === "Working").length;
   const stuck = labels.filter(label => label === "Checks failed" || label === "Needs rebase").length;
   const parts = [
-    working > 0 && `${working} ${working === 1 ? "agent" : "agents"} working`,
-    stuck > 0 && `${stuck} ${stuck === 1 ? "needs" : "need"} attention`,
+    working > 0 && `${countText(working, "agent")} working`,
+    stuck > 0 && `${countText(stuck, "needs", "need")} attention`,
   ];
   return parts.filter(Boolean).join(" · ") || `${branch} · up to date`;
 }

@@ -1,7 +1,7 @@
 import type {StudioController} from "#src/lib/studio/state/studio-controller.ts";
 import {
   captureReadingPosition,
-  READING_FOLLOW_THRESHOLD_PX,
+  isNearEnd,
   READING_POSITION_SAVE_DELAY_MS,
 } from "#src/lib/workspace/preferences/reading-positions.ts";
 import {anchorScroll, firstChildBelow, followBottom, moveScroll} from "./scroll-anchor.ts";
@@ -16,9 +16,6 @@ export interface TranscriptElements {
   /** Its children are the slices that contain the messages. */
   readonly list: HTMLElement;
 }
-
-export const isNearEnd = ({scrollHeight, scrollTop, clientHeight}: Element): boolean =>
-  scrollHeight - scrollTop - clientHeight < READING_FOLLOW_THRESHOLD_PX;
 
 interface TrackingOptions {
   readonly studio: Pick<StudioController, "scroll" | "stopFollowingNewest" | "saveReadingPosition">;

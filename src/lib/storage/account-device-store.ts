@@ -1,8 +1,15 @@
 import {tryParseJson} from "#shared/text/json.ts";
+import {eventDetail} from "../event-detail.ts";
 import type {ReadableStore} from "../state/store.ts";
-import {rootStorage, type StorageArea} from "../storage/web-storage.ts";
+import {rootStorage, type StorageArea} from "./web-storage.ts";
 
-export interface AccountDeviceStoreOptions<Value> {
+/** Tests replace these to simulate several windows. */
+export interface DeviceOptions {
+  readonly storage?: () => StorageArea | undefined;
+  readonly page?: () => EventTarget;
+}
+
+export interface AccountDeviceStoreOptions<Value> extends DeviceOptions {
   /** The last part of the storage key, as in "orbelle:user:<account>:customization:v1", or builds the whole key. */
   readonly name: string | ((accountId: string) => string);
   /** Dispatched on `window` after every write, with the account id as its detail. */
@@ -16,8 +23,6 @@ export interface AccountDeviceStoreOptions<Value> {
   readonly maxLength?: number;
   /** Reads an older version's data when nothing is stored. */
   readonly readLegacy?: (area: StorageArea, accountId: string) => unknown;
-  readonly storage?: () => StorageArea | undefined;
-  readonly page?: () => EventTarget;
 }
 
 /** Without an account the store returns its initial value. */
@@ -102,10 +107,11 @@ export function createAccountDeviceStore<Value>({
     subscribe(accountId, onChange) {
       if (accountId && !unpersisted.has(accountId)) store.read(accountId);
       const changedHere = (change: Event) => {
-        if (change instanceof CustomEvent && change.detail === accountId) onChange();
+        if (eventDetail(change) === accountId) onChange();
       };
       const changedElsewhere = (change: Event) => {
-        const {key, storageArea} = change as StorageEvent;
+        if (!("key" in change && "storageArea" in change)) return;
+        const {key, storageArea} = change;
         // `key` is null when the whole storage was cleared.
         if (!accountId || (key !== null && key !== keyFor(accountId)) || storageArea !== storage()) return;
         unpersisted.delete(accountId);
