@@ -3,7 +3,7 @@ import type {Room, SessionBundle} from "#shared/service/records.ts";
 import {Button, EmptyState, IconButton} from "#src/kit/controls.tsx";
 import {openHumanChat} from "#src/lib/people/panel-events.ts";
 import type {PartyController} from "#src/lib/people/party/party-controller.ts";
-import type {PartyFriend} from "#src/lib/people/party/party-records.ts";
+import type {PartyFriend, PartyOffer, PartyProject} from "#src/lib/people/party/party-records.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {Avatar} from "../avatar.tsx";
 import {ProjectBadge, QuietCube} from "../emblems/emblem-variants.tsx";
@@ -15,7 +15,7 @@ interface SectionProps {
 /** The default view: offers, the open project's visibility, friends and their projects. */
 export function PeopleView({party, project}: SectionProps & {readonly project: SessionBundle | null}) {
   const {
-    partyState: {friends},
+    partyState: {friends, offers, projects},
     live,
   } = useStore(party.store);
   const ownProject = project?.member.role === "owner" ? project.room : undefined;
@@ -32,7 +32,7 @@ export function PeopleView({party, project}: SectionProps & {readonly project: S
           Join a party
         </Button>
       </div>
-      <Offers party={party} />
+      {offers.length > 0 && <Offers party={party} offers={offers} />}
       {ownProject && <Visibility party={party} room={ownProject} />}
       <section className="party-section">
         <h3 className="party-heading">
@@ -51,7 +51,7 @@ export function PeopleView({party, project}: SectionProps & {readonly project: S
           </EmptyState>
         )}
       </section>
-      <WatchableProjects party={party} />
+      {projects.length > 0 && <WatchableProjects party={party} projects={projects} />}
       <p className="people-note party-footnote">
         Projects start private. Each owner chooses what their friends can watch.
       </p>
@@ -59,13 +59,8 @@ export function PeopleView({party, project}: SectionProps & {readonly project: S
   );
 }
 
-function Offers({party}: SectionProps) {
-  const {
-    partyState: {offers},
-    busy,
-    live,
-  } = useStore(party.store);
-  if (offers.length === 0) return null;
+function Offers({party, offers}: SectionProps & {readonly offers: readonly PartyOffer[]}) {
+  const {busy, live} = useStore(party.store);
   return (
     <section className="party-section">
       <h3 className="party-heading">Build together</h3>
@@ -108,7 +103,7 @@ function Visibility({party, room}: SectionProps & {readonly room: Room}) {
           type="checkbox"
           checked={isVisible}
           disabled={busy || !live}
-          onChange={event => party.setVisibility(room.id, event.target.checked)}
+          onChange={event => party.setVisibility(room.id, {visible: event.target.checked})}
         />
         {live ? label : "Loading visibility…"}
       </label>
@@ -192,9 +187,7 @@ function Friend({party, friend, ownProject}: FriendProps) {
   );
 }
 
-function WatchableProjects({party}: SectionProps) {
-  const projects = useStore(party.store, state => state.partyState.projects);
-  if (projects.length === 0) return null;
+function WatchableProjects({party, projects}: SectionProps & {readonly projects: readonly PartyProject[]}) {
   return (
     <section className="party-section">
       <h3 className="party-heading">Around the party</h3>

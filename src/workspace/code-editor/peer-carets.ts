@@ -16,6 +16,12 @@ const DEFAULT_NAME = "Anonymous";
 /** Gives the caret a line box without adding a break opportunity. */
 const WORD_JOINER = "\u2060";
 
+/** The `cursor` field of an awareness state. Relative positions survive concurrent edits. */
+interface EditorSelection {
+  readonly anchor: Y.RelativePosition;
+  readonly head: Y.RelativePosition;
+}
+
 const peersChanged = StateEffect.define<null>();
 
 class CaretWidget extends WidgetType {
@@ -102,7 +108,7 @@ function peerDecorations(view: EditorView, text: Y.Text, peer: unknown): Range<D
 function publishCursor(view: EditorView, text: Y.Text, awareness: Awareness): void {
   if (!view.hasFocus) return;
   const {main} = view.state.selection;
-  const cursor = {
+  const cursor: EditorSelection = {
     anchor: Y.createRelativePositionFromTypeIndex(text, main.anchor),
     head: Y.createRelativePositionFromTypeIndex(text, main.head),
   };

@@ -7,7 +7,7 @@ import type {RepositoryFiles} from "#src/lib/workspace/project-files/repository-
 import {formatFileSize} from "#src/lib/workspace/project-files/text-draft.ts";
 import {PaneSearch} from "../pane/pane-parts.tsx";
 
-/** The folder is cut short before the file name is. */
+/** Two spans, so that the folder is truncated before the file name. */
 function FilePath({path}: {path: string}) {
   const nameStart = path.lastIndexOf("/") + 1;
   return (

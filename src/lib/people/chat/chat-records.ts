@@ -38,6 +38,8 @@ const channelSchema = z.object({
 export type HumanChatChannel = Readonly<z.infer<typeof channelSchema>>;
 
 export const humanChatStateSchema = z.object({channels: lenientList(channelSchema)});
+export type HumanChatState = Readonly<z.infer<typeof humanChatStateSchema>>;
+
 export const chatEventSchema = z.object({channel: channelRefSchema, message: messageSchema});
 export type HumanChatEvent = Readonly<z.infer<typeof chatEventSchema>>;
 
@@ -45,13 +47,19 @@ export const humanChatPageSchema = z.object({
   messages: lenientList(messageSchema),
   hasMore: booleanOrFalse,
 });
+type HumanChatPage = Readonly<z.infer<typeof humanChatPageSchema>>;
+
 export const sentMessageSchema = z.object({message: messageSchema});
 export const readMarkSchema = z.object({lastReadSequence: z.number()});
 
-/** One of the user's messages that the service has not confirmed. */
-export interface HumanChatPendingMessage {
-  readonly requestId: string;
+export interface HumanChatSend {
   readonly content: string;
+  /** The same across retries, which lets the service deduplicate the message. */
+  readonly requestId: string;
+}
+
+/** One of the user's messages that the service has not confirmed. */
+export interface HumanChatPendingMessage extends HumanChatSend {
   readonly status: "sending" | "failed";
   readonly error?: string;
 }
@@ -105,5 +113,23 @@ export function withConfirmed(
     ...state,
     messages: mergeChatMessages(state.messages, messages),
     pending: state.pending.filter(({requestId}) => !confirmed.has(requestId)),
+  };
+}
+
+/** Adds a loaded page. The newest page replaces older messages, which might not be contiguous with it. */
+export function withPage(
+  state: HumanChatChannelState,
+  page: HumanChatPage,
+  older: boolean,
+  userId: string,
+): HumanChatChannelState {
+  const keptAfter = (!older && page.messages.at(-1)?.sequence) || Number.NEGATIVE_INFINITY;
+  const messages = state.messages.filter(({sequence}) => sequence > keptAfter);
+  return {
+    ...withConfirmed({...state, messages}, page.messages, userId),
+    loaded: true,
+    loading: false,
+    loadingOlder: false,
+    hasMore: page.hasMore,
   };
 }

@@ -13,12 +13,15 @@ import {
   type HumanChatChannelRef,
   type HumanChatChannelState,
   type HumanChatEvent,
+  type HumanChatSend,
+  type HumanChatState,
   humanChatPageSchema,
   humanChatPath,
   humanChatStateSchema,
   readMarkSchema,
   sentMessageSchema,
   withConfirmed,
+  withPage,
 } from "./chat-records.ts";
 import {createReadMarks} from "./read-marks.ts";
 
@@ -115,7 +118,7 @@ export function createHumanChatClient(userId: string) {
     syncActiveChannel();
   }
 
-  function onState(channels: readonly HumanChatChannel[]): void {
+  function onState({channels}: HumanChatState): void {
     const isFirst = !store.get().connected;
     for (const channel of channels) {
       readMarks.acknowledge(channel, channel.lastReadSequence);
@@ -153,25 +156,14 @@ export function createHumanChatClient(userId: string) {
       const path = `${humanChatPath(channel)}/messages?limit=${PAGE_SIZE}${cursor}`;
       const page = await api(path, {...requestOptions(), signal, schema: humanChatPageSchema});
       signal.throwIfAborted();
-      // The newest page replaces older messages, which might not be contiguous with it.
-      const keptAfter = (!older && page.messages.at(-1)?.sequence) || Number.NEGATIVE_INFINITY;
-      change(channel, state => {
-        const messages = state.messages.filter(({sequence}) => sequence > keptAfter);
-        return {
-          ...withConfirmed({...state, messages}, page.messages, userId),
-          loaded: true,
-          loading: false,
-          loadingOlder: false,
-          hasMore: page.hasMore,
-        };
-      });
+      change(channel, state => withPage(state, page, older, userId));
     } catch (error) {
       if (!signal.aborted)
         change(channel, () => ({loading: false, loadingOlder: false, error: errorText(error)}));
     }
   }
 
-  /** A retry passes the failed entry's `requestId`, which lets the service deduplicate it. */
+  /** A retry passes the failed entry's `requestId`. */
   async function send(
     channel: HumanChatChannelRef,
     content: string,
@@ -179,14 +171,10 @@ export function createHumanChatClient(userId: string) {
   ): Promise<void> {
     const others = ({pending}: HumanChatChannelState) =>
       pending.filter(entry => entry.requestId !== requestId);
-    change(channel, state => ({pending: [...others(state), {requestId, content, status: "sending"}]}));
+    const body: HumanChatSend = {content, requestId};
+    change(channel, state => ({pending: [...others(state), {...body, status: "sending"}]}));
     try {
-      const options = {
-        ...requestOptions(),
-        method: "POST",
-        body: {content, requestId},
-        schema: sentMessageSchema,
-      };
+      const options = {...requestOptions(), method: "POST", body, schema: sentMessageSchema};
       const {message} = await api(`${humanChatPath(channel)}/messages`, options);
       change(channel, state => ({
         ...withConfirmed(state, isListed(channel) ? [message] : [], userId),
@@ -231,7 +219,7 @@ export function createHumanChatClient(userId: string) {
         });
       socket.on("human-chat:state", (payload: unknown) => {
         const {data} = z.safeParse(humanChatStateSchema, payload);
-        if (data) onState(data.channels);
+        if (data) onState(data);
       });
       socket.on("human-chat:message", (payload: unknown) => {
         const {data} = z.safeParse(chatEventSchema, payload);

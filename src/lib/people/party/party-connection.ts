@@ -2,7 +2,12 @@ import {io} from "socket.io-client";
 import * as z from "zod/mini";
 import {textOf} from "#shared/service/fields.ts";
 import {serverUrl} from "#src/lib/service/addresses.ts";
-import {partyProjectViewSchema, partyStateSchema} from "./party-records.ts";
+import {
+  type PartyPresence,
+  type PartyWatch,
+  partyProjectViewSchema,
+  partyStateSchema,
+} from "./party-records.ts";
 import {
   closePartyConnection,
   DISCONNECTED_PARTY_STATE,
@@ -12,12 +17,17 @@ import {
   partyConnection,
 } from "./party-slot.ts";
 
+interface PartyRequests {
+  readonly "party:presence": PartyPresence;
+  readonly "party:watch": PartyWatch;
+}
+
 export interface PartyConnection {
   readonly snapshot: () => PartyConnectionSnapshot;
   readonly subscribe: (listener: (event: PartyEvent) => void) => () => void;
   /** The listener is not called with the current snapshot. */
   readonly subscribeState: (listener: (snapshot: PartyConnectionSnapshot) => void) => () => void;
-  readonly emit: (event: "party:presence" | "party:watch", payload: {projectId: string | null}) => void;
+  readonly emit: <Event extends keyof PartyRequests>(event: Event, payload: PartyRequests[Event]) => void;
   readonly reconnect: () => void;
   /** Unlike the snapshot, true before the first state has arrived. */
   readonly socketConnected: () => boolean;
@@ -96,7 +106,7 @@ export function acquirePartyConnection(token: string): PartyConnectionLease {
       subscribe: listener => addListener(record.listeners, listener),
       subscribeState: listener => addListener(record.stateListeners, listener),
       emit(event, payload) {
-        if (isCurrent()) socket.emit(event, payload);
+        if (isCurrent()) socket.emit<string>(event, payload);
       },
       reconnect() {
         if (isCurrent()) socket.disconnect().connect();

@@ -14,6 +14,7 @@ import {
   type PartyInvitationPreview,
   type PartyProjectView,
   type PartyState,
+  type ProjectVisibility,
   partyInvitationPreviewSchema,
   partyInvitationSchema,
   partyStateSchema,
@@ -251,8 +252,8 @@ export function createPartyController({onJoinProject, onLeaveInvitation}: PartyC
 
     declineOffer: (id: string) => run(() => post(apiPath`/offers/${id}/decline`)),
 
-    setVisibility: (id: string, visible: boolean) =>
-      run(() => post(apiPath`/projects/${id}/visibility`, {visible})),
+    setVisibility: (id: string, visibility: ProjectVisibility) =>
+      run(() => post(apiPath`/projects/${id}/visibility`, visibility)),
 
     inviteToProject: (id: string, friend: PartyFriend) =>
       run(

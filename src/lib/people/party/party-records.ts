@@ -47,12 +47,14 @@ const ownProjectSchema = z.object({
 export type PartyOwnProject = Readonly<z.infer<typeof ownProjectSchema>>;
 
 const partyProjectSchema = z.extend(projectSchema, {owner: personSchema, activeRuns: numberOrZero});
+export type PartyProject = Readonly<z.infer<typeof partyProjectSchema>>;
 
 const partyOfferSchema = z.object({
   id: nonEmptyString,
   project: projectSchema,
   from: withFallback(z.object({name: stringOrEmpty}), {name: ""}),
 });
+export type PartyOffer = Readonly<z.infer<typeof partyOfferSchema>>;
 
 export const partyStateSchema = z.object({
   friends: lenientList(friendSchema),
@@ -97,3 +99,22 @@ export const partyProjectViewSchema = z.extend(projectSchema, {
   activeRuns: lenientList(z.unknown()),
 });
 export type PartyProjectView = Readonly<z.infer<typeof partyProjectViewSchema>>;
+
+/** The project open in this window, if any. */
+export interface PartyPresence {
+  readonly projectId: string | null;
+}
+
+/** The project to watch; null stops watching. */
+export interface PartyWatch {
+  readonly projectId: string | null;
+}
+
+export interface PartyError {
+  readonly error: string;
+}
+
+export interface ProjectVisibility {
+  /** The party may watch the project. */
+  readonly visible: boolean;
+}

@@ -1,6 +1,6 @@
 /** The window's one party connection. Separate from the socket client, which the sign-in screen must not load. */
 import type {Socket} from "socket.io-client";
-import type {PartyProjectView, PartyState} from "./party-records.ts";
+import type {PartyError, PartyProjectView, PartyState} from "./party-records.ts";
 
 /** `connected` turns true with the first `party:state` after each connect. */
 export type PartyConnectionSnapshot =
@@ -13,7 +13,7 @@ export type PartyEvent =
   | {readonly name: "connect" | "disconnect" | "party:unavailable"}
   | {readonly name: "party:state"; readonly state: PartyState}
   | {readonly name: "party:watch"; readonly view: PartyProjectView}
-  | {readonly name: "connect_error" | "party:watch-revoked" | "party:error"; readonly error: string};
+  | ({readonly name: "connect_error" | "party:watch-revoked" | "party:error"} & PartyError);
 
 export interface PartyConnectionRecord {
   readonly token: string;

@@ -1,3 +1,4 @@
+import type {WindowsState} from "#shared/bridge/windows.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
 
 /** The status indicator of a project on the rail. */
@@ -66,4 +67,20 @@ export function computeRailMark(
   if (!activity || current) return null;
   const mark = activityMark(activity, seen);
   return shownElsewhere && !isAttentionMark(mark) ? null : mark;
+}
+
+/** The mark of every item, by project id. */
+export function computeRailMarks(
+  items: readonly {readonly id: string; readonly seenRunEndedAt?: SeenRunEnd}[],
+  ownProjects: readonly ProjectActivity[] | undefined,
+  currentId: string | null,
+  {claims}: WindowsState,
+): ReadonlyMap<string, RailMark | null> {
+  return new Map(
+    items.map(({id, seenRunEndedAt}) => {
+      const activity = ownProjects?.find(project => project.id === id);
+      const shownElsewhere = claims.some(claim => claim.projectId === id && claim.visible);
+      return [id, computeRailMark(activity, seenRunEndedAt, {current: id === currentId, shownElsewhere})];
+    }),
+  );
 }

@@ -73,6 +73,9 @@ function patchItems(
   );
 }
 
+const updateRailItem = (state: ProjectRailState, id: string, changes: Partial<ProjectRailItem>) =>
+  patchItems(state, item => item.id === id && changes);
+
 export function refreshRailNames(
   state: ProjectRailState,
   projects: readonly NamedProject[],
@@ -113,11 +116,11 @@ export function viewRailProject(
   fromSwitch: boolean,
 ): ProjectRailState {
   const changes = {lastViewedAt: now, seenRunEndedAt: seen, ...(fromSwitch && {lastOpenedAt: now})};
-  return patchItems(state, item => item.id === id && changes);
+  return updateRailItem(state, id, changes);
 }
 
 export const markRailRunSeen = (state: ProjectRailState, id: string, seen: SeenRunEnd): ProjectRailState =>
-  patchItems(state, item => item.id === id && seen !== undefined && {seenRunEndedAt: seen});
+  seen === undefined ? state : updateRailItem(state, id, {seenRunEndedAt: seen});
 
 /** Starts tracking the items that have no seen value, so that earlier runs never show as unseen. */
 export function baselineRailRunsSeen(

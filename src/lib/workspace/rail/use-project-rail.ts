@@ -5,7 +5,7 @@ import {useLatest} from "#src/lib/state/use-latest.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {isPageVisible, onVisible} from "#src/lib/state/wake-sources.ts";
 import {
-  computeRailMark,
+  computeRailMarks,
   isAttentionMark,
   lastRunEndedAtFor,
   type ProjectActivity,
@@ -103,19 +103,7 @@ export function useProjectRail(inputs: ProjectRailInputs): ProjectRailController
     prune();
   }, [accountId, isLive, windowsLoaded]);
 
-  const marks = new Map(
-    items.map(({id, seenRunEndedAt}) => [
-      id,
-      computeRailMark(
-        ownProjects?.find(project => project.id === id),
-        seenRunEndedAt,
-        {
-          current: id === currentId,
-          shownElsewhere: windows.claims.some(claim => claim.projectId === id && claim.visible),
-        },
-      ),
-    ]),
-  );
+  const marks = computeRailMarks(items, ownProjects, currentId, windows);
 
   return {
     items,

@@ -1,5 +1,5 @@
 import type {ShellBridge} from "#src/lib/bridge.ts";
-import {CONNECTION_PENDING} from "../github/github-conversion.ts";
+import {CONNECTION_PENDING, isPendingElsewhere} from "../github/github-conversion.ts";
 import {isSameRepository} from "../github/github-link.ts";
 import {
   hasConnectBridge,
@@ -110,7 +110,7 @@ function linkedRowState(context: RowContext, checkout: ImportCheckout, roomId: s
     status.conversion?.state === "complete" &&
     recovery &&
     isSameRepository(recovery.repository, status.repository);
-  const isPendingElsewhere = status?.conversion?.state === "pending" && !recovery;
+  const isBlocked = isPendingElsewhere(status?.conversion, recovery);
   const needsConnect = hasGithubBridge(bridge)
     ? githubAvailable && (entry?.githubPendingLink || isConverted) && !tobbleProject
     : offersConnect(bridge, checkout);
@@ -118,10 +118,10 @@ function linkedRowState(context: RowContext, checkout: ImportCheckout, roomId: s
   const canUseGithub =
     githubAvailable && hasGithubBridge(bridge) && hasConnectBridge(bridge) && id && suitsGithub(checkout);
   const isConvertible =
-    canUseGithub && status?.available && !status.linked && status.capabilities.convert && !isPendingElsewhere;
+    canUseGithub && status?.available && !status.linked && status.capabilities.convert && !isBlocked;
   const conversionNotice =
     conversionNotices.get(path) ??
-    (isPendingElsewhere ? PENDING_ELSEWHERE : isConverted && isConnectable && CONNECTION_PENDING);
+    (isBlocked ? PENDING_ELSEWHERE : isConverted && isConnectable && CONNECTION_PENDING);
 
   return {
     kind: "idle",

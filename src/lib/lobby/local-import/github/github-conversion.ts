@@ -4,6 +4,7 @@ import {
   commitIdSchema,
   IMPORTED_WORK_BRANCH,
   PROJECT_SYNC_STATUS_SCHEMA,
+  type ProjectConversion,
   type ProjectSyncStatus,
   syncStatusPath,
 } from "#src/lib/workspace/sync/project-sync-status.ts";
@@ -38,6 +39,21 @@ const confirmationSchema = z.object({
 
 /** The commit of the imported work, if the response confirms the conversion. */
 const confirmedCommit = (response: unknown) => confirmationSchema.safeParse(response).data?.conversion.commit;
+
+/** The service is converting the project, but this device has no recovery record to finish it with. */
+export const isPendingElsewhere = (
+  conversion: ProjectConversion | undefined,
+  recovery: GithubConversion | undefined,
+): boolean => conversion?.state === "pending" && !recovery;
+
+interface ConversionRequest {
+  readonly attemptId: string;
+  readonly repositoryId: number;
+  readonly repositoryOwner: string;
+  readonly repositoryName: string;
+  /** Finishes an interrupted attempt. */
+  readonly resume?: true;
+}
 
 export interface ConversionOptions
   extends Omit<GithubLinkOptions, "createPrivate">,
@@ -95,7 +111,7 @@ export async function convertToGithub(options: ConversionOptions): Promise<Conve
 
   async function requestConversion(status: ProjectSyncStatus): Promise<GithubConversion> {
     if (!status.capabilities.convert) throw retryable(NOT_AVAILABLE);
-    if (status.conversion?.state === "pending" && !guard().githubConversion)
+    if (isPendingElsewhere(status.conversion, guard().githubConversion))
       throw permanent(
         "A conversion is already pending. Its original recovery record is required; open the project to review it.",
       );
@@ -117,15 +133,16 @@ export async function convertToGithub(options: ConversionOptions): Promise<Conve
 
     save(recovery);
     onStage({stage: "converting"});
+    const body: ConversionRequest = {
+      attemptId: recovery.attemptId,
+      repositoryId: repository.id,
+      repositoryOwner: repository.owner,
+      repositoryName: repository.name,
+      ...(earlier && {resume: true}),
+    };
     const response = await call(apiPath`/tobble/projects/${roomId}/convert?baseline=default`, {
       method: "POST",
-      body: {
-        attemptId: recovery.attemptId,
-        repositoryId: repository.id,
-        repositoryOwner: repository.owner,
-        repositoryName: repository.name,
-        ...(earlier && {resume: true}),
-      },
+      body,
     });
     if (!confirmedCommit(response))
       throw retryable("Conversion has not been confirmed. Its recovery record is preserved.");
