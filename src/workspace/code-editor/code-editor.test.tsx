@@ -27,7 +27,7 @@ async function renderEditor(content: string, path = "a.txt") {
     applyAwarenessUpdate(awareness, encodeAwarenessUpdate(peer, [peer.clientID]), "remote");
     peer.destroy();
   }
-  return {doc, text, addPeer, wrapLines: () => screen.rerender(view(true))};
+  return {doc, text, addPeer, unmount: screen.unmount, wrapLines: () => screen.rerender(view(true))};
 }
 
 test("edits land at the right offset in a CRLF file; undo skips others' edits and survives wrapping", async () => {
@@ -59,6 +59,46 @@ test.for([
   await editor.click();
   await userEvent.keyboard(`{Control>}{Home}{/Control}${keys}`);
   expect(text.toString()).toBe(expected);
+});
+
+/** Bypasses the system clipboard, which all test pages share. */
+function clipboardEvent(type: "copy" | "cut" | "paste", clipboardData: DataTransfer): void {
+  editor.element().dispatchEvent(new ClipboardEvent(type, {clipboardData, bubbles: true, cancelable: true}));
+}
+
+const SELECT_EVERY_X = "{Shift>}{ArrowRight}{/Shift}{Control>}dd{/Control}{End}";
+const BLANK_LINE = "{ArrowDown}{ArrowDown}";
+
+test.for<[string, string, string, string]>([
+  ["Enter on a blank line in a template string", "a.js", "x = `\n\n\n`", `${BLANK_LINE}{Enter}!`],
+  ["Enter on a blank line in a block", "a.js", "{\n  a;\n\n}", `${BLANK_LINE}{Enter}!`],
+  ["Enter on a blank line in a comment", "a.css", "/*\n\n  \n*/", `${BLANK_LINE}{End}{Enter}!`],
+  ["typing at several cursors", "a.txt", "x1\nx2\nx3", `${SELECT_EVERY_X}!{Enter}?`],
+  ["deleting at several cursors", "a.txt", "x1\nx2\nx3\n4", `${SELECT_EVERY_X}{Delete}!`],
+  ["pasting mixed endings", "a.txt", "one\ntwo", "{End}<paste>!"],
+  ["pasting one line per cursor", "a.txt", "x1\nx2\nx3", `${SELECT_EVERY_X}<paste>`],
+  ["copying a line without selecting it", "a.txt", "one\ntwo", "<copy>{ArrowDown}{ArrowRight}<paste>"],
+  ["cutting a line without selecting it", "a.txt", "one\ntwo\n", "<cut>{ArrowDown}<paste>"],
+  ["duplicating a line", "a.txt", "one\ntwo", "{Alt>}{Shift>}{ArrowDown}{ArrowUp}{/Shift}{/Alt}"],
+  ["deleting the last line", "a.txt", "one\ntwo", "{ArrowDown}{Control>}{Shift>}k{/Shift}{/Control}"],
+  ["commenting a line", "a.css", "a {}\nb {}", "{Control>}/{/Control}"],
+])("%s has the same effect with CRLF as with LF", async ([, path, content, steps]) => {
+  async function edit(original: string): Promise<string> {
+    const {text, unmount} = await renderEditor(original, path);
+    const clipboard = new DataTransfer();
+    clipboard.setData("text/plain", "a\r\nb\nc");
+    await editor.click();
+    for (const step of `{Control>}{Home}{/Control}${steps}`.split(/(<\w+>)/).filter(Boolean)) {
+      const type = (["copy", "cut", "paste"] as const).find(name => step === `<${name}>`);
+      if (type) clipboardEvent(type, clipboard);
+      else await userEvent.keyboard(step);
+    }
+    await unmount();
+    return text.toString();
+  }
+  const expected = await edit(content);
+  expect(expected).not.toBe(content);
+  expect(await edit(content.replaceAll("\n", "\r\n"))).toBe(expected.replaceAll("\n", "\r\n"));
 });
 
 test("hides the CR of a CRLF but not a lone one, and applies a peer's LF unchanged", async () => {

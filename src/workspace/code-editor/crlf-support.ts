@@ -1,4 +1,4 @@
-import {indentService, language} from "@codemirror/language";
+import {getIndentation, type IndentContext, indentService} from "@codemirror/language";
 import {
   type ChangeSpec,
   EditorSelection,
@@ -90,11 +90,17 @@ const skipCr: Command = view => {
 
 const forwardKeys = [{key: "ArrowRight"}, {key: "Mod-ArrowRight", mac: "Alt-ArrowRight"}, {mac: "Ctrl-f"}];
 
-/** Plain text copies the line's leading whitespace on Enter, which would count a blank line's CR as a column. */
+/** Guards against recursion: `getIndentation` calls the indent services before it consults the syntax. */
+const resolving = new WeakSet<IndentContext>();
+
+/** Where the syntax gives no indentation, Enter copies the leading whitespace, which includes a blank line's CR. */
 const blankLineIndent = indentService.of((context, pos) => {
   const {text} = context.state.doc.lineAt(pos);
-  const applies = !context.state.facet(language) && /^[ \t]*\r$/.test(text);
-  return applies ? context.countColumn(text, text.length - 1) : undefined;
+  if (resolving.has(context) || !/^[ \t]*\r$/.test(text)) return undefined;
+  resolving.add(context);
+  const fromSyntax = getIndentation(context, pos);
+  resolving.delete(context);
+  return fromSyntax ?? context.countColumn(text, text.length - 1);
 });
 
 /**
@@ -104,6 +110,8 @@ const blankLineIndent = indentService.of((context, pos) => {
 export const crlfSupport: Extension = [
   EditorState.lineSeparator.of("\n"),
   EditorView.clipboardInputFilter.of(pasted => pasted.replace(/\r\n?/g, "\n")),
+  // A whole line is only pasted as a line if the filtered input equals the copied text.
+  EditorView.clipboardOutputFilter.of(copied => copied.replace(/\r(?=\n|$)/g, "")),
   Prec.high([hideCr, keymap.of(forwardKeys.map(key => ({...key, run: skipCr, shift: skipCr})))]),
   // Filters run from last to first.
   keepCaretBeforeCr,
