@@ -25,7 +25,7 @@ async function renderPanels(routes: FakeRoutes = {}) {
   await page.viewport(1265, 800);
   fakeService(routes);
   const onJoinProject = vi.fn();
-  await renderSignedIn(
+  const {unmount} = await renderSignedIn(
     <PeoplePanels
       account={ADA_ACCOUNT}
       project={openedProject("tides", "Tides")}
@@ -37,7 +37,7 @@ async function renderPanels(routes: FakeRoutes = {}) {
   const [party, chat] = [latestSocket("/party"), latestSocket("/human-chat")];
   party.receive("connect");
   party.receive("party:state", {friends: [MIRA]});
-  return {party, chat, onJoinProject};
+  return {party, chat, onJoinProject, unmount};
 }
 
 test("watching resumes after a reconnect, renders Markdown passively, and ends when the chats open", async () => {
@@ -155,6 +155,22 @@ test("a toast from another project opens that project, or shows why it could not
   routes["POST /rooms/pond/open"] = openedProject("pond", "Pond");
   await openToast(2);
   await expect.poll(() => onJoinProject.mock.lastCall?.[0].room.id).toBe("pond");
+});
+
+test("a project that a toast is still opening stays closed after sign-out", async () => {
+  const {chat, onJoinProject, unmount} = await renderPanels({
+    "POST /rooms/pond/open": () => new Promise(() => {}),
+  });
+  const channel = testChannel({kind: "project", id: "pond", name: "Pond"});
+  chat.receive("human-chat:state", {channels: [channel]});
+  chat.receive("human-chat:message", {channel, message: testChatMessage(1)});
+  await button("Open message from Mira in Pond").click();
+  const request = vi.mocked(fetch).mock.lastCall?.[1];
+  expect(request?.signal?.aborted).toBe(false);
+
+  await unmount();
+  expect(request?.signal?.aborted).toBe(true);
+  expect(onJoinProject).not.toHaveBeenCalled();
 });
 
 test("a conversation stops counting as read when the focus leaves through a removed control", async () => {

@@ -53,6 +53,8 @@ function useChatPanel(
 
   const projectId = project?.room.id;
   useEffect(() => controller.setProject(projectId), [controller, projectId]);
+  // A late response must not open this account's project for the next account.
+  useEffect(() => controller.abortOpening, [controller]);
 
   const isPendingListed = findChannel(chat.channels, pendingOpen) !== undefined;
   useEffect(() => {

@@ -2,6 +2,7 @@ import type {SessionBundle} from "#shared/service/records.ts";
 import {errorText} from "#src/lib/api.ts";
 import {openProject} from "#src/lib/app/projects/open-project.ts";
 import {windowClaims} from "#src/lib/app/windows/window-claims.ts";
+import {createLatestRequest} from "#src/lib/state/latest-request.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {announcePanelOpen} from "../panel-events.ts";
 import {findChannel, type HumanChatChannel, type HumanChatChannelRef} from "./chat-records.ts";
@@ -39,21 +40,23 @@ export function createChatPanelController({onJoinProject, onOpened}: ChatPanelOp
     pendingOpen: null,
   });
   let projectChannel: HumanChatChannelRef | null = null;
-  /** Incremented by every navigation, which invalidates a project that is still being opened. */
-  let openRequest = 0;
+  /** The project that is being opened. Every navigation abandons it. */
+  const openRequest = createLatestRequest();
 
   function navigate(fields: Partial<ChatPanelState>): void {
-    openRequest++;
+    openRequest.abort();
     store.patch(fields);
   }
 
   async function switchProject(id: string): Promise<void> {
-    const request = openRequest;
+    const signal = openRequest.next();
     try {
-      const session = await openProject(id, {signal: AbortSignal.timeout(OPEN_TIMEOUT_MS)});
-      if (request === openRequest) onJoinProject(session);
+      const session = await openProject(id, {
+        signal: AbortSignal.any([signal, AbortSignal.timeout(OPEN_TIMEOUT_MS)]),
+      });
+      if (!signal.aborted) onJoinProject(session);
     } catch (error) {
-      if (request === openRequest) store.patch({openError: errorText(error)});
+      if (!signal.aborted) store.patch({openError: errorText(error)});
     }
   }
 
@@ -74,6 +77,7 @@ export function createChatPanelController({onJoinProject, onOpened}: ChatPanelOp
     /** By channel key. A store of its own, so that typing re-renders only the composer. */
     drafts: createStore<Readonly<Record<string, string>>>({}),
     open,
+    abortOpening: openRequest.abort,
     close: () => navigate({open: false, pendingOpen: null, focused: false}),
     showPeople: () => navigate({view: "friend", selected: null, pendingOpen: null}),
 
