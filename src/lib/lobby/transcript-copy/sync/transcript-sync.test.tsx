@@ -1,0 +1,47 @@
+import {expect, onTestFinished, test} from "vitest";
+import {renderHook} from "vitest-browser-react";
+import {FOLDER, TRANSCRIPT_CAPABILITY} from "#src/lib/lobby/local-import/testing/import-fixtures.ts";
+import {serverUrl} from "#src/lib/service/addresses.ts";
+import {fakeService} from "#src/testing/fake-service.ts";
+import {ADA, ADA_ACCOUNT} from "#src/testing/records.ts";
+import {signIn} from "#src/testing/render-signed-in.tsx";
+import {fakeArchive} from "../testing/fake-archive.ts";
+import {useTranscriptSync} from "./use-transcript-sync.ts";
+
+const LOCK = `lumora:transcript-sync:${ADA.id}:held`;
+
+/** Starts a copy into the project "held" while the test holds its lock, as another window would. */
+async function startBlockedCopy() {
+  const {promise: released, resolve: release} = Promise.withResolvers<void>();
+  onTestFinished(() => release());
+  void navigator.locks.request(LOCK, () => released);
+  signIn();
+  const requests = fakeService({
+    "GET /project-import/capabilities": {transcripts: TRANSCRIPT_CAPABILITY},
+    "GET /rooms/held/imported-sources": {sources: []},
+    "GET /rooms/free/imported-sources": {sources: []},
+  });
+  const {bridge} = fakeArchive([]);
+  const account = {id: ADA.id, token: ADA_ACCOUNT.token};
+  const {result: sync} = await renderHook(() => useTranscriptSync(account, bridge, serverUrl));
+  const finished = sync.current.start({roomId: "held", checkoutPath: FOLDER});
+  const isWaiting = async () => (await navigator.locks.query()).pending?.some(({name}) => name === LOCK);
+  await expect.poll(isWaiting).toBe(true);
+  return {sync, finished, release, isWaiting, lookups: () => requests.filter(key => key.includes("/rooms/"))};
+}
+
+test("a copy waits until another window has released the project", async () => {
+  const {finished, release, lookups} = await startBlockedCopy();
+  expect(lookups()).toEqual([]);
+  release();
+  await finished;
+  expect(lookups()).toEqual(["GET /rooms/held/imported-sources"]);
+});
+
+test("another project is not blocked, and its copy ends the wait without a failure", async () => {
+  const {sync, finished, isWaiting, lookups} = await startBlockedCopy();
+  await Promise.all([finished, sync.current.start({roomId: "free", checkoutPath: FOLDER})]);
+  expect(lookups()).toEqual(["GET /rooms/free/imported-sources"]);
+  expect(await isWaiting()).toBe(false);
+  await expect.poll(() => sync.current).toMatchObject({status: null, runningRoomId: null});
+});
