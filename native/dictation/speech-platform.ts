@@ -27,7 +27,11 @@ export interface Microphone {
   stop(): void;
 }
 
-/** The operating system's recognizer, microphone and permissions. */
+/**
+ * The operating system's recognizer, microphone and permissions. On macOS, `Recognizer` corresponds to
+ * `SFSpeechRecognizer`, `Recognition` to an `SFSpeechAudioBufferRecognitionRequest` with its task, `Microphone` to the
+ * input node of `AVAudioEngine`, and the microphone permission to `AVCaptureDevice`.
+ */
 export interface SpeechPlatform {
   readonly preferredLanguage: string | undefined;
   /** Whether the bundle declares `NSSpeechRecognitionUsageDescription` and `NSMicrophoneUsageDescription`. */

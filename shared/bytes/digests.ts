@@ -15,3 +15,7 @@ export function gitObjectHasher(type: GitObjectType, size: number, format: GitOb
 export function gitObjectId(type: GitObjectType, bytes: Uint8Array, format: GitObjectFormat): string {
   return gitObjectHasher(type, bytes.length, format).update(bytes).digest("hex");
 }
+
+export function oidPattern(format: GitObjectFormat): RegExp {
+  return format === "sha1" ? /^[0-9a-f]{40}$/ : /^[0-9a-f]{64}$/;
+}

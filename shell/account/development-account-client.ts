@@ -1,5 +1,6 @@
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {allowedServiceUrl} from "../configuration.ts";
+import {JSON_CONTENT, requestService} from "../http/service-request.ts";
 import {TEST_ERRORS} from "./process-channel.ts";
 import {isToken} from "./token-vault.ts";
 
@@ -27,7 +28,7 @@ const REQUEST_TIMEOUT_MS = 15_000;
 export function createDevelopmentAccountClient({
   serviceUrl,
   getOwnerToken,
-  fetch: send = fetch,
+  fetch = globalThis.fetch,
 }: DevelopmentAccountClientOptions) {
   const address = `${allowedServiceUrl(serviceUrl)}/api/account/development/session`;
 
@@ -36,16 +37,12 @@ export function createDevelopmentAccountClient({
       if (slot !== 1 && slot !== 2) throw new Error("Choose Test Tobble 1 or Test Tobble 2.");
       const owner = getOwnerToken();
       if (!owner) throw new Error(TEST_ERRORS.sign_in);
-      const response = await send(address, {
-        method: "POST",
-        redirect: "error",
-        headers: {
-          Authorization: `Bearer ${owner}`,
-          "Content-Type": "application/json",
-          Accept: "application/json",
-        },
-        body: JSON.stringify({slot}),
-        signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+      const response = await requestService(address, {
+        fetch,
+        token: owner,
+        body: {slot},
+        headers: {...JSON_CONTENT, Accept: "application/json"},
+        timeoutMs: REQUEST_TIMEOUT_MS,
       }).catch(() => {
         throw new Error(TEST_ERRORS.unreachable);
       });

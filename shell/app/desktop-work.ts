@@ -35,6 +35,12 @@ async function settleAll(stops: readonly (() => unknown)[]): Promise<void> {
 /** Stops work that must not outlive its window, its account or the application. */
 export function createDesktopWork({features, accountWindows, updaters}: DesktopWorkOptions) {
   const {discovery, archive, localFiles, dictation, tobble, github, memory} = features;
+  const cancelRunningWork = [
+    () => dictation.cancelAll(),
+    () => tobble.connect?.invalidate(),
+    () => github?.handlers.invalidate(),
+    () => github?.desktop.invalidate(),
+  ];
 
   return {
     /** Called before an account change or an interface update. */
@@ -42,10 +48,7 @@ export function createDesktopWork({features, accountWindows, updaters}: DesktopW
       await settleAll([
         () => localFiles.invalidate(),
         () => archive.invalidate(),
-        () => dictation.cancelAll(),
-        () => tobble.connect?.invalidate(),
-        () => github?.handlers.invalidate(),
-        () => github?.desktop.invalidate(),
+        ...cancelRunningWork,
         () => memory?.invalidate(),
       ]).catch(() => {
         throw new Error("Desktop operation cleanup could not be confirmed.");
@@ -54,14 +57,7 @@ export function createDesktopWork({features, accountWindows, updaters}: DesktopW
 
     /** Called before quitting. The updaters stop last, so that they keep running if the quit fails here. */
     async stopAccountWork({install = false} = {}): Promise<void> {
-      await settleAll([
-        () => accountWindows.closeChildren(),
-        () => dictation.cancelAll(),
-        () => tobble.connect?.invalidate(),
-        () => github?.handlers.invalidate(),
-        () => github?.desktop.invalidate(),
-        () => memory?.close(),
-      ]);
+      await settleAll([() => accountWindows.closeChildren(), ...cancelRunningWork, () => memory?.close()]);
       if (install) return;
       updaters.native?.stop();
       updaters.interface?.stop();

@@ -15,23 +15,24 @@ export const CANCELLED: ConnectError = {
 };
 
 const SENTENCES = {
-  SIGN_IN: "Sign in to Lumora before connecting GitHub.",
-  ACCOUNT_CHANGED: "The account changed. Start connecting again.",
-  CANCELLED: CANCELLED.message,
+  GITHUB_SIGN_IN: "Sign in to Lumora before connecting GitHub.",
+  GITHUB_ACCOUNT_CHANGED: "The account changed. Start connecting again.",
+  GITHUB_CANCELLED: CANCELLED.message,
 } as const;
 
 /** Each completes a sentence that starts with the failed route's entry in `ACTIONS`. */
 const ENDINGS = {
-  TIMEOUT: "timed out before the request was confirmed. Check its status before trying again.",
-  DNS: "failed because the service address could not be reached. Check your connection and try again.",
-  TLS: "failed because a secure connection could not be established.",
-  NETWORK: "lost its connection before the request was confirmed. Check its status before trying again.",
-  AUTH: "requires you to sign in to Lumora again.",
-  FORBIDDEN: "was refused. Check your access to this project.",
-  RATE_LIMIT: "was temporarily limited. Wait a moment before trying again.",
-  SERVICE: "could not finish because the service is unavailable. Try again later.",
-  REFUSED: "was refused by the service. Check its status before trying again.",
-  RESPONSE: "did not receive a complete, valid response. Check its status before trying again.",
+  GITHUB_TIMEOUT: "timed out before the request was confirmed. Check its status before trying again.",
+  GITHUB_DNS: "failed because the service address could not be reached. Check your connection and try again.",
+  GITHUB_TLS: "failed because a secure connection could not be established.",
+  GITHUB_NETWORK:
+    "lost its connection before the request was confirmed. Check its status before trying again.",
+  GITHUB_AUTH: "requires you to sign in to Lumora again.",
+  GITHUB_FORBIDDEN: "was refused. Check your access to this project.",
+  GITHUB_RATE_LIMIT: "was temporarily limited. Wait a moment before trying again.",
+  GITHUB_SERVICE: "could not finish because the service is unavailable. Try again later.",
+  GITHUB_REFUSED: "was refused by the service. Check its status before trying again.",
+  GITHUB_RESPONSE: "did not receive a complete, valid response. Check its status before trying again.",
 } as const;
 
 const ACTIONS: Readonly<Record<string, string>> = {
@@ -40,7 +41,9 @@ const ACTIONS: Readonly<Record<string, string>> = {
   "/projects/resolve": "Checking access to the repository",
 };
 
-type GithubErrorKind = keyof typeof SENTENCES | keyof typeof ENDINGS;
+type GithubErrorCode = keyof typeof SENTENCES | keyof typeof ENDINGS;
+/** A code without its prefix. */
+type GithubErrorKind<Code = GithubErrorCode> = Code extends `GITHUB_${infer Kind}` ? Kind : never;
 
 const TRANSPORT_FAILURES: Readonly<Record<string, GithubErrorKind>> = {
   ETIMEDOUT: "TIMEOUT",
@@ -65,25 +68,26 @@ const REFUSALS: Readonly<Record<number, GithubErrorKind>> = {
 
 /** Deliberately has no `cause`: response bodies and network errors can contain tokens and addresses. */
 export class GithubError extends PublicError {
-  readonly publicCode: `GITHUB_${GithubErrorKind}`;
+  readonly publicCode: GithubErrorCode;
   readonly retryable = true;
   readonly status: number | undefined;
 
-  constructor(kind: GithubErrorKind, message: string, status: number | undefined) {
+  constructor(code: GithubErrorCode, message: string, status: number | undefined) {
     super(message);
-    this.publicCode = `GITHUB_${kind}`;
+    this.publicCode = code;
     this.status = status;
   }
 }
 
-const isWholeSentence = (kind: GithubErrorKind): kind is keyof typeof SENTENCES => kind in SENTENCES;
+const isWholeSentence = (code: GithubErrorCode): code is keyof typeof SENTENCES => code in SENTENCES;
 
 export function githubError(kind: GithubErrorKind, requestPath = "", status?: number): GithubError {
-  const message = isWholeSentence(kind)
-    ? SENTENCES[kind]
-    : `${ACTIONS[requestPath] ?? "Connecting GitHub"} ${ENDINGS[kind]}`;
+  const code = `GITHUB_${kind}` as const;
+  const message = isWholeSentence(code)
+    ? SENTENCES[code]
+    : `${ACTIONS[requestPath] ?? "Connecting GitHub"} ${ENDINGS[code]}`;
   const isHttpStatus = status !== undefined && Number.isInteger(status) && status >= 100 && status <= 599;
-  return new GithubError(kind, message, isHttpStatus ? status : undefined);
+  return new GithubError(code, message, isHttpStatus ? status : undefined);
 }
 
 /** Classifies a request that could not be sent or, with `body`, a response that could not be read. */

@@ -1,7 +1,8 @@
 import type {WindowPage} from "../windows/platform-window.ts";
 import {CANCELLED, PublicError} from "./error-copy.ts";
 
-interface Job {
+/** A running step of connecting a folder: a GitHub check, a preparation, Connect itself or a registration. */
+interface ConnectJob {
   readonly controller: AbortController;
   readonly sender: WindowPage | undefined;
   readonly finished: Promise<void>;
@@ -23,13 +24,13 @@ export function createJobs({
   /** Runs when an invalidation has stopped all jobs, before new ones are accepted. */
   readonly onInvalidated?: () => Promise<void>;
 } = {}) {
-  const running = new Set<Job>();
+  const running = new Set<ConnectJob>();
   let invalidations = 0;
   let closed = false;
 
   const isAccepting = () => !closed && invalidations === 0;
 
-  async function stop(jobs: readonly Job[]): Promise<void> {
+  async function stop(jobs: readonly ConnectJob[]): Promise<void> {
     for (const {controller} of jobs) controller.abort(cancellation());
     await Promise.all(jobs.map(job => job.finished));
   }

@@ -3,8 +3,8 @@ import {join} from "node:path";
 import type {FullImportError, FullImportErrorCode, FullImportResult} from "#shared/bridge/project-copies.ts";
 import type {TranscriptHints} from "#shared/bridge/transcripts.ts";
 import type {FullRepositoryCapability} from "#shared/service/upload-protocol.ts";
-import {formatBytes} from "#shared/text/byte-sizes.ts";
 import type {GetOwner} from "../account/account-transition.ts";
+import {tooLarge} from "../complete-export/export-errors.ts";
 import type {FullExportOptions} from "../complete-export/export-session.ts";
 import {committedUpload, type UploadSuccess} from "./client/responses.ts";
 import type {ProjectUploadClient} from "./client/upload-client.ts";
@@ -93,10 +93,7 @@ export function createImportSteps(options: ImportStepOptions) {
     });
     const state = patchedState(job.state, await adoptExport(job.directory, copy), now());
     const total = partBytes(state);
-    if (total > maxProjectBytes)
-      stop("PROJECT_TOO_LARGE", {
-        message: `This project is ${formatBytes(total)}; the most Lumora can store is ${formatBytes(maxProjectBytes)}.`,
-      });
+    if (total > maxProjectBytes) stop("PROJECT_TOO_LARGE", tooLarge(total, maxProjectBytes));
     await writeImportState(job.directory, state);
     job.state = state;
   }

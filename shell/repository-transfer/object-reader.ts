@@ -2,7 +2,12 @@ import type {Hash} from "node:crypto";
 import {open} from "node:fs/promises";
 import {join} from "node:path";
 import {PassThrough} from "node:stream";
-import {type GitObjectFormat, type GitObjectType, gitObjectHasher} from "#shared/bytes/digests.ts";
+import {
+  type GitObjectFormat,
+  type GitObjectType,
+  gitObjectHasher,
+  oidPattern,
+} from "#shared/bytes/digests.ts";
 import {runProcess} from "#shared/processes/run-process.ts";
 import type {TransferLimits} from "#shared/repository-transfer/repository-transfer.ts";
 import {refuse, sourceError} from "#shared/repository-transfer/transfer-errors.ts";
@@ -10,7 +15,6 @@ import {isObjectType, type TransferObject} from "#shared/repository-transfer/tra
 import {isLfsPointer} from "../git/metadata-reads.ts";
 import {checkNotAborted, environment, gitFlags} from "../git/sealed-git.ts";
 import {SMALL_BYTES, writePayload} from "./small-files.ts";
-import {oidPattern} from "./source-text.ts";
 
 const LINE_FEED = 0x0a;
 const HEADER_BYTES = 1024;

@@ -1,5 +1,5 @@
 import {join} from "node:path";
-import {type GitObjectFormat, sha256Hex} from "#shared/bytes/digests.ts";
+import {type GitObjectFormat, oidPattern, sha256Hex} from "#shared/bytes/digests.ts";
 import {type ParsedGitIndex, readGitIndex} from "#shared/repository-transfer/git-index-parser.ts";
 import type {TransferLimits} from "#shared/repository-transfer/repository-transfer.ts";
 import {sourceError} from "#shared/repository-transfer/transfer-errors.ts";
@@ -9,7 +9,6 @@ import {decodeMetadata, stableBytes} from "../git/metadata-reads.ts";
 import {layoutFor, type RepositoryLayout, readConfig} from "../git/repository-layout.ts";
 import {checkNotAborted} from "../git/sealed-git.ts";
 import {readRefs, type SourceRefs, SYMBOLIC_PREFIX} from "./source-refs.ts";
-import {oidPattern} from "./source-text.ts";
 
 const HEAD_BYTES = 8192;
 

@@ -1,12 +1,12 @@
 import {lstat, realpath} from "node:fs/promises";
 import {join} from "node:path";
-import {type GitObjectFormat, sha256Hex} from "#shared/bytes/digests.ts";
+import {type GitObjectFormat, oidPattern, sha256Hex} from "#shared/bytes/digests.ts";
 import {isErrno} from "#shared/files/errno.ts";
 import {refuse} from "#shared/repository-transfer/transfer-errors.ts";
 import type {TransferRef} from "#shared/repository-transfer/transfer-records.ts";
 import {decodeMetadata, stableBytes} from "../git/metadata-reads.ts";
 import type {RepositoryLayout} from "../git/repository-layout.ts";
-import {oidPattern, sortedNames} from "./source-text.ts";
+import {sortedNames} from "./source-text.ts";
 
 const REF_BYTES = 8192;
 const MAX_CHAIN_NAMES = 65;

@@ -32,6 +32,7 @@ const folderSchema = z.object({
   project: z.string().check(z.regex(PROJECT_ID)),
 });
 const connectedReposRegistrySchema = z.object({version: z.literal(1), repos: z.array(z.unknown())});
+type ConnectedReposRegistry = z.infer<typeof connectedReposRegistrySchema>;
 
 /** Reads the connected folders, skipping invalid and duplicate entries. Never throws. */
 export async function readRegistry(file: string): Promise<ConnectedFolder[]> {
@@ -53,9 +54,9 @@ export async function readRegistry(file: string): Promise<ConnectedFolder[]> {
 export function createRegistryWriter(file: string, log: (line: string) => void) {
   let isFailing = false;
 
-  async function save(repos: readonly ConnectedFolder[]): Promise<boolean> {
+  async function save(repos: ConnectedFolder[]): Promise<boolean> {
     try {
-      const text = `${JSON.stringify({version: 1, repos})}\n`;
+      const text = `${JSON.stringify({version: 1, repos} satisfies ConnectedReposRegistry)}\n`;
       await replacePrivateFile(file, text, {temporaryPath: processTemporaryPath(file)});
       isFailing = false;
     } catch (error) {

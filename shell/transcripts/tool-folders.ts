@@ -9,9 +9,6 @@ export interface ToolFolderOptions {
   readonly claudeConfigDir?: string;
 }
 
-/** A session id as both tools write it. */
-export const UUID = /^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/i;
-
 /** The session ids that the service's transcripts accept. */
 export const SESSION_ID = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,127}$/;
 

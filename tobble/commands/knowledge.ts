@@ -1,9 +1,7 @@
-import {realpath} from "node:fs/promises";
 import {createConnection} from "node:net";
-import {homedir} from "node:os";
-import {join} from "node:path";
 import {json} from "node:stream/consumers";
 import {parseArgs} from "node:util";
+import {inLumoraHome} from "#shell/files/lumora-home.ts";
 import {readPrivateJSON} from "#shell/github/brokers/private-records.ts";
 import {
   descriptorFileIn,
@@ -43,7 +41,7 @@ function parseOperation(positionals: readonly string[]): unknown {
 }
 
 async function callBroker(call: object, signal: AbortSignal) {
-  const descriptor = descriptorFileIn(join(await realpath(homedir()), ".lumora", "memory"));
+  const descriptor = descriptorFileIn(inLumoraHome("memory"));
   const {socketPath, binding} = memoryBrokerRecordSchema.parse(await readPrivateJSON(descriptor));
   const connection = createConnection({
     path: socketPath,

@@ -1,5 +1,3 @@
-import {realpathSync} from "node:fs";
-import {homedir} from "node:os";
 import {join} from "node:path";
 import type {GetOwner} from "#shell/account/account-transition.ts";
 import type {AccountWindowProfile} from "#shell/account/account-window-profile.ts";
@@ -17,7 +15,7 @@ import type {
 /** What the composition root provides to every feature. */
 export interface FeatureContext {
   readonly runtime: {
-    readonly app: Pick<App, "isPackaged" | "getAppPath" | "getVersion">;
+    readonly app: Pick<App, "isPackaged" | "getVersion">;
     readonly dialog: Pick<Dialog, "showOpenDialog">;
     readonly net: Pick<Net, "isOnline">;
     readonly powerSaveBlocker: Pick<PowerSaveBlocker, "start" | "stop">;
@@ -35,9 +33,6 @@ export interface FeatureContext {
 }
 
 export const inUserData = ({profile}: FeatureContext, name: string) => join(profile.userDataDirectory, name);
-
-/** Canonical, because the brokers refuse a folder that is reached through a symlink. */
-export const inLumoraHome = (name: string) => join(realpathSync(homedir()), ".lumora", name);
 
 /** Brokers use the account on behalf of other processes, so they need TLS and run in the primary process only. */
 export const canRunBrokers = ({profile, serviceUrl}: FeatureContext) =>

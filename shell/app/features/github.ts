@@ -1,10 +1,11 @@
 import {realpathSync} from "node:fs";
 import {join} from "node:path";
+import {inLumoraHome} from "#shell/files/lumora-home.ts";
 import {createTobbleGithubClient} from "#shell/github/client/github-client.ts";
 import {registerTobbleGithub} from "#shell/github/github-channels.ts";
 import {createTobbleGithubDesktop} from "#shell/github/github-desktop.ts";
 import type {DiscoveryService} from "#shell/local-projects/project-discovery.ts";
-import {canRunBrokers, type FeatureContext, inLumoraHome} from "./context.ts";
+import {canRunBrokers, type FeatureContext} from "./context.ts";
 
 /** Prepares GitHub repositories for Connect and provides Git with credentials. */
 export function startGithub(context: FeatureContext, discovery: DiscoveryService) {

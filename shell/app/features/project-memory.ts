@@ -1,9 +1,10 @@
+import {inLumoraHome} from "#shell/files/lumora-home.ts";
 import {
   createProjectMemoryBroker,
   type ProjectMemoryBroker,
 } from "#shell/github/brokers/project-memory/memory-broker.ts";
 import type {ConnectedFolder} from "#shell/tobble/connected-folders.ts";
-import {canRunBrokers, type FeatureContext, inLumoraHome} from "./context.ts";
+import {canRunBrokers, type FeatureContext} from "./context.ts";
 
 export type ProjectMemory = ReturnType<typeof createProjectMemory>;
 

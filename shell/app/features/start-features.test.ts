@@ -7,7 +7,7 @@ function start({serviceUrl = "https://a.example", isChild = false}) {
   const directory = testFolder();
   return startFeatures({
     runtime: {
-      app: {isPackaged: false, getAppPath: () => "/application", getVersion: () => "1.0.0"},
+      app: {isPackaged: false, getVersion: () => "1.0.0"},
       dialog: {showOpenDialog: vi.fn()},
       net: {isOnline: () => true},
       powerSaveBlocker: {start: vi.fn(), stop: vi.fn()},

@@ -53,6 +53,7 @@ export function createDictationEntry(
     if (exited || view.state === "cancelled") return;
     change({state: "stopping"});
     if (!helper) {
+      // Still launching: `launch` ends the entry instead of starting the helper.
       cancelled = true;
       return;
     }

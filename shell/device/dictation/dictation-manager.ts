@@ -1,4 +1,4 @@
-import {z} from "zod";
+import * as z from "zod/mini";
 import type {DictationRequest, DictationStatus, DictationView} from "#shared/bridge/device.ts";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {MAX_DICTATION_MS} from "#shared/dictation-protocol.ts";
@@ -15,7 +15,7 @@ const REQUEST_ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 const LOCALE = /^[A-Za-z]{2,8}([-_][A-Za-z0-9]{1,8})*$/;
 const INVALID_REQUEST = "Invalid dictation request.";
 
-const requestShape = z.strictObject({requestId: z.unknown(), locale: z.unknown().optional()});
+const requestShape = z.strictObject({requestId: z.unknown(), locale: z.optional(z.unknown())});
 
 function parseId(id: unknown): string {
   if (typeof id !== "string" || !REQUEST_ID.test(id)) throw new Error(INVALID_REQUEST);

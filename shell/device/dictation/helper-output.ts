@@ -1,5 +1,5 @@
 import {StringDecoder} from "node:string_decoder";
-import {z} from "zod";
+import * as z from "zod/mini";
 import type {DictationStatus} from "#shared/bridge/device.ts";
 import {tryParseJson} from "#shared/text/json.ts";
 
@@ -7,20 +7,20 @@ const MAX_OUTPUT_BYTES = 2 * 1024 * 1024;
 const MAX_BUFFERED_CHARACTERS = 128_000;
 const MAX_TEXT_CHARACTERS = 32_000;
 
-const message = z.string().transform(text => text.slice(0, 1000));
+const message = z.string().check(z.overwrite(text => text.slice(0, 1000)));
 
 const statusLine = z.object({
   type: z.literal("status"),
   available: z.boolean(),
-  locale: z.string().max(64),
-  reason: message.nullable(),
+  locale: z.string().check(z.maxLength(64)),
+  reason: z.nullable(message),
 });
 
 const sessionLine = z.discriminatedUnion("type", [
   z.object({type: z.literal("state"), state: z.enum(["starting", "listening", "stopping", "cancelled"])}),
   z.object({
     type: z.enum(["interim", "final"]),
-    text: z.string().refine(text => text.length <= MAX_TEXT_CHARACTERS),
+    text: z.string().check(z.refine(text => text.length <= MAX_TEXT_CHARACTERS)),
   }),
   z.object({type: z.literal("error"), message}),
 ]);

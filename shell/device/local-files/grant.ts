@@ -47,7 +47,8 @@ export function startGrant({routes, readFile, pollMs, isCurrent, onAllowed}: Gra
   }
 
   async function serveRequests(grantId: string): Promise<void> {
-    for (const request of await routes.poll(grantId, signal)) {
+    const {requests} = await routes.poll(grantId, signal);
+    for (const request of requests) {
       if (!isLive()) return;
       const reply = await prepareReply(request);
       // Access may have been turned off during the read.
@@ -65,10 +66,11 @@ export function startGrant({routes, readFile, pollMs, isCurrent, onAllowed}: Gra
 
   async function enable(): Promise<void> {
     try {
-      unrevokedId = await routes.allow(signal);
+      const {grantId} = await routes.allow(signal);
+      unrevokedId = grantId;
       if (!isLive()) return stop();
       onAllowed?.();
-      void poll(unrevokedId);
+      void poll(grantId);
     } catch (cause) {
       const wasSuperseded = !isLive();
       stop();

@@ -1,10 +1,11 @@
-import {z} from "zod";
+import * as z from "zod/mini";
 import {type LocalFileScope, type LocalFileSharingState, scopeKey} from "#shared/bridge/device.ts";
 import {sha256Hex} from "#shared/bytes/digests.ts";
+import {serviceId} from "#shared/service/ids.ts";
 import {type GrantOptions, type LocalFileGrantEntry, startGrant} from "./grant.ts";
 import {permissionPreferences} from "./permission-preferences.ts";
 import {readLocalFile} from "./read-local-file.ts";
-import {createServiceClient, SIGN_IN_REQUIRED, serviceId} from "./service-client.ts";
+import {createServiceClient, SIGN_IN_REQUIRED} from "./service-client.ts";
 
 const MAX_GRANTS = 16;
 

@@ -8,6 +8,7 @@ const POLL_INTERVAL_MS = 1000;
 const INVALID_RESPONSE = "Invalid GitHub authorization response.";
 
 const githubAuthorizationSchema = z.looseObject({state: z.string().check(z.regex(/^[A-Za-z0-9_-]{43}$/))});
+type GithubAuthorization = z.infer<typeof githubAuthorizationSchema>;
 const pollSchema = z.object({ready: z.boolean()});
 
 export interface AuthorizationOptions {
@@ -23,13 +24,14 @@ export async function authorize(
   {openExternal, now, wait}: AuthorizationOptions,
 ): Promise<void> {
   if (isConnected(await request("/connection"))) return;
-  const {state, url} = parseResponse(
+  const authorization = parseResponse(
     githubAuthorizationSchema,
     await request("/authorization", {}),
     INVALID_RESPONSE,
   );
+  const {state} = authorization;
   try {
-    const page = authorizationPage(url, state);
+    const page = authorizationPage(authorization);
     assertOwner();
     await openExternal(page);
     assertOwner();
@@ -48,7 +50,7 @@ export async function authorize(
 }
 
 /** The service must not be able to open any other page in the user's browser. */
-function authorizationPage(value: unknown, state: string): string {
+function authorizationPage({url: value, state}: GithubAuthorization): string {
   const url = typeof value === "string" ? URL.parse(value) : null;
   const states = url?.searchParams.getAll("state") ?? [];
   const isValid =

@@ -1,15 +1,14 @@
 import {setTimeout as delay} from "node:timers/promises";
 import * as z from "zod/mini";
 import type {GithubConnectionStatus, GithubRepository, GithubResolution} from "#shared/bridge/tobble.ts";
+import {SERVICE_ID, UUID} from "#shared/service/ids.ts";
 import type {GetOwner} from "#shell/account/account-transition.ts";
 import {CANCELLED, GithubError} from "../error-copy.ts";
 import {GITHUB_API_PATH, type GitCredential, isRepositoryId, parseGitCredential} from "../relay.ts";
 import {isRepositorySegment, isSameName, type RepositoryName} from "../repository-names.ts";
 import {type AuthorizationOptions, authorize} from "./authorization.ts";
 import {pinOwner} from "./owned-requests.ts";
-import {identityOf, isConnected, parseResponse, projectOf, repositoryOf, SERVICE_ID} from "./responses.ts";
-
-const REQUEST_ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+import {identityOf, isConnected, parseResponse, projectOf, repositoryOf} from "./responses.ts";
 
 export interface TobbleGithubClientOptions extends Partial<AuthorizationOptions> {
   readonly serviceUrl: string;
@@ -75,7 +74,7 @@ export function createTobbleGithubClient({
       signal: AbortSignal | undefined,
       requestId: string,
     ): Promise<GithubRepository> {
-      if (!isRepositorySegment(name) || !REQUEST_ID.test(requestId))
+      if (!isRepositorySegment(name) || !UUID.test(requestId))
         throw new Error("Choose a valid GitHub repository creation request.");
       const repository = repositoryOf(
         await postAuthorized("/repositories/private", {name, requestId}, signal),
@@ -92,7 +91,7 @@ export function createTobbleGithubClient({
       signal?: AbortSignal,
     ): Promise<void> {
       const body = {...validName(repository), repositoryId: repository.id, requestId};
-      if (!isRepositoryId(repository.id) || !REQUEST_ID.test(requestId))
+      if (!isRepositoryId(repository.id) || !UUID.test(requestId))
         throw new Error("Choose a valid project import.");
       const echo = z.object({
         prepared: z.literal(true),

@@ -1,6 +1,7 @@
 import type {GetOwner} from "#shell/account/account-transition.ts";
+import {discard, readJSON} from "#shell/http/response-body.ts";
+import {requestService} from "#shell/http/service-request.ts";
 import {githubError, refusedRequest, requestFailure} from "../error-copy.ts";
-import {discard, readJSON} from "./response-body.ts";
 
 const REQUEST_TIMEOUT_MS = 25_000;
 const CLEANUP_TIMEOUT_MS = 5000;
@@ -37,15 +38,6 @@ export function pinOwner(
     if (getOwnerToken() !== token) throw githubError("ACCOUNT_CHANGED");
   }
 
-  const send = (route: string, body: object | undefined, limit: AbortSignal) =>
-    fetch(`${baseUrl}${route}`, {
-      method: body ? "POST" : "GET",
-      headers: {Authorization: `Bearer ${token}`, "Content-Type": "application/json"},
-      body: body && JSON.stringify(body),
-      redirect: "error",
-      signal: limit,
-    });
-
   return {
     signal,
     assertOwner,
@@ -55,10 +47,13 @@ export function pinOwner(
         throw requestFailure(error, route, readingBody);
       };
       assertOwner();
-      const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
-      const response = await send(route, body, signal ? AbortSignal.any([signal, timeout]) : timeout).catch(
-        error => fail(error, false),
-      );
+      const response = await requestService(baseUrl + route, {
+        fetch,
+        token,
+        body,
+        timeoutMs: REQUEST_TIMEOUT_MS,
+        signal,
+      }).catch(error => fail(error, false));
       try {
         assertOwner();
         if (!response.ok) throw refusedRequest(response.status, route);
@@ -71,9 +66,12 @@ export function pinOwner(
       return json;
     },
     async cleanUp(route, body) {
-      await send(route, body, AbortSignal.timeout(CLEANUP_TIMEOUT_MS)).then(discard, () => {
-        // The service expires what was not cleaned up.
-      });
+      await requestService(baseUrl + route, {fetch, token, body, timeoutMs: CLEANUP_TIMEOUT_MS}).then(
+        discard,
+        () => {
+          // The service expires what was not cleaned up.
+        },
+      );
     },
   };
 }

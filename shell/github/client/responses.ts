@@ -1,12 +1,9 @@
 import * as z from "zod/mini";
 import type {GithubProjectLink, GithubRepository} from "#shared/bridge/tobble.ts";
+import {serviceId} from "#shared/service/ids.ts";
 import {repositoryIdSchema} from "../relay.ts";
 import {isRepositorySegment} from "../repository-names.ts";
 
-/** Room, actor and session ids. */
-export const SERVICE_ID = /^[A-Za-z0-9_-]{1,128}$/;
-
-const serviceId = z.string().check(z.regex(SERVICE_ID));
 const segment = z.string().check(z.refine(isRepositorySegment));
 
 const repositorySchema = z.object({

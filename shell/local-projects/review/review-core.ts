@@ -1,5 +1,6 @@
 import {lstat, realpath} from "node:fs/promises";
 import type {GitObjectFormat} from "#shared/bytes/digests.ts";
+import {oidPattern} from "#shared/bytes/digests.ts";
 import {validAbsolute, within} from "#shared/files/plain-files.ts";
 import {gitMarker} from "#shell/git/git-marker.ts";
 import {ReviewError} from "#shell/git/review-errors.ts";
@@ -78,8 +79,8 @@ async function commitOf(
   objectFormat: GitObjectFormat,
 ): Promise<string | null> {
   const commit = await nameOrNone(root, "rev-parse", ["--verify", "--quiet", "HEAD"]);
-  const commitId = objectFormat === "sha1" ? /^[0-9a-f]{40}$/ : /^[0-9a-f]{64}$/;
-  if (commit === null ? branch === null : !commitId.test(commit)) throw unavailable();
+
+  if (commit === null ? branch === null : !oidPattern(objectFormat).test(commit)) throw unavailable();
   return commit;
 }
 

@@ -162,6 +162,7 @@ async function drive(
         return continueFrom(state);
       }
       case 409:
+        // Any other reason, such as IDEMPOTENCY_CONFLICT, means that the service knows this id with other parts.
         if (reasonOf(response) !== "REQUEST_CLOSED") stop("INTEGRITY");
         await renewImport();
         return {kind: "create"};
@@ -180,6 +181,7 @@ async function drive(
   async function onCompleteResponse(response: DecodedResponse): Promise<UploadInstruction | undefined> {
     const {status, body} = response;
     if (isSessionGone(response)) return {kind: "session-lost"};
+    // WRONG_STATE comes with the session's state; after PARTS_INCOMPLETE a fresh one lists what is missing.
     if (status === 409)
       return continueFrom(
         reasonOf(response) === "PARTS_INCOMPLETE" ? null : parseUploadState(fieldOf(body, "state")),

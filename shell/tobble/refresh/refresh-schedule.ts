@@ -10,7 +10,9 @@ interface RefreshScheduleEntry {
   failures: number;
   authFailures: number;
   reason?: string;
-  lastTried?: {readonly monotonic: number; readonly wall: number};
+  /** On the monotonic clock; absent until the first attempt. */
+  lastTried?: number;
+  lastTriedWall?: number;
 }
 
 export interface ScheduleOptions {
@@ -42,8 +44,8 @@ export function createRefreshSchedule({
   }
 
   /** The monotonic clock stops during sleep and the wall clock can be set back, so the larger age counts. */
-  const isStale = ({lastTried}: RefreshScheduleEntry) =>
-    !lastTried || Math.max(now() - lastTried.monotonic, wallNow() - lastTried.wall) >= intervalMs;
+  const isStale = ({lastTried = -Infinity, lastTriedWall = -Infinity}: RefreshScheduleEntry) =>
+    Math.max(now() - lastTried, wallNow() - lastTriedWall) >= intervalMs;
 
   return {
     interval,
@@ -65,8 +67,9 @@ export function createRefreshSchedule({
     /** Returns true for a folder's first attempt. */
     beginAttempt(path: string): boolean {
       const entry = entryOf(path);
-      const isFirst = !entry.lastTried;
-      entry.lastTried = {monotonic: now(), wall: wallNow()};
+      const isFirst = entry.lastTried === undefined;
+      entry.lastTried = now();
+      entry.lastTriedWall = wallNow();
       return isFirst;
     },
 

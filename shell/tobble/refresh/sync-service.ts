@@ -98,6 +98,9 @@ export function createTobbleSyncService({
     clearTimer = setTimer(() => void tick(signal), delayMs);
   }
 
+  /** While offline, overdue folders would otherwise re-arm the timer without any delay. */
+  const armNext = () => arm(isOnline() ? schedule.untilNextDue() : schedule.interval());
+
   async function refresh(path: string, isFirst: boolean, signal: AbortSignal): Promise<RefreshResult> {
     const runner = await getRunner();
     const timeoutMs = isFirst ? FIRST_TIMEOUT_MS : LATER_TIMEOUT_MS;
@@ -144,7 +147,7 @@ export function createTobbleSyncService({
       }
     } finally {
       isPassRunning = false;
-      arm(isOnline() ? schedule.untilNextDue() : schedule.interval());
+      armNext();
     }
   }
 

@@ -2,8 +2,8 @@ import type {HistoryArchiveAgentLink, HistoryArchiveJournalEntry} from "#shared/
 import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
 import {redactSecrets, stripControl} from "#shared/project-history.ts";
 import {isWholeNumber, matches} from "#shared/service/fields.ts";
+import {UUID} from "#shared/service/ids.ts";
 import {isRow, type JsonRow, parseRow} from "../json-rows.ts";
-import {UUID} from "../tool-folders.ts";
 import {readBytes, withFile} from "./archive-files.ts";
 import type {SourceReference} from "./archive-tokens.ts";
 

@@ -1,8 +1,8 @@
 import {join} from "node:path";
 import type {AgentTool, HistoryArchiveAgentLink} from "#shared/bridge/transcripts.ts";
 import {sha256Hex} from "#shared/bytes/digests.ts";
+import {UUID} from "#shared/service/ids.ts";
 import {isRow, type JsonRow} from "../json-rows.ts";
-import {UUID} from "../tool-folders.ts";
 import {
   claudeAgentLink,
   codexAgentLink,

@@ -1,9 +1,10 @@
 import {type Dirent, fstatSync, lstatSync, readdirSync, realpathSync} from "node:fs";
 import {basename, join} from "node:path";
 import {readIntoSync, stamp} from "#shared/files/plain-files.ts";
+import {UUID} from "#shared/service/ids.ts";
 import {parseRow} from "../json-rows.ts";
 import {openRegular, tryLstat} from "../session-file-reads.ts";
-import {isSessionFolderOf, UUID} from "../tool-folders.ts";
+import {isSessionFolderOf} from "../tool-folders.ts";
 
 const MAX_PROJECT_FOLDERS = 1_000;
 const MAX_FOLDER_ENTRIES = 2_000;

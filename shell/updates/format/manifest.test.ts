@@ -149,4 +149,8 @@ describe("manifests", () => {
   ])("the gate's reason is %s", (reason, options) => {
     expect(applicable(manifest, {appVersion: "1.0.0", ...options})).toEqual({ok: reason === null, reason});
   });
+
+  test("the gate refuses another channel before anything else", () => {
+    expect(applicable({...manifest, channel: "stable"}, {appVersion: "dev"}).reason).toBe("channel");
+  });
 });

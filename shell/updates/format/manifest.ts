@@ -125,18 +125,27 @@ export interface GateOptions {
 }
 
 type GateReason =
-  "not-newer" | "not-newer-than-accepted" | "quarantined" | "bridge" | "shell-too-old" | "invalid-version";
+  | "channel"
+  | "not-newer"
+  | "not-newer-than-accepted"
+  | "quarantined"
+  | "bridge"
+  | "shell-too-old"
+  | "invalid-version";
 
 export type GateAnswer =
   {readonly ok: true; readonly reason: null} | {readonly ok: false; readonly reason: GateReason};
 
 /** Decides whether this application may run the manifest's interface. */
 export function applicable(
-  manifest: Pick<InterfaceUpdateManifest, "version" | "minShellVersion" | "bridge">,
+  manifest: Pick<InterfaceUpdateManifest, "version" | "minShellVersion" | "bridge"> & {
+    readonly channel: string;
+  },
   {appVersion, lastAccepted, quarantined = {}, bridge = RENDERER_BRIDGE}: GateOptions,
 ): GateAnswer {
   const refuse = (reason: GateReason): GateAnswer => ({ok: false, reason});
   const {version} = manifest;
+  if (manifest.channel !== "beta") return refuse("channel");
   try {
     if (!isNewer(version, appVersion)) return refuse("not-newer");
     if (lastAccepted && !isNewer(version, lastAccepted)) return refuse("not-newer-than-accepted");

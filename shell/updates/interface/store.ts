@@ -8,7 +8,7 @@ import {LIMITS} from "../format/limits.ts";
 import type {InterfaceUpdateManifest} from "../format/manifest.ts";
 import {parseJson} from "../format/values.ts";
 import {emptyRecord, type InterfaceUpdateRecord, installedVersions, normalizeRecord} from "./record.ts";
-import {stage} from "./version-folder.ts";
+import {stage, type VerifiedInterfaceVersion} from "./version-folder.ts";
 
 const STATE_NAME = "state.json";
 const TEMPORARY_STATE = /^state\.json\..*\.tmp$/s;
@@ -40,7 +40,7 @@ export function createInterfaceStore(directory: string, now: () => number) {
   const folderOf = (version: string) => join(versions, version);
 
   /** Only versions verified by this process are ever served. */
-  const verified = new Map<string, InterfaceUpdateManifest>();
+  const verified = new Map<string, VerifiedInterfaceVersion>();
   let record = emptyRecord();
   /** The version that a download is moving into `versions/`. */
   let landing: string | undefined;
@@ -71,12 +71,16 @@ export function createInterfaceStore(directory: string, now: () => number) {
     }
   }
 
+  async function removeVersion(version: string): Promise<void> {
+    verified.delete(version);
+    await remove(folderOf(version));
+  }
+
   async function gcVersions(saved: InterfaceUpdateRecord): Promise<void> {
     for (const name of await readdirSafe(versions)) {
       // The record in memory may already be ahead of the saved one.
       if ([landing, ...installedVersions(saved), ...installedVersions(record)].includes(name)) continue;
-      verified.delete(name);
-      await remove(folderOf(name));
+      await removeVersion(name);
     }
   }
 
@@ -129,7 +133,7 @@ export function createInterfaceStore(directory: string, now: () => number) {
       landing = version;
       try {
         await stage(target, files, envelope);
-        await remove(folderOf(version));
+        await removeVersion(version);
         await rename(target, folderOf(version));
         await fsyncDirectory(versions);
         verified.set(version, manifest);

@@ -47,6 +47,9 @@ export async function stage(
  */
 export type VerificationFailure = "missing" | "dropped" | "incompatible" | "verification";
 
+/** The manifest of a version whose signature and files this process has checked. */
+export type VerifiedInterfaceVersion = InterfaceUpdateManifest;
+
 export interface VerifyOptions extends Pick<GateOptions, "appVersion" | "quarantined"> {
   readonly keys: readonly PinnedUpdateKey[];
 }
@@ -56,7 +59,7 @@ export async function verifyInstalled(
   folder: string,
   version: string,
   {keys, ...gate}: VerifyOptions,
-): Promise<InterfaceUpdateManifest | VerificationFailure> {
+): Promise<VerifiedInterfaceVersion | VerificationFailure> {
   try {
     if (!(await lstat(folder)).isDirectory()) return "verification";
   } catch (error) {

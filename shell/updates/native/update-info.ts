@@ -9,21 +9,27 @@ const MAX_ARTIFACT_BYTES = 2 ** 31;
 const isSafeName = (name: unknown): name is string =>
   matches(name, /^[A-Za-z0-9][\w. -]*\.(?:zip|dmg)$/) && !name.includes("..");
 
+/** The feed's description of an update, as electron-updater reports it. */
+export interface NativeUpdateInfo {
+  readonly version: string;
+  readonly files: readonly {readonly url: string; readonly sha512: string; readonly size: number}[];
+  readonly path?: string;
+}
+
 /** Validates the feed's update information before anything is downloaded. */
-export function validateUpdateInfo(info: unknown): {readonly version: string} {
+export function validateUpdateInfo(info: unknown): NativeUpdateInfo {
   const version = fieldOf(info, "version");
   if (!matches(version, VERSION_PATTERN)) throw new Error("Invalid beta update version");
-  const files = fieldOf(info, "files");
-  if (!isList(files, MAX_ARTIFACTS)) throw new Error("Invalid update file list");
-  const names = files.map(file => {
-    const url = fieldOf(file, "url");
-    const hasSize = isCount(fieldOf(file, "size"), MAX_ARTIFACT_BYTES);
-    if (!isSafeName(url) || !isSha512Base64(fieldOf(file, "sha512")) || !hasSize)
+  const listed = fieldOf(info, "files");
+  if (!isList(listed, MAX_ARTIFACTS)) throw new Error("Invalid update file list");
+  const files = listed.map(file => {
+    const [url, sha512, size] = ["url", "sha512", "size"].map(name => fieldOf(file, name));
+    if (!isSafeName(url) || !isSha512Base64(sha512) || !isCount(size, MAX_ARTIFACT_BYTES))
       throw new Error("Invalid update artifact");
-    return url;
+    return {url, sha512, size};
   });
   const path = fieldOf(info, "path");
-  if (!names.some(name => name.endsWith(".zip")) || (path !== undefined && !isSafeName(path)))
+  if (!files.some(({url}) => url.endsWith(".zip")) || (path !== undefined && !isSafeName(path)))
     throw new Error("Missing or invalid macOS update archive");
-  return {version};
+  return {version, files, path};
 }

@@ -1,6 +1,6 @@
 import {randomUUID} from "node:crypto";
 import {sha256Hex} from "#shared/bytes/digests.ts";
-import {SERVICE_ID} from "#shell/github/client/responses.ts";
+import {SERVICE_ID} from "#shared/service/ids.ts";
 import type {ConnectedFolder} from "#shell/tobble/connected-folders.ts";
 import type {PrivateSocket} from "../private-socket.ts";
 import {readGitIdentity} from "./git-identity.ts";

@@ -2,7 +2,8 @@ import {randomUUID} from "node:crypto";
 import * as z from "zod/mini";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import type {GetOwner} from "#shell/account/account-transition.ts";
-import {discard, readJSON} from "#shell/github/client/response-body.ts";
+import {discard, readJSON} from "#shell/http/response-body.ts";
+import {requestService} from "#shell/http/service-request.ts";
 import {isSecureUrl} from "../identity.ts";
 import {MAX_BROKER_RESPONSE_BYTES, MemoryUnavailableError, type ProjectMemoryCall} from "./protocol.ts";
 
@@ -13,6 +14,15 @@ const MAX_RESPONSE_BYTES = MAX_BROKER_RESPONSE_BYTES - 256;
 const MAX_GRANTS = 256;
 const MAX_GRANT_LIFETIME_MS = 300_000;
 const RENEWAL_MARGIN_MS = 5000;
+
+/** The service sees only hashes of an agent's session id. */
+interface ProjectMemoryGrantRequest {
+  /** Salted, so it changes with every invalidation. */
+  readonly clientSessionId: string;
+  /** Stable for the agent's session. */
+  readonly sessionKey: string;
+  readonly tool: ProjectMemoryCall["tool"];
+}
 
 const projectMemoryGrantSchema = z.object({
   /** The prefix is fixed by the service. */
@@ -65,12 +75,12 @@ export function createMemoryClient({
 
   async function request(owner: Owner, path: string, body: unknown, token = owner.token): Promise<unknown> {
     check(owner);
-    const response = await fetch(`${origin}${path}`, {
-      method: "POST",
-      headers: {Authorization: `Bearer ${token}`, "Content-Type": "application/json"},
-      body: JSON.stringify(body),
-      redirect: "error",
-      signal: AbortSignal.any([owner.signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS)]),
+    const response = await requestService(origin + path, {
+      fetch,
+      token,
+      body,
+      timeoutMs: REQUEST_TIMEOUT_MS,
+      signal: owner.signal,
     });
     try {
       check(owner);
@@ -97,7 +107,11 @@ export function createMemoryClient({
       return cached;
     if (!cached) assertCapacity();
 
-    const body = {clientSessionId: hashedId, sessionKey: sha256Hex(clientSessionId), tool};
+    const body: ProjectMemoryGrantRequest = {
+      clientSessionId: hashedId,
+      sessionKey: sha256Hex(clientSessionId),
+      tool,
+    };
     const {data} = projectMemoryGrantSchema.safeParse(await request(owner, sessionsPath(projectId), body));
     const lifetime = (data?.expiresAt ?? 0) - Date.now();
     if (!data || lifetime <= 0 || lifetime > MAX_GRANT_LIFETIME_MS) throw new MemoryUnavailableError();
@@ -107,11 +121,12 @@ export function createMemoryClient({
   }
 
   async function revoke({projectId, id, ownerToken}: HeldGrant): Promise<void> {
-    const response = await fetch(`${origin}${sessionsPath(projectId)}/${id}`, {
+    const response = await requestService(`${origin}${sessionsPath(projectId)}/${id}`, {
+      fetch,
+      token: ownerToken,
       method: "DELETE",
-      headers: {Authorization: `Bearer ${ownerToken}`},
-      redirect: "error",
-      signal: AbortSignal.timeout(REVOKE_TIMEOUT_MS),
+      headers: {},
+      timeoutMs: REVOKE_TIMEOUT_MS,
     });
     await discard(response);
   }
