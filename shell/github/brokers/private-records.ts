@@ -32,7 +32,7 @@ export async function ensurePrivateDirectory(path: string): Promise<void> {
 }
 
 /** Reads a record that no other user can have written. Throws ENOENT if it does not exist. */
-export async function readPrivateJSON(file: string): Promise<unknown> {
+export async function readPrivateJSON(file: string, maxBytes = MAX_RECORD_BYTES): Promise<unknown> {
   await privateDirectory(dirname(file));
   let before = await lstat(file);
   if (before.isFile() && before.nlink > 1) {
@@ -40,7 +40,7 @@ export async function readPrivateJSON(file: string): Promise<unknown> {
     before = await lstat(file);
   }
   if (!isPrivateFile(before)) throw new CredentialsUnavailableError();
-  const bytes = await stableBytes(file, MAX_RECORD_BYTES).catch((error: unknown) => {
+  const bytes = await stableBytes(file, maxBytes).catch((error: unknown) => {
     throw error instanceof RepositoryTransferError ? new CredentialsUnavailableError({cause: error}) : error;
   });
   const after = await lstat(file);

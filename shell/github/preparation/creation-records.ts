@@ -5,6 +5,7 @@ import {sha256Hex} from "#shared/bytes/digests.ts";
 import {isErrno} from "#shared/files/errno.ts";
 import {readOptionalJSON, readPrivateJSON, writePrivateJSON} from "../brokers/private-records.ts";
 import {repositoryIdSchema} from "../relay.ts";
+import {MAX_OUTPUT_BYTES} from "./git-runner.ts";
 
 /** Fixes who creates what from which state of the project, and the one request id that is ever used for it. */
 export const intentSchema = z.object({
@@ -55,6 +56,9 @@ type JournalEntry =
   | {readonly phase: "bootstrap"; readonly repositoryId: number; readonly gitDir: string}
   | {readonly phase: "complete"; readonly repositoryId: number};
 
+/** An entry can list every published ref, which as JSON takes up to twice the size of Git's own listing. */
+const MAX_JOURNAL_ENTRY_BYTES = 2 * MAX_OUTPUT_BYTES;
+
 const journalEntrySchema = z.object({phase: z.string()});
 
 export type CreationFolder = ReturnType<typeof creationFolderOf>;
@@ -87,8 +91,10 @@ export function creationFolderOf(controlRoot: string, folder: string) {
     },
 
     async hasLogged(phase: JournalEntry["phase"]): Promise<boolean> {
-      for (const name of await journalFiles())
-        if (journalEntrySchema.parse(await readPrivateJSON(join(path, name))).phase === phase) return true;
+      for (const name of await journalFiles()) {
+        const entry = await readPrivateJSON(join(path, name), MAX_JOURNAL_ENTRY_BYTES);
+        if (journalEntrySchema.parse(entry).phase === phase) return true;
+      }
       return false;
     },
   };

@@ -9,7 +9,7 @@ import {PreparationError} from "./errors.ts";
 const LOCAL_TIMEOUT_MS = 30_000;
 const RELAY_TIMEOUT_MS = 120_000;
 const KILL_GRACE_MS = 500;
-const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
+export const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 
 interface RunOptions {
   readonly protocol: string;
