@@ -2,6 +2,7 @@ import {mkdirSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {pathToFileURL} from "node:url";
 import {expect, test} from "vitest";
+import {REQUEST_CHANNELS} from "#shell/bridge/testing/request-channels.ts";
 import {testFolder} from "#shell/files/testing/temporary-folder.ts";
 import {launchDesktop} from "./support/desktop.ts";
 
@@ -39,6 +40,14 @@ test("opens a window with a locked-down renderer and quits cleanly", async () =>
   await expect(desktop.invokeFrom(window?.id ?? 0, embedded, "kivo:account:get")).rejects.toThrow(
     "Untrusted window",
   );
+  // Every channel has a handler that checks its sender. A missing handler rejects with Electron's own message.
+  const refusal = /Untrusted (?:window|request)|Invalid (?:clipboard|update|interface update) request/;
+  for (const channel of REQUEST_CHANNELS) {
+    const response = expect(desktop.invokeFrom(window?.id ?? 0, embedded, channel), channel);
+    await (channel === "kivo:pending-invite"
+      ? response.resolves.toBeNull()
+      : response.rejects.toThrow(refusal));
+  }
 
   await desktop.quit();
   expect(await desktop.waitForExit()).toBe(0);
