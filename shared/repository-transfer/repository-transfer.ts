@@ -2,7 +2,7 @@ export {
   type RepositoryTransferValidation,
   type TransferValidationOptions,
   validateRepositoryTransferV2,
-} from "./archive-validator.ts";
+} from "./archive/validator.ts";
 export {type ParsedGitIndex, parseGitIndex} from "./git-index-parser.ts";
 export {type GitObjectReference, parseGitObjectReferences} from "./git-object-references.ts";
 export {computeSnapshotSha256, DEFAULT_LIMITS, type TransferLimits} from "./manifest-values.ts";

@@ -1,16 +1,16 @@
 import {lstat, realpath} from "node:fs/promises";
 import {isAbsolute, resolve} from "node:path";
-import {createTimeSlicer, runTimeSliced, type Steps} from "../time-slicing.ts";
-import {archiveEntries} from "./archive-entries.ts";
-import {readFiles} from "./archive-files.ts";
-import {checkHistoryLinks, checkIndexLinks, checkReachability, type Root} from "./archive-graph.ts";
-import {type ArchiveIndex, readIndex} from "./archive-index.ts";
-import {readManifest} from "./archive-manifest.ts";
-import {readObjects} from "./archive-objects.ts";
-import {checkHead, checkRefs, type RefsByName} from "./archive-references.ts";
-import {isSameRecord, lowerLimits, type TransferLimits} from "./manifest-values.ts";
-import {RepositoryTransferError, refuse} from "./transfer-errors.ts";
-import type {RepositoryTransferManifest, TransferHead} from "./transfer-records.ts";
+import {createTimeSlicer, runTimeSliced, type Steps} from "#shared/time-slicing.ts";
+import {isSameRecord, lowerLimits, type TransferLimits} from "../manifest-values.ts";
+import {RepositoryTransferError, refuse} from "../transfer-errors.ts";
+import type {RepositoryTransferManifest, TransferHead} from "../transfer-records.ts";
+import {archiveEntries} from "./entries.ts";
+import {readFiles} from "./files.ts";
+import {checkHistoryLinks, checkIndexLinks, checkReachability, type Root} from "./graph.ts";
+import {type ArchiveIndex, readIndex} from "./index.ts";
+import {readManifest} from "./manifest.ts";
+import {readObjects} from "./objects.ts";
+import {checkHead, checkRefs, type RefsByName} from "./references.ts";
 import type {ValidationContext} from "./validation-context.ts";
 
 export interface TransferValidationOptions {

@@ -1,9 +1,9 @@
-import type {GitObjectFormat} from "../bytes/digests.ts";
-import type {Steps} from "../time-slicing.ts";
-import {objectKeys, requireOid} from "./manifest-values.ts";
-import {refuse} from "./transfer-errors.ts";
-import {pathRegistry, validRef} from "./transfer-paths.ts";
-import type {TransferHead, TransferRef} from "./transfer-records.ts";
+import type {GitObjectFormat} from "#shared/bytes/digests.ts";
+import type {Steps} from "#shared/time-slicing.ts";
+import {objectKeys, requireOid} from "../manifest-values.ts";
+import {refuse} from "../transfer-errors.ts";
+import {pathRegistry, validRef} from "../transfer-paths.ts";
+import type {TransferHead, TransferRef} from "../transfer-records.ts";
 
 export type RefsByName = ReadonlyMap<string, TransferRef>;
 

@@ -1,7 +1,7 @@
-import type {GitObjectFormat} from "../bytes/digests.ts";
-import {readManifestText} from "./manifest-text.ts";
-import {count, objectKeys, requireObjectFormat, snapshotDigest} from "./manifest-values.ts";
-import {refuse} from "./transfer-errors.ts";
+import type {GitObjectFormat} from "#shared/bytes/digests.ts";
+import {readManifestText} from "../manifest-text.ts";
+import {count, objectKeys, requireObjectFormat, snapshotDigest} from "../manifest-values.ts";
+import {refuse} from "../transfer-errors.ts";
 import type {ValidationContext} from "./validation-context.ts";
 
 /** A manifest with a valid shape and digest, whose lists have not yet been checked against the archive. */

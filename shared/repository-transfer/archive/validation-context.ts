@@ -1,6 +1,6 @@
-import type {Steps, TimeSlicer} from "../time-slicing.ts";
-import type {ArchiveEntries} from "./archive-entries.ts";
-import type {TransferLimits} from "./manifest-values.ts";
+import type {Steps, TimeSlicer} from "#shared/time-slicing.ts";
+import type {TransferLimits} from "../manifest-values.ts";
+import type {ArchiveEntries} from "./entries.ts";
 
 /** State shared by all stages of one validation. */
 export interface ValidationContext {

@@ -2,11 +2,11 @@ import {createHash, hash} from "node:crypto";
 import {type BigIntStats, closeSync, fstatSync, lstatSync, opendirSync, read, readSync} from "node:fs";
 import {dirname} from "node:path";
 import {promisify} from "node:util";
-import {type GitObjectFormat, type GitObjectType, gitObjectHasher} from "../bytes/digests.ts";
-import {openPlainFileSync} from "../files/plain-files.ts";
-import type {TimeSlicer} from "../time-slicing.ts";
-import {count} from "./manifest-values.ts";
-import {refuse} from "./transfer-errors.ts";
+import {type GitObjectFormat, type GitObjectType, gitObjectHasher} from "#shared/bytes/digests.ts";
+import {openPlainFileSync} from "#shared/files/plain-files.ts";
+import type {TimeSlicer} from "#shared/time-slicing.ts";
+import {count} from "../manifest-values.ts";
+import {refuse} from "../transfer-errors.ts";
 
 const CHUNK_BYTES = 1024 * 1024;
 const READDIR_BATCH_SIZE = 1000;

@@ -1,8 +1,8 @@
-import type {GitObjectFormat} from "../bytes/digests.ts";
-import {type ParsedGitIndex, readGitIndex} from "./git-index-parser.ts";
-import {areSameRecords, count, objectKeys} from "./manifest-values.ts";
-import {refuse} from "./transfer-errors.ts";
-import type {TransferIndex} from "./transfer-records.ts";
+import type {GitObjectFormat} from "#shared/bytes/digests.ts";
+import {type ParsedGitIndex, readGitIndex} from "../git-index-parser.ts";
+import {areSameRecords, count, objectKeys} from "../manifest-values.ts";
+import {refuse} from "../transfer-errors.ts";
+import type {TransferIndex} from "../transfer-records.ts";
 import type {ValidationContext} from "./validation-context.ts";
 
 export type ArchiveIndex = Omit<ParsedGitIndex, "version"> & {readonly record: TransferIndex};

@@ -1,11 +1,11 @@
-import type {Steps} from "../time-slicing.ts";
-import type {ListedManifest} from "./archive-manifest.ts";
+import type {Steps} from "#shared/time-slicing.ts";
+import {count, isSha256, objectKeys} from "../manifest-values.ts";
+import {type LinkTarget, linkText, MAX_LINK_BYTES, validateLinkGraph} from "../symlink-graph.ts";
+import {refuse} from "../transfer-errors.ts";
+import {type PathRegistry, pathRegistry} from "../transfer-paths.ts";
+import {isFileMode, type TransferFile} from "../transfer-records.ts";
 import {keepContents} from "./kept-contents.ts";
-import {count, isSha256, objectKeys} from "./manifest-values.ts";
-import {type LinkTarget, linkText, MAX_LINK_BYTES, validateLinkGraph} from "./symlink-graph.ts";
-import {refuse} from "./transfer-errors.ts";
-import {type PathRegistry, pathRegistry} from "./transfer-paths.ts";
-import {isFileMode, type TransferFile} from "./transfer-records.ts";
+import type {ListedManifest} from "./manifest.ts";
 import type {ValidationContext} from "./validation-context.ts";
 
 export interface ArchiveFiles {

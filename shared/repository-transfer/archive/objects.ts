@@ -1,11 +1,11 @@
-import type {GitObjectFormat, GitObjectType} from "../bytes/digests.ts";
-import type {Steps} from "../time-slicing.ts";
-import {readReferences} from "./git-object-references.ts";
+import type {GitObjectFormat, GitObjectType} from "#shared/bytes/digests.ts";
+import type {Steps} from "#shared/time-slicing.ts";
+import {readReferences} from "../git-object-references.ts";
+import {count, objectKeys, requireOid} from "../manifest-values.ts";
+import type {LinkTarget} from "../symlink-graph.ts";
+import {refuse} from "../transfer-errors.ts";
+import {isObjectType, type TransferObject} from "../transfer-records.ts";
 import {keepContents} from "./kept-contents.ts";
-import {count, objectKeys, requireOid} from "./manifest-values.ts";
-import type {LinkTarget} from "./symlink-graph.ts";
-import {refuse} from "./transfer-errors.ts";
-import {isObjectType, type TransferObject} from "./transfer-records.ts";
 import type {ValidationContext} from "./validation-context.ts";
 
 /** An object listed in the manifest. Its type is unset until it has been read. */

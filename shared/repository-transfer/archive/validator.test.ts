@@ -13,8 +13,8 @@ import {
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {afterAll, expect, test} from "vitest";
-import {DEFAULT_LIMITS, validateRepositoryTransferV2} from "./repository-transfer.ts";
-import {createTestArchive, type DraftManifest, indexFile, type TestArchive} from "./testing/archives.ts";
+import {DEFAULT_LIMITS, validateRepositoryTransferV2} from "../repository-transfer.ts";
+import {createTestArchive, type DraftManifest, indexFile, type TestArchive} from "../testing/archives.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "lumora-transfer-test-"));
 afterAll(() => rmSync(folder, {recursive: true, force: true}));

@@ -1,12 +1,12 @@
-import type {GitObjectType} from "../bytes/digests.ts";
-import type {Steps} from "../time-slicing.ts";
-import type {GraphObject, ObjectGraph} from "./archive-objects.ts";
-import {refuseExpansion, TREE_ENTRIES_PER_OBJECT} from "./archive-objects.ts";
-import type {RefsByName} from "./archive-references.ts";
-import type {CacheTreeEntry} from "./index-extensions.ts";
-import {type LinkTarget, linkText, validateLinkGraph} from "./symlink-graph.ts";
-import {refuse} from "./transfer-errors.ts";
-import {placeIn, TOP, type TreePlace} from "./transfer-paths.ts";
+import type {GitObjectType} from "#shared/bytes/digests.ts";
+import type {Steps} from "#shared/time-slicing.ts";
+import type {CacheTreeEntry} from "../index-extensions.ts";
+import {type LinkTarget, linkText, validateLinkGraph} from "../symlink-graph.ts";
+import {refuse} from "../transfer-errors.ts";
+import {placeIn, TOP, type TreePlace} from "../transfer-paths.ts";
+import type {GraphObject, ObjectGraph} from "./objects.ts";
+import {refuseExpansion, TREE_ENTRIES_PER_OBJECT} from "./objects.ts";
+import type {RefsByName} from "./references.ts";
 
 /** An object referenced from outside the object graph. */
 export interface Root {

@@ -1,7 +1,7 @@
-import {LFS_POINTER_VERSION} from "../lfs-pointer.ts";
-import type {ArchiveEntryRead} from "./archive-entries.ts";
-import {type LinkTarget, readLinkTarget} from "./symlink-graph.ts";
-import {refuse} from "./transfer-errors.ts";
+import {LFS_POINTER_VERSION} from "#shared/lfs-pointer.ts";
+import {type LinkTarget, readLinkTarget} from "../symlink-graph.ts";
+import {refuse} from "../transfer-errors.ts";
+import type {ArchiveEntryRead} from "./entries.ts";
 
 /** Upper bound on the size of a symlink target or an LFS pointer. */
 const KEPT_BYTES = 4096;
