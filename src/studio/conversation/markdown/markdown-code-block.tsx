@@ -1,4 +1,5 @@
 import {createContext, type RefObject, use, useEffect, useRef, useState} from "react";
+import {flushSync} from "react-dom";
 import {CODE_HIGHLIGHT_MAX_CHARS, type CodeSegment} from "#src/lib/studio/markdown/code-segments.ts";
 import {highlightCode} from "#src/lib/studio/markdown/markdown-code-highlight.ts";
 import {CopyAnswerButton} from "./copy-answer-button.tsx";
@@ -34,7 +35,8 @@ function useHighlighting({code, language}: CodeProps, element: RefObject<HTMLEle
       const applyUnlessSelected = () => {
         if (isSelected(element.current)) return;
         stop.abort();
-        setResult({code, language, segments});
+        // Synchronous, or React would batch the code blocks of a long reply into one long task.
+        flushSync(() => setResult({code, language, segments}));
       };
       document.addEventListener("selectionchange", applyUnlessSelected, {signal: stop.signal});
       applyUnlessSelected();
@@ -50,9 +52,23 @@ function useHighlighting({code, language}: CodeProps, element: RefObject<HTMLEle
   return !streaming && result?.code === code && result.language === language ? result.segments : undefined;
 }
 
-export function MarkdownCodeBlock({code, language}: CodeProps) {
+/** A separate component, so that the end of a long reply does not re-render the header of every code block. */
+function Code({code, language}: CodeProps) {
   const element = useRef<HTMLElement>(null);
   const segments = useHighlighting({code, language}, element);
+  return (
+    <code ref={element} className={language && `language-${language}`} data-highlighted={segments && "true"}>
+      {segments?.map(({content, color}, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list is only ever replaced whole
+        <span key={index} style={{color}}>
+          {content}
+        </span>
+      )) ?? code}
+    </code>
+  );
+}
+
+export function MarkdownCodeBlock({code, language}: CodeProps) {
   return (
     <div className="markdown-code-block" data-markdown-code="">
       <div className="markdown-code-header">
@@ -61,18 +77,7 @@ export function MarkdownCodeBlock({code, language}: CodeProps) {
       </div>
       {/* biome-ignore lint/a11y: a scrollable region that the keyboard must reach, and that keeps its line breaks when copied */}
       <pre role="region" aria-label={language ? `${language} code` : "Code block"} tabIndex={0}>
-        <code
-          ref={element}
-          className={language && `language-${language}`}
-          data-highlighted={segments && "true"}
-        >
-          {segments?.map(({content, color}, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the list is only ever replaced whole
-            <span key={index} style={{color}}>
-              {content}
-            </span>
-          )) ?? code}
-        </code>
+        <Code code={code} language={language} />
       </pre>
     </div>
   );
