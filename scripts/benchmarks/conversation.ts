@@ -14,7 +14,7 @@ import {threads} from "#standins/service/conversation/threads.ts";
 import {type Room, rooms} from "#standins/service/projects/rooms.ts";
 import {createService} from "#standins/service/service.ts";
 import {INTERFACE_FOLDER, launchChromiumFor} from "../web-app.ts";
-import {attachProbes, type Task} from "./support/conversation-probes.ts";
+import {attachProbes, disableNetworkInspector, type Task} from "./support/conversation-probes.ts";
 
 const DELTA_INTERVAL_MS = 1000 / 30;
 const DELTA_CHARS = 8;
@@ -81,6 +81,7 @@ async function openProject(room: Room, token: string) {
   await until(page, `document.activeElement.value === "a"`);
   const openMs = await page.evaluate<number>("performance.now() - clickedAt");
   await page.getByText("Live", {exact: true}).waitFor();
+  await disableNetworkInspector(page);
   return {page, probes, openMs};
 }
 

@@ -27,3 +27,5 @@ export const matches = (value: unknown, pattern: RegExp): value is string =>
 /** Whether `value` is a safe integer from `min` to `max`. */
 export const isWholeNumber = (value: unknown, min: number, max = Number.MAX_SAFE_INTEGER): value is number =>
   typeof value === "number" && Number.isSafeInteger(value) && value >= min && value <= max;
+
+export const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value);

@@ -8,7 +8,14 @@ import {
   setMemoryAccountToken,
 } from "../lib/account/account-token.ts";
 import {cancelAccountChange, loadVerifiedUser, requestAccountChange} from "../lib/account/session-check.ts";
-import {accountErrorText, api, errorText, isAccessRefusal, isTokenRefusal} from "../lib/api.ts";
+import {
+  accountErrorText,
+  api,
+  errorText,
+  isAccessRefusal,
+  isTokenRefusal,
+  REQUEST_TIMEOUT_MS,
+} from "../lib/api.ts";
 import {leaveWithGuards} from "../lib/app/leaving/leave-guards.ts";
 import {openLinkedProject, openProject} from "../lib/app/projects/open-project.ts";
 import {recordRecentProject} from "../lib/app/projects/recent-projects.ts";
@@ -65,7 +72,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
   /** The project that was open when the session expired; the same account's next sign-in reopens it. */
   let interrupted: {readonly accountId: string; readonly projectId: string | null} | null = null;
 
-  const openProjectId = () => root.get().session?.room.id ?? null;
+  const {openProjectId} = root;
 
   /** Saves or clears the token, rolling back the in-memory copy if the shell rejects it. */
   const saveToken = async (token: string | null) => {
@@ -142,7 +149,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
     if (!isLatest() || !token) return;
     setMemoryAccountToken(token);
     const isValid = () => isLatest() && getAccountToken() === token;
-    const user = await loadVerifiedUser({token});
+    const user = await loadVerifiedUser({token, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS)});
     if (!isValid()) return;
     if (!user) return expireAccountSession(token);
     clearSignInCallback();
@@ -252,10 +259,11 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
         root.beginNavigation();
         let notice = SIGNED_OUT;
         try {
-          const signal = AbortSignal.timeout(SIGN_OUT_TIMEOUT_MS);
-          await api("/auth/sign-out", {method: "POST", body: {}, signal}).catch(() => {
-            notice = SIGNED_OUT_HERE;
-          });
+          await api("/auth/sign-out", {method: "POST", body: {}, timeoutMs: SIGN_OUT_TIMEOUT_MS}).catch(
+            () => {
+              notice = SIGNED_OUT_HERE;
+            },
+          );
           await saveToken(null);
         } catch (error) {
           await cancelAccountChange();

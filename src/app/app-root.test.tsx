@@ -69,6 +69,22 @@ test("reopens the last project at startup, and forgets one that no longer exists
   expect(localStorage.getItem(ACTIVE_ROOM)).toBe("null");
 });
 
+test.each(["GET /auth/get-session", "POST /rooms/pond/open"])(
+  "offers a retry when %s hangs at startup",
+  async route => {
+    const timeout = new AbortController();
+    const timeoutSpy = vi.spyOn(AbortSignal, "timeout").mockReturnValue(timeout.signal);
+    onTestFinished(() => timeoutSpy.mockRestore());
+    const requests = service({[route]: () => new Promise(() => {})});
+    rememberAda("pond");
+    const screen = await render(<AppRoot />);
+    await expect.poll(() => requests).toContain(route);
+
+    timeout.abort(new DOMException("Timed out", "TimeoutError"));
+    await expect.element(screen.getByRole("button", {name: "Retry connection"})).toBeVisible();
+  },
+);
+
 test("a project invitation prevents reopening the last project; a party invitation does not", async () => {
   const requests = service();
   rememberAda("pond");

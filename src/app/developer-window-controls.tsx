@@ -6,6 +6,8 @@ import {useEscape} from "../kit/hooks/use-escape.ts";
 import {useOutsideInteraction} from "../kit/hooks/use-outside-interaction.ts";
 import {type AccountWindowState, isAccountWindowState} from "../lib/app/windows/account-window-state.ts";
 import {bridge, bridgeErrorText} from "../lib/bridge.ts";
+import {useAction} from "../lib/state/use-action.ts";
+import {useResource} from "../lib/state/use-resource.ts";
 import "./developer-window-controls.css";
 
 const TEST_SLOTS = [1, 2] as const;
@@ -21,39 +23,32 @@ export function DeveloperWindowControls() {
   return isOffered ? <WindowOptions /> : null;
 }
 
-function useWindowOptions(onDone: () => void) {
-  const [state, setState] = useState<AccountWindowState | null>(null);
-  const [action, setAction] = useState<WindowAction | null>(null);
-  const [error, setError] = useState("");
-  const [attempt, setAttempt] = useState(0);
+async function readWindowState(): Promise<AccountWindowState> {
+  const state = await bridge()?.getAccountWindowState?.();
+  if (!isAccountWindowState(state)) throw new Error("Window controls are unavailable. Try again.");
+  return state;
+}
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `attempt` triggers a refetch
-  useEffect(() => {
-    let isSettled = false;
-    const unsubscribe = bridge()?.onAccountWindowState?.(pushed => {
-      if (!isAccountWindowState(pushed)) return;
-      isSettled = true;
-      setState(pushed);
-    });
-    const read = async () => {
-      try {
-        const result = await bridge()?.getAccountWindowState?.();
-        if (isSettled) return;
-        if (!isAccountWindowState(result)) throw new Error("Window controls are unavailable. Try again.");
-        setState(result);
-        setError("");
-      } catch (failure) {
-        if (!isSettled) setError(bridgeErrorText(failure));
-      }
-    };
-    void read();
-    return () => {
-      isSettled = true;
-      unsubscribe?.();
-    };
-  }, [attempt]);
+function useWindowOptions(onDone: () => void) {
+  const {
+    data: state,
+    error: readError,
+    refreshing,
+    reload,
+    setData: setState,
+  } = useResource([], readWindowState);
+  const [lastAction, setLastAction] = useState<WindowAction | null>(null);
+
+  useEffect(
+    () =>
+      bridge()?.onAccountWindowState?.(pushed => {
+        if (isAccountWindowState(pushed)) setState(pushed);
+      }),
+    [setState],
+  );
 
   const perform = async (next: WindowAction) => {
+    setLastAction(next);
     const shell = bridge();
     if (next === "window") {
       if (!textOf(await shell?.createAccountWindow?.(), "windowId"))
@@ -70,25 +65,17 @@ function useWindowOptions(onDone: () => void) {
     }
   };
 
+  const {run, pending, error, clearError} = useAction(perform);
+
   return {
     state,
-    action,
-    error,
+    action: pending ? lastAction : null,
+    error: error || (readError === undefined || refreshing ? "" : bridgeErrorText(readError)),
     retry(): void {
-      setError("");
-      setAttempt(attempt + 1);
+      clearError();
+      void reload();
     },
-    async run(next: WindowAction): Promise<void> {
-      if (action !== null) return;
-      setAction(next);
-      setError("");
-      try {
-        await perform(next);
-      } catch (failure) {
-        setError(bridgeErrorText(failure));
-      }
-      setAction(null);
-    },
+    run,
   };
 }
 

@@ -1,8 +1,8 @@
-import {roomListSchema, type SessionBundle} from "#shared/service/records.ts";
+import type {SessionBundle} from "#shared/service/records.ts";
 import {getAccountToken} from "../lib/account/account-token.ts";
-import {api, isAccessRefusal} from "../lib/api.ts";
+import {isAccessRefusal} from "../lib/api.ts";
 import {leaveWithGuards} from "../lib/app/leaving/leave-guards.ts";
-import {openProject} from "../lib/app/projects/open-project.ts";
+import {listProjects, openProject} from "../lib/app/projects/open-project.ts";
 import {createProjectSwitcher} from "../lib/app/projects/project-switcher.ts";
 import {
   mergeProjects,
@@ -28,7 +28,7 @@ export interface ProjectNavigationOptions {
 
 /** Opening, switching and leaving projects while signed in. */
 export function createProjectNavigation({root, invitation, rail}: ProjectNavigationOptions) {
-  const openProjectId = () => root.get().session?.room.id ?? null;
+  const {openProjectId} = root;
   /** The checkout that an import has just turned into a project. */
   let importedCheckout: {readonly roomId: string; readonly checkoutPath: string | null} | null = null;
   let switchToken: string | null = null;
@@ -160,7 +160,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
       const token = getAccountToken();
       if (!token) return;
       try {
-        const {rooms: projects} = await api("/rooms", {token, schema: roomListSchema});
+        const projects = await listProjects(token);
         if (getAccountToken() !== token) return;
         root.set({projects: mergeProjects(projects, readRecentProjects())});
         persist(RECENT_PROJECTS_PREFERENCE, projects);

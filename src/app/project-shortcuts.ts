@@ -1,6 +1,7 @@
-import {type RefObject, useEffect, useEffectEvent, useState} from "react";
+import {type RefObject, useState} from "react";
+import {isModalOpen} from "../kit/dialogs/modal.tsx";
+import {useEventListener} from "../kit/hooks/use-event-listener.ts";
 import {
-  isModalOpen,
   projectCycleOrder,
   projectShortcutFromKey,
   railProjectForDigit,
@@ -42,7 +43,7 @@ export function useProjectShortcuts(options: ProjectShortcutsOptions): string | 
     if (chosen) onSwitch(chosen);
   };
 
-  const keyDown = useEffectEvent((event: KeyboardEvent) => {
+  const keyDown = (event: KeyboardEvent) => {
     // Every shortcut has a modifier. Searching a long transcript for a dialog on each key would slow down typing.
     const modalOpen = (event.ctrlKey || event.metaKey) && isModalOpen();
     const shortcut = projectShortcutFromKey(event, {desktop: native, mac: isMac(), modalOpen});
@@ -57,27 +58,19 @@ export function useProjectShortcuts(options: ProjectShortcutsOptions): string | 
       const chosen = railProjectForDigit(projects, shortcut.digit);
       if (chosen) onSwitch(chosen);
     }
-  });
+  };
 
-  const keyUp = useEffectEvent((event: KeyboardEvent) => {
+  const keyUp = (event: KeyboardEvent) => {
     if (event.key !== "Control") return;
     const chosen = cycle.release();
     setHighlighted(null);
     if (chosen) onSwitch(chosen);
-  });
+  };
 
-  const cancelCycle = useEffectEvent(cancel);
-
-  useEffect(() => {
-    if (!enabled) return;
-    const stop = new AbortController();
-    const inCapture = {capture: true, signal: stop.signal};
-    window.addEventListener("keydown", event => keyDown(event), inCapture);
-    window.addEventListener("keyup", event => keyUp(event), inCapture);
-    window.addEventListener("blur", () => cancelCycle(), {signal: stop.signal});
-    document.addEventListener("visibilitychange", () => cancelCycle(), {signal: stop.signal});
-    return () => stop.abort();
-  }, [enabled]);
+  useEventListener(window, "keydown", keyDown, {enabled, capture: true});
+  useEventListener(window, "keyup", keyUp, {enabled, capture: true});
+  useEventListener(window, "blur", cancel, {enabled});
+  useEventListener(document, "visibilitychange", cancel, {enabled});
 
   return highlightedId;
 }

@@ -1,10 +1,12 @@
 import {useEffect, useEffectEvent, useRef, useState} from "react";
 import type {WindowsState} from "#shared/bridge/windows.ts";
 import type {RoomSummary} from "#shared/service/records.ts";
+import {useEventListener} from "../kit/hooks/use-event-listener.ts";
+import {useTimeout} from "../kit/hooks/use-timeout.ts";
 import {railShortcutLabel} from "../lib/app/projects/project-shortcuts.ts";
 import {UNTITLED_PROJECT} from "../lib/app/projects/recent-projects.ts";
 import type {SwitcherProject} from "../lib/app/projects/switcher-menu.ts";
-import {signalRoom} from "../lib/app/windows/background-polling.ts";
+import {type RoomSignal, signalRoom} from "../lib/app/windows/background-polling.ts";
 import {native} from "../lib/bridge.ts";
 import {isElementVisible} from "../lib/focus.ts";
 import type {ProjectRailEntry} from "../lib/workspace/rail/rail-entries.ts";
@@ -89,11 +91,7 @@ export function useRailTracking(root: RootStore, state: RootState, rail: Project
     view(projectId, true);
   }, [isTracked, projectId, isDeferred]);
 
-  useEffect(() => {
-    if (!deferredProject) return;
-    const timer = setTimeout(() => root.set({deferredProject: null}), RAIL_ADD_DEFER_MS);
-    return () => clearTimeout(timer);
-  }, [root, deferredProject]);
+  useTimeout(deferredProject, RAIL_ADD_DEFER_MS, () => root.set({deferredProject: null}));
 
   return recentOrder;
 }
@@ -117,18 +115,15 @@ export function useRoomSignals({rail, windows, currentId}: RailView): void {
   const activity = own && `${own.activeRuns}:${own.waitingQuestions}`;
   const hasOthers = windows.count > 0;
 
-  const signal = useEffectEvent((kind: "activity" | "focus") => {
+  const signal = (kind: RoomSignal) => {
     if (hasOthers && currentId) signalRoom(currentId, kind);
-  });
+  };
+  const signalActivity = useEffectEvent(() => signal("activity"));
   const known = useRef({currentId, activity});
   useEffect(() => {
     const previous = known.current;
     known.current = {currentId, activity};
-    if (previous.currentId === currentId && previous.activity !== activity) signal("activity");
+    if (previous.currentId === currentId && previous.activity !== activity) signalActivity();
   }, [currentId, activity]);
-  useEffect(() => {
-    const onFocus = () => signal("focus");
-    window.addEventListener("focus", onFocus);
-    return () => window.removeEventListener("focus", onFocus);
-  }, []);
+  useEventListener(window, "focus", () => signal("focus"));
 }

@@ -16,6 +16,7 @@ import {bridge, native} from "../lib/bridge.ts";
 import {clearSignInCallback} from "../lib/sign-in/sign-in.ts";
 import {createPoller} from "../lib/state/poller.ts";
 import {onFocus} from "../lib/state/wake-sources.ts";
+import {accountKey} from "../lib/storage/preferences.ts";
 import {windowTitle} from "../lib/window-address.ts";
 import {initialInvitation} from "./pending-invitation.ts";
 import type {Root} from "./root.ts";
@@ -56,7 +57,7 @@ export function usePrepareHandler({store, navigation, rail}: Root): void {
       flushEdits: flushSharedEdits,
       onPrompt: onLeaveGuardPrompt,
       cancelSwitch: navigation.cancelSwitch,
-      currentProject: () => store.get().session?.room.id ?? null,
+      currentProject: store.openProjectId,
       leaveHooks: runLeaveTasks,
       settle: waitForInFlightWork,
       railLeave: projectId => rail.current?.view(projectId),
@@ -128,7 +129,7 @@ export function useProjectList(
     store.set({projects: isNamed ? readRecentProjects() : []});
     if (!accountId || !isNamed) return;
     void navigation.refreshProjects();
-    const key = `orbelle:user:${accountId}:${RECENT_PROJECTS_PREFERENCE}`;
+    const key = accountKey(accountId, RECENT_PROJECTS_PREFERENCE);
     const follow = (event: StorageEvent) => {
       if (event.key === null || event.key === key)
         store.set({projects: mergeProjects(readRecentProjects(), store.get().projects)});

@@ -64,6 +64,7 @@ export function createRootStore(currentToken: () => string | null) {
     get,
     subscribe,
     set: patch,
+    openProjectId: (): string | null => get().session?.room.id ?? null,
 
     currentEpoch,
     /** Call before changing the account or the open project: it invalidates all flows in progress. */

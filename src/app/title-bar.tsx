@@ -1,3 +1,4 @@
+import {classNames} from "../kit/class-names.ts";
 import {bridge, native} from "../lib/bridge.ts";
 import {TobbleMark} from "../people/emblems/tobble-mark.tsx";
 import {DeveloperWindowControls} from "./developer-window-controls.tsx";
@@ -6,10 +7,10 @@ import "./title-bar.css";
 
 /** On desktop this is also the window's drag region. */
 export function TitleBar() {
-  const classes = ["titlebar", native ? "native" : "browser", bridge()?.platform];
+  const classes = classNames("titlebar", native ? "native" : "browser", bridge()?.platform);
   return (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: a top-level header has the banner role, which can be labelled
-    <header className={classes.filter(Boolean).join(" ")} aria-label="Lumora">
+    <header className={classes} aria-label="Lumora">
       <TobbleMark small />
       <strong>Lumora</strong>
       <VersionBadge />

@@ -12,3 +12,6 @@ export {
   downloadApiFile,
   parseResponse,
 } from "./service/service-client.ts";
+
+/** For requests that need no limit of their own. */
+export const REQUEST_TIMEOUT_MS = 30_000;

@@ -1,3 +1,4 @@
+import {UNTITLED_PROJECT} from "./app/projects/recent-projects.ts";
 import {isProjectId} from "./app/windows/window-claims.ts";
 import {native} from "./bridge.ts";
 
@@ -52,10 +53,12 @@ export function syncWindowUrl(
   });
 }
 
+export const linksToKnowledge = (projectId: string, page: WindowAddress = window): boolean =>
+  queryOf(page).get("knowledgeProject") === projectId;
+
 /** The knowledge page that the URL links to, if it belongs to this project. */
 export function knowledgePageFromUrl(projectId: string, page: WindowAddress = window): string | null {
-  const query = queryOf(page);
-  return query.get("knowledgeProject") === projectId ? query.get("knowledgePage") : null;
+  return linksToKnowledge(projectId, page) ? queryOf(page).get("knowledgePage") : null;
 }
 
 export function setKnowledgeLocation(projectId: string, pageId: string, page: WindowAddress = window): void {
@@ -75,7 +78,7 @@ export function removeKnowledgeLink(page: WindowAddress = window): void {
 
 /** The native window title. `projectName` is null when no project is open. */
 export function windowTitle(projectName: string | null, accountName?: string | null): string {
-  const title = projectName === null ? "Lumora" : projectName.trim() || "Untitled project";
+  const title = projectName === null ? "Lumora" : projectName.trim() || UNTITLED_PROJECT;
   const account = accountName?.trim();
   return account ? `${title} — ${account}` : title;
 }

@@ -16,6 +16,7 @@ import {
   type HarnessSwitchConfirmation,
   harnessDetail,
   harnessOptionList,
+  proposeHarnessSwitch,
   recheckHarnessSwitch,
 } from "../lib/models/harness/harness-switch.ts";
 import {modelShortName} from "../lib/models/model-names.ts";
@@ -48,7 +49,9 @@ export function HarnessPicker(props: HarnessPickerProps) {
   /** Undefined while the menu is closed. */
   const [active, setActive] = useState<HarnessId>();
   const [refusedId, setRefusedId] = useState<HarnessId>();
-  const [confirmation, setConfirmation] = useState<HarnessSwitchConfirmation>();
+  const [confirmation, setConfirmation] = useState<
+    HarnessSwitchConfirmation & {readonly modelName: string}
+  >();
 
   const options = harnessOptionList(props.options, {switchingEnabled, loading, error});
   const nameOf = (id: HarnessId) => findHarness(options, id)?.name ?? HARNESS_LABELS[id];
@@ -65,7 +68,10 @@ export function HarnessPicker(props: HarnessPickerProps) {
     setActive(undefined);
     if (!check.allowed) setRefusedId(harness.id);
     else if (check.switchTo)
-      setConfirmation({from: selection, toHarness: harness.id, toModel: check.switchTo});
+      setConfirmation({
+        ...proposeHarnessSwitch(selection, harness.id, check.switchTo),
+        modelName: modelShortName(check.switchTo),
+      });
     else {
       refocus(trigger);
       onChange(harness.id);
@@ -156,10 +162,10 @@ export function HarnessPicker(props: HarnessPickerProps) {
       {confirmation && (
         <HarnessSwitchDialog
           harnessName={nameOf(confirmation.toHarness)}
-          modelName={modelShortName(confirmation.toModel)}
+          modelName={confirmation.modelName}
           check={recheckHarnessSwitch(confirmation, selection, options, models)}
           opener={trigger}
-          onSwitch={() => onChange(confirmation.toHarness, confirmation.toModel.id)}
+          onSwitch={() => onChange(confirmation.toHarness, confirmation.toModel)}
           onClose={() => setConfirmation(undefined)}
         />
       )}

@@ -7,8 +7,8 @@ import type {HarnessId, HarnessInfo} from "../lib/models/harness/harness-catalog
 import {fetchModelCatalog} from "../lib/models/model-catalog.ts";
 import {MARO_AUTO_LABEL, type RouterEntryState, triggerTooltip} from "../lib/models/model-menu.ts";
 import {findModel, modelShortName} from "../lib/models/model-names.ts";
+import {keepEqualEntries} from "../lib/state/equal-entries.ts";
 import {useResource} from "../lib/state/use-resource.ts";
-import {keepEqualEntries} from "../lib/studio/runs/equal-entries.ts";
 import {ProviderIcon, RouterIcon} from "./model-icons.tsx";
 import {ModelSearch} from "./model-search.tsx";
 import {PickerHeading, PickerTrigger} from "./picker-parts.tsx";

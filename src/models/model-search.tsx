@@ -15,6 +15,7 @@ import {
 } from "../lib/models/model-menu.ts";
 import {modelShortName} from "../lib/models/model-names.ts";
 import {formatCompactCount, formatCount} from "../lib/models/usage/usage-format.ts";
+import {countText} from "../lib/text/text-limits.ts";
 import {ProviderIcon, RouterIcon} from "./model-icons.tsx";
 import {PickerOption} from "./picker-parts.tsx";
 import {WindowedRows} from "./windowed-rows.tsx";
@@ -75,7 +76,7 @@ export function ModelSearch(props: ModelSearchProps) {
 
   const summary = () => {
     if (refreshing && !props.isConfirmed) return "Loading models…";
-    if (query.trim()) return `${matches.length} ${matches.length === 1 ? "match" : "matches"}`;
+    if (query.trim()) return countText(matches.length, "match", "matches");
     return router ? "Let Maro choose, or pin a model" : "Available models";
   };
 

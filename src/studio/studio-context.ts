@@ -1,5 +1,5 @@
 import {createContext, use, useMemo} from "react";
-import type {Member, Thread} from "#shared/service/records.ts";
+import {isLive, type Member, type Thread} from "#shared/service/records.ts";
 import {createStoreHook} from "../lib/state/use-store.ts";
 import {useConnectionStatus, useRoom, useSharedFiles} from "../lib/studio/room/room-context.ts";
 import {isForeignThread, isFreshWorkspace} from "../lib/studio/sessions/session-order.ts";
@@ -34,8 +34,7 @@ export function useSessionBusy(): boolean {
   const shownId = useStudioState(state => state.threadId);
   return useRoom(room =>
     room.messages.some(
-      ({threadId, role, status}) =>
-        (status === "streaming" || status === "queued") && role === "assistant" && threadId === shownId,
+      message => isLive(message) && message.role === "assistant" && message.threadId === shownId,
     ),
   );
 }

@@ -2,7 +2,7 @@ import {describe, expect, onTestFinished, test, vi} from "vitest";
 import type {Thread} from "#shared/service/records.ts";
 import {addLeaveGuard} from "../lib/app/leaving/leave-guards.ts";
 import {persist} from "../lib/storage/preferences.ts";
-import {keepEqualRecords} from "../lib/studio/runs/equal-entries.ts";
+import {keepEqualRecords} from "../lib/studio/runs/room-merge.ts";
 import {
   readWorkspacePreferences,
   saveWorkspacePreferences,

@@ -37,6 +37,15 @@ const PROBES = `
   };
 `;
 
+/**
+ * Playwright enables the network inspector, which re-encodes every WebSocket frame on the page's main thread. For a
+ * room snapshot of a megabyte that takes several times as long as receiving it. No public API turns it off.
+ */
+export async function disableNetworkInspector(page: Page): Promise<void> {
+  const {delegate} = Reflect.get(page, "_connection").toImpl(page);
+  await delegate._mainFrameSession._client.send("Network.disable");
+}
+
 /** Call before the page navigates. */
 export async function attachProbes(page: Page) {
   await page.addInitScript(PROBES);

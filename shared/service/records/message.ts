@@ -103,3 +103,7 @@ export const messageSchema = z.object({
   decision: z.optional(z.unknown()),
 });
 export type Message = Readonly<z.infer<typeof messageSchema>>;
+
+/** The reply may still change. */
+export const isLive = ({status}: Pick<Message, "status">): boolean =>
+  status === "streaming" || status === "queued";

@@ -13,6 +13,8 @@ const FIELDS = ["[data-autofocus]:enabled", ":is(input, textarea, select):enable
 /** Focus targets for when the opener is gone by the time the dialog closes. */
 const FALLBACKS = ".mobile-navigation, .composer textarea";
 
+export const isModalOpen = (): boolean => document.querySelector(OPEN_MODAL) !== null;
+
 export interface ModalProps {
   readonly title: string;
   readonly onClose: () => void;

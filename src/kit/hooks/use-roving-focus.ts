@@ -1,4 +1,5 @@
 import {type KeyboardEvent, useRef, useState} from "react";
+import {clamp} from "#src/lib/clamp.ts";
 
 export interface ListNavigation {
   /** Selects the arrow keys that move. Default: vertical. */
@@ -23,7 +24,7 @@ export function itemForKey<Item>(
     orientation === "vertical" ? ["ArrowUp", "ArrowDown"] : ["ArrowLeft", "ArrowRight"];
   if (key !== previous && key !== next) return undefined;
   const index = (current === undefined ? -1 : items.indexOf(current)) + (key === next ? 1 : -1);
-  return wrap ? items.at(index % items.length) : items[Math.max(0, Math.min(items.length - 1, index))];
+  return wrap ? items.at(index % items.length) : items[clamp(index, 0, items.length - 1)];
 }
 
 export interface RovingFocusOptions<Id> extends ListNavigation {

@@ -1,3 +1,5 @@
+import {clamp} from "#src/lib/clamp.ts";
+
 export type PaneKind = "sidebar" | "chat";
 
 export interface PaneBounds {
@@ -7,11 +9,8 @@ export interface PaneBounds {
 
 /** A pane's size limits: pixels for the sidebar, percent of the container for the chat. */
 export function paneBounds(kind: PaneKind, containerWidth: number, reserve = 0): PaneBounds {
-  if (kind === "sidebar")
-    return {min: 180, max: Math.max(180, Math.min(380, containerWidth - 560 - reserve))};
+  if (kind === "sidebar") return {min: 180, max: clamp(containerWidth - 560 - reserve, 180, 380)};
   // The chat keeps 340 px, or half of a narrow window; the pane beside it keeps 300 px.
   const min = Math.min(50, (340 / containerWidth) * 100);
   return {min, max: Math.max(min, 100 - (300 / containerWidth) * 100)};
 }
-
-export const clampTo = ({min, max}: PaneBounds, value: number): number => Math.max(min, Math.min(max, value));

@@ -1,5 +1,6 @@
 import {type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useRef, useState} from "react";
-import {clampTo, type PaneKind, paneBounds} from "./pane-bounds.ts";
+import {clamp} from "#src/lib/clamp.ts";
+import {type PaneKind, paneBounds} from "./pane-bounds.ts";
 import "./pane-divider.css";
 
 const DEFAULT_CONTAINER_WIDTH = 1200;
@@ -54,9 +55,9 @@ export function PaneDivider(props: PaneDividerProps) {
   }, [isDragging]);
 
   const bounds = paneBounds(kind, containerWidth, reserve);
-  const value = clampTo(bounds, props.value);
+  const value = clamp(props.value, bounds.min, bounds.max);
   const change = (next: number) => {
-    const clamped = clampTo(bounds, next);
+    const clamped = clamp(next, bounds.min, bounds.max);
     onChange(clamped);
     return clamped;
   };

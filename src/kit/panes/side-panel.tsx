@@ -9,6 +9,7 @@ import {
 } from "react";
 import {classNames} from "../class-names.ts";
 import {IconButton} from "../controls.tsx";
+import {isModalOpen} from "../dialogs/modal.tsx";
 import {useEscape} from "../hooks/use-escape.ts";
 import {useEventListener} from "../hooks/use-event-listener.ts";
 import {useMediaQuery} from "../hooks/use-media-query.ts";
@@ -53,7 +54,7 @@ export function SidePanel({
   children,
   ...rest
 }: SidePanelProps) {
-  const isModal = useNarrowScreenFocusTrap(ref, true);
+  const isModal = useNarrowScreenFocusTrap(ref);
   useEscape("panel", () => {
     if (escapeFrom === "inside" && !ref.current?.contains(document.activeElement)) return false;
     return onClose();
@@ -88,20 +89,20 @@ export function SidePanel({
   );
 }
 
-/** Returns whether the screen is narrow, and traps the focus in the open panel while it is. */
-function useNarrowScreenFocusTrap(panel: RefObject<HTMLElement | null>, open: boolean): boolean {
+/** Returns whether the screen is narrow, and traps the focus in the panel while it is. */
+function useNarrowScreenFocusTrap(panel: RefObject<HTMLElement | null>): boolean {
   const isNarrow = useMediaQuery("(max-width: 599px)");
-  const enabled = open && isNarrow;
+
   useEffect(() => {
-    if (enabled) panel.current?.focus({preventScroll: true});
-  }, [enabled, panel]);
+    if (isNarrow) panel.current?.focus({preventScroll: true});
+  }, [isNarrow, panel]);
   useEventListener(
     document,
     "keydown",
     event => {
-      if (panel.current && !document.querySelector(".modal-backdrop")) trapTab(event, panel.current);
+      if (panel.current && !isModalOpen()) trapTab(event, panel.current);
     },
-    {enabled},
+    {enabled: isNarrow},
   );
   return isNarrow;
 }

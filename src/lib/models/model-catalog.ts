@@ -1,7 +1,7 @@
 import * as z from "zod/mini";
 import {lenientList, lenientString} from "#shared/service/lenient.ts";
 import {type ModelInfo, modelInfoSchema} from "#shared/service/records.ts";
-import {api} from "../api.ts";
+import {api, REQUEST_TIMEOUT_MS} from "../api.ts";
 
 const modelCatalogSchema = z.object({
   models: lenientList(modelInfoSchema),
@@ -12,7 +12,7 @@ const modelCatalogSchema = z.object({
 export type ModelCatalog = Readonly<z.infer<typeof modelCatalogSchema>>;
 
 export const fetchModelCatalog = (signal?: AbortSignal): Promise<ModelCatalog> =>
-  api("/models", {schema: modelCatalogSchema, signal});
+  api("/models", {schema: modelCatalogSchema, signal, timeoutMs: REQUEST_TIMEOUT_MS});
 
 let fallbackModels: Promise<readonly ModelInfo[]> | undefined;
 

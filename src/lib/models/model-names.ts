@@ -1,4 +1,5 @@
 import type {Message, ModelInfo, Room} from "#shared/service/records.ts";
+import {capitalize} from "../text/text-limits.ts";
 import {HARNESS_LABELS} from "./harness/harness-catalog.ts";
 import type {ProviderIconKey} from "./provider-logos.ts";
 
@@ -41,8 +42,6 @@ const MODEL_NAME_MAX = 60;
 
 const alphanumeric = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, "");
 const providerSegment = (id: string) => id.split("/", 1)[0] ?? "";
-
-export const capitalize = (text: string): string => text.replace(/^./su, first => first.toUpperCase());
 
 /** Strips the provider, a trailing "[tag]" and a trailing date. */
 export const normalizeModelId = (id: string): string =>

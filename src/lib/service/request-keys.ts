@@ -1,6 +1,7 @@
 import {base64url, calculateJwkThumbprint, importJWK} from "jose";
 import * as z from "zod/mini";
 import type {RequestEncryptionKey} from "#shared/service/request-encryption.ts";
+import {untilAborted} from "#shared/until-aborted.ts";
 
 const KEY_TTL_MS = 60_000;
 const FETCH_TIMEOUT_MS = 5_000;
@@ -86,24 +87,6 @@ function originOf(serviceAddress: string, allowLoopbackHttp: boolean): string {
   return url.origin;
 }
 
-const abortReason = (signal: AbortSignal): unknown =>
-  signal.reason ?? new DOMException("The request was aborted.", "AbortError");
-
-/** Awaits a shared promise. An abort rejects this caller without cancelling the work. */
-async function raceAbort<T>(work: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
-  if (!signal) return work;
-  const {promise: aborted, reject} = Promise.withResolvers<never>();
-  const onAbort = () => reject(abortReason(signal));
-  signal.addEventListener("abort", onAbort, {once: true});
-  try {
-    const result = await Promise.race([work, aborted]);
-    if (signal.aborted) throw abortReason(signal);
-    return result;
-  } finally {
-    signal.removeEventListener("abort", onAbort);
-  }
-}
-
 interface CachedKey {
   readonly key: Promise<RequestEncryptionKey>;
   /** Unset while the fetch is in flight. */
@@ -168,9 +151,10 @@ export function createRequestKeys({
       serviceAddress: string,
       {signal, allowLoopbackHttp = false}: KeyFetchOptions = {},
     ): Promise<RequestEncryptionKey> {
-      if (signal?.aborted) throw abortReason(signal);
-      const origin = originOf(serviceAddress, allowLoopbackHttp);
-      return raceAbort(sharedKey(origin), signal);
+      signal?.throwIfAborted();
+      const key = sharedKey(originOf(serviceAddress, allowLoopbackHttp));
+      // An abort rejects this caller without cancelling the shared fetch.
+      return signal ? untilAborted(key, signal) : key;
     },
   };
 }

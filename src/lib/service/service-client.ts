@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
 import {REPOSITORY_CLIENT_ACCEPT} from "#shared/service/accept-header.ts";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
+import {tryParseJson} from "#shared/text/json.ts";
 import {getAccountToken} from "../account/account-token.ts";
 import {announceSessionExpired} from "../account/session-expired.ts";
 import {startAskLatencyProbe} from "../app/telemetry/ask-latency.ts";
@@ -54,13 +55,7 @@ interface ServiceClientOptions {
   readonly fetchServiceKey?: typeof serviceKeys.fetchRequestEncryptionKey;
 }
 
-function parsedOrEmpty(text: string): unknown {
-  try {
-    return JSON.parse(text) ?? {};
-  } catch {
-    return {};
-  }
-}
+const parsedOrEmpty = (text: string): unknown => tryParseJson(text) ?? {};
 
 /** Validates a response body, and throws an error that is fit for display if it does not match. */
 export function parseResponse<Result>(schema: z.ZodMiniType<Result>, body: unknown): Result {

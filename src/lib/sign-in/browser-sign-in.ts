@@ -2,7 +2,7 @@ import {base64url} from "jose";
 import {fieldOf} from "#shared/service/fields.ts";
 import {loadAccountToken, onAccountTokenChange, saveAccountToken} from "../account/account-token.ts";
 import {confirmSession} from "../account/session-check.ts";
-import {type ApiRequest, accountErrorText, api, isTokenRefusal} from "../api.ts";
+import {type ApiRequest, accountErrorText, api, isTokenRefusal, REQUEST_TIMEOUT_MS} from "../api.ts";
 import {delay} from "../delay.ts";
 import {createFallbackStorage, rootStorage} from "../storage/web-storage.ts";
 import {type ClaimOptions, claimSignInExchange} from "./exchange-claim.ts";
@@ -101,7 +101,11 @@ export function createBrowserSignIn({
 
   const cancelAtService = async ({requestId, verifier}: PendingSignIn) => {
     try {
-      await request("/account/magic-link/cancel", {method: "POST", body: {requestId, verifier}});
+      await request("/account/magic-link/cancel", {
+        method: "POST",
+        body: {requestId, verifier},
+        timeoutMs: REQUEST_TIMEOUT_MS,
+      });
     } catch {
       // Best effort: the request expires on the service anyway.
     }
@@ -185,6 +189,7 @@ export function createBrowserSignIn({
       const response = await request("/account/magic-link/request", {
         method: "POST",
         body: {email, challenge, ...(invitationCode && {invitationCode})},
+        timeoutMs: REQUEST_TIMEOUT_MS,
       });
       const [requestId, expiresAt] = [fieldOf(response, "requestId"), fieldOf(response, "expiresAt")];
       const isDate = typeof expiresAt === "number" || typeof expiresAt === "string";

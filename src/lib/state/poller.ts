@@ -1,3 +1,4 @@
+import {untilAborted} from "#shared/until-aborted.ts";
 import {anyOf, type WakeSource} from "./wake-sources.ts";
 
 const DEFAULT_TIMEOUT_MS = 30_000;
@@ -60,11 +61,7 @@ async function attempt<Value>(
   const timeOut = () => controller.abort(new DOMException("The request timed out.", "TimeoutError"));
   const timer = timeoutMs === null ? undefined : setTimeout(timeOut, timeoutMs);
   try {
-    const value = await new Promise<Value>((resolve, reject) => {
-      signal.addEventListener("abort", () => reject(signal.reason));
-      load(signal).then(resolve, reject);
-    });
-    return {value};
+    return {value: await untilAborted(load(signal), signal)};
   } catch (error) {
     return {error};
   } finally {

@@ -1,18 +1,15 @@
-import {rootStorage} from "./web-storage.ts";
+import {accountKey} from "./preferences.ts";
+import {readLocalJson, rootStorage} from "./web-storage.ts";
 
-const archivedProjectsKey = (accountId: string) => `orbelle:user:${accountId}:archived-projects`;
+const archivedProjectsKey = (accountId: string) => accountKey(accountId, "archived-projects");
 
 /** Storage events reach only the other windows; this one notifies its own subscribers, keyed by account id. */
 const localChanges = new EventTarget();
 
 /** The projects that the account archived on this device, oldest first. Empty when storage is unreadable. */
 export function readArchivedProjects(accountId: string): readonly string[] {
-  try {
-    const stored: unknown = JSON.parse(rootStorage()?.getItem(archivedProjectsKey(accountId)) ?? "[]");
-    return Array.isArray(stored) ? stored.filter(id => typeof id === "string") : [];
-  } catch {
-    return [];
-  }
+  const stored = readLocalJson(archivedProjectsKey(accountId));
+  return Array.isArray(stored) ? stored.filter(id => typeof id === "string") : [];
 }
 
 /** Returns the new list. Throws if it cannot be stored. */

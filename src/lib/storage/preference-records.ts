@@ -1,4 +1,5 @@
-import {rootStorage} from "./web-storage.ts";
+import {isNonArrayObject} from "#shared/service/fields.ts";
+import {readLocalJson, rootStorage} from "./web-storage.ts";
 
 export type PreferenceRecord = Readonly<Record<string, unknown>>;
 
@@ -10,12 +11,8 @@ export const preferencesKey = (accountId: string, area: string, scope: string): 
 /** The account's stored record for an area and scope. Empty when it is missing or unreadable. */
 export function readPreferences(accountId: AccountId, area: string, scope: string): PreferenceRecord {
   if (!accountId) return {};
-  try {
-    const value: unknown = JSON.parse(rootStorage()?.getItem(preferencesKey(accountId, area, scope)) ?? "{}");
-    return typeof value === "object" && !Array.isArray(value) ? {...value} : {};
-  } catch {
-    return {};
-  }
+  const value = readLocalJson(preferencesKey(accountId, area, scope));
+  return isNonArrayObject(value) ? value : {};
 }
 
 /** Merges fields into the stored record, keeping those that another window wrote. Never throws. */

@@ -1,7 +1,11 @@
-import {rootStorage} from "./web-storage.ts";
+import {keysWithPrefix, rootStorage} from "./web-storage.ts";
 
 const SIGNED_OUT = "signed-out";
 const ACCOUNT_PREFIX = "user:";
+
+/** The local storage key of an account's preference, for code that cannot use the current scope. */
+export const accountKey = (accountId: string, name: string): string =>
+  `orbelle:${ACCOUNT_PREFIX}${accountId}:${name}`;
 
 interface PreferencesOptions {
   readonly storage?: () => Storage | undefined;
@@ -54,10 +58,8 @@ export function createPreferences({storage = rootStorage}: PreferencesOptions = 
     /** Removes every key that is not scoped to an account, including those of older versions. */
     removeLegacySessions(): void {
       withStorage(area => {
-        const keys = Array.from({length: area.length}, (_, index) => area.key(index));
-        for (const key of keys)
-          if (key?.startsWith("orbelle:") && !key.startsWith(`orbelle:${ACCOUNT_PREFIX}`))
-            area.removeItem(key);
+        for (const key of keysWithPrefix(area, "orbelle:"))
+          if (!key.startsWith(`orbelle:${ACCOUNT_PREFIX}`)) area.removeItem(key);
       });
     },
   };

@@ -21,11 +21,25 @@ export function sessionArea(): Storage | undefined {
 }
 
 /** Returns undefined if the value is missing or unreadable. */
-export function readSessionJson(key: string): unknown {
+function readJson(area: StorageArea | undefined, key: string): unknown {
   try {
-    return JSON.parse(sessionArea()?.getItem(key) ?? "");
+    return JSON.parse(area?.getItem(key) ?? "");
   } catch {
     return undefined;
+  }
+}
+
+export const readLocalJson = (key: string): unknown => readJson(localArea(), key);
+export const readSessionJson = (key: string): unknown => readJson(sessionArea(), key);
+
+/** A snapshot, so that entries can be removed while iterating. Empty if the area is unreadable. */
+export function keysWithPrefix(area: Storage, prefix: string): string[] {
+  try {
+    return Array.from({length: area.length}, (_, index) => area.key(index) ?? "").filter(key =>
+      key.startsWith(prefix),
+    );
+  } catch {
+    return [];
   }
 }
 

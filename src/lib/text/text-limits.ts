@@ -1,12 +1,14 @@
-/** Lengths count UTF-16 code units, as the service does. */
+/* Lengths count UTF-16 code units, as the service does. */
 
 /** Control characters other than tab and line breaks, and lone surrogates. */
 const UNPRINTABLE = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f-\u009f\p{Surrogate}]/gu;
 
+export const splitsSurrogatePair = (text: string, offset: number): boolean =>
+  (text.codePointAt(offset - 1) ?? 0) > 0xffff;
+
 /** The first `length` code units, or one fewer if that would split a surrogate pair. */
 export function takeCodeUnits(text: string, length: number): string {
-  const splitsPair = (text.codePointAt(length - 1) ?? 0) > 0xffff;
-  return text.slice(0, splitsPair ? length - 1 : length);
+  return text.slice(0, splitsSurrogatePair(text, length) ? length - 1 : length);
 }
 
 /** Truncates to at most `limit` code units, including the ellipsis. */
@@ -33,6 +35,8 @@ export function cleanText(text: string, limit: number): string {
 export function firstLine(text: string): string {
   return /\S.*/.exec(text)?.[0].trimEnd() ?? "";
 }
+
+export const capitalize = (text: string): string => text.replace(/^./su, first => first.toUpperCase());
 
 /** "1 step", "2 steps" */
 export function countText(count: number, word: string, plural = `${word}s`): string {

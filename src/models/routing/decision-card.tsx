@@ -1,6 +1,6 @@
 import {X} from "lucide-react";
 import {type RefObject, useId, useRef} from "react";
-import type {Message, ModelInfo} from "#shared/service/records.ts";
+import {isLive, type Message, type ModelInfo} from "#shared/service/records.ts";
 import {Button, IconButton, TextButton} from "#src/kit/controls.tsx";
 import {useEscape} from "#src/kit/hooks/use-escape.ts";
 import {useOutsideInteraction} from "#src/kit/hooks/use-outside-interaction.ts";
@@ -45,7 +45,6 @@ export function DecisionCard(props: DecisionCardProps) {
     action();
   };
 
-  const isRunning = message.status === "streaming" || message.status === "queued";
   const focusPath = receipts.find(receipt => receipt.focusPath?.length)?.focusPath;
   return (
     <div
@@ -74,7 +73,9 @@ export function DecisionCard(props: DecisionCardProps) {
           )}
           {status === "ready" && receipts.length === 0 && <p>No decisions were recorded for this reply.</p>}
           {focusPath && <FocusSteps steps={focusPath} />}
-          {!focusPath && status === "ready" && isRunning && <p>Focus steps appear when the run ends.</p>}
+          {!focusPath && status === "ready" && isLive(message) && (
+            <p>Focus steps appear when the run ends.</p>
+          )}
           {notice && <p className="decision-card-notice">{notice}</p>}
         </div>
         {actions.length > 0 && (

@@ -5,10 +5,10 @@ import {Modal} from "#src/kit/dialogs/modal.tsx";
 import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {downloadBlob} from "#src/lib/download-file.ts";
 import {useResource} from "#src/lib/state/use-resource.ts";
+import {TRANSFER_TIMEOUT_MS} from "#src/lib/studio/attachments/attachment-requests.ts";
 import {useBlobUrl} from "./use-blob-url.ts";
 import "./image-preview.css";
 
-const LOAD_TIMEOUT_MS = 300_000;
 const KEY_STEPS = new Map([
   ["ArrowLeft", -1],
   ["ArrowRight", 1],
@@ -49,7 +49,7 @@ function Gallery({images, image, onSelect, loadImage}: GalleryProps) {
   const {data, error, reload} = useResource(
     loadImage && !image.source ? [image.id] : null,
     async signal => loadImage?.(image.id, signal),
-    {timeoutMs: LOAD_TIMEOUT_MS},
+    {timeoutMs: TRANSFER_TIMEOUT_MS},
   );
   const loadedUrl = useBlobUrl(data);
   const source = image.source ?? loadedUrl;

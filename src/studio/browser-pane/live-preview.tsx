@@ -5,7 +5,7 @@ import {personalCursorCssDefault} from "#src/lib/people/personal/personal-cursor
 import {usePersonalCustomization} from "#src/lib/people/personal/personal-customization.ts";
 import {clampFraction, pointWithin} from "#src/lib/studio/state/presence-publisher.ts";
 import {BROWSER_PANE_ID} from "#src/lib/studio/state/studio-focus.ts";
-import {isWorkspaceVisible} from "#src/lib/studio/state/studio-state.ts";
+import {isWorkSurfaceVisible} from "#src/lib/studio/state/studio-state.ts";
 import {
   DEFAULT_PREVIEW_CURSOR,
   PREVIEW_CURSOR_MESSAGE,
@@ -19,6 +19,13 @@ const previewPointerMessageSchema = z.union([
   z.object({type, kind: z.literal("move"), x: z.number(), y: z.number()}),
 ]);
 
+type PreviewPointerMessage = z.infer<typeof previewPointerMessageSchema>;
+
+interface PreviewCursorMessage {
+  readonly type: typeof PREVIEW_CURSOR_MESSAGE;
+  readonly cursor: string;
+}
+
 /**
  * Runs the project's page. Any member or agent can write that page, so it gets no origin, and its messages are
  * untrusted input.
@@ -26,11 +33,13 @@ const previewPointerMessageSchema = z.union([
 export function LivePreview({html}: {readonly html: string}) {
   const {accountId, reportPointer, clearPointer} = useStudio();
   const frame = useRef<HTMLIFrameElement>(null);
-  const visible = useStudioState(state => isWorkspaceVisible(state) && !state.knowledgeOpen);
+  const visible = useStudioState(isWorkSurfaceVisible);
   const cursor = personalCursorCssDefault(usePersonalCustomization(accountId)) ?? DEFAULT_PREVIEW_CURSOR;
 
-  const sendPreviewCursor = (value: string) =>
-    frame.current?.contentWindow?.postMessage({type: PREVIEW_CURSOR_MESSAGE, cursor: value}, "*");
+  const sendPreviewCursor = (value: string) => {
+    const message: PreviewCursorMessage = {type: PREVIEW_CURSOR_MESSAGE, cursor: value};
+    frame.current?.contentWindow?.postMessage(message, "*");
+  };
   const resendCursor = useEffectEvent(sendPreviewCursor);
   useEffect(() => {
     if (visible) resendCursor(cursor);
@@ -40,7 +49,7 @@ export function LivePreview({html}: {readonly html: string}) {
     const element = frame.current;
     const pane = document.getElementById(BROWSER_PANE_ID);
     if (!element || !pane || source !== element.contentWindow) return;
-    const message = z.safeParse(previewPointerMessageSchema, data).data;
+    const message: PreviewPointerMessage | undefined = z.safeParse(previewPointerMessageSchema, data).data;
     if (message?.kind === "leave") clearPointer();
     if (message?.kind !== "move") return;
     reportPointer("preview", () => {

@@ -30,7 +30,7 @@ export function useComposer(): ComposerController {
 /** The send in flight in the selected session. */
 export function useSessionSend(): SessionSend | undefined {
   const threadId = useStudioState(state => state.threadId);
-  return useStore(useComposer().state, state => state.sends.get(threadId));
+  return useStore(useComposer().state, state => state.sendingSessions.get(threadId));
 }
 
 /** The full catalog once it has loaded, and the room's models until then. */

@@ -1,9 +1,9 @@
 import {useEffect, useRef, useState} from "react";
 import {JumpToLatest} from "#src/kit/jump-to-latest.tsx";
 import {prefersReducedMotion} from "#src/lib/motion.ts";
+import {sameEntries} from "#src/lib/state/equal-entries.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {useRoom} from "#src/lib/studio/room/room-context.ts";
-import {sameEntries} from "#src/lib/studio/runs/equal-entries.ts";
 import {reconcilePendingSend} from "#src/lib/studio/sending/pending-send.ts";
 import {isConversationVisible} from "#src/lib/studio/state/studio-state.ts";
 import {afterNextPaint} from "#src/lib/studio/transcript/scrolling/scheduling.ts";

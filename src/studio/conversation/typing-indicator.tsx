@@ -1,4 +1,5 @@
-import {useEffect, useState} from "react";
+import {useState} from "react";
+import {useTimeout} from "#src/kit/hooks/use-timeout.ts";
 import {growIn} from "#src/lib/studio/transcript/entering-marks.ts";
 import "./typing-indicator.css";
 
@@ -15,11 +16,7 @@ export function TypingIndicator({names}: {readonly names: readonly string[]}) {
   const [shown, setShown] = useState(text);
   if (text && text !== shown) setShown(text);
 
-  useEffect(() => {
-    if (text) return;
-    const timer = setTimeout(() => setShown(""), TYPING_FADE_MS);
-    return () => clearTimeout(timer);
-  }, [text]);
+  useTimeout(shown && !text, TYPING_FADE_MS, () => setShown(""));
 
   if (!shown) return null;
   return (

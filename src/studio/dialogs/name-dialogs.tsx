@@ -48,7 +48,7 @@ function FormDialog({title, submitLabel, form, children}: FormDialogProps) {
   const {closeDialog} = useStudio();
   return (
     <Modal title={title} onClose={closeDialog}>
-      <form className="dialog-form" onSubmit={form.onSubmit}>
+      <form className="dialog-form" onSubmit={form.submitDialog}>
         {children}
         {form.error && <ErrorLine>{form.error}</ErrorLine>}
         <div className="modal-actions">

@@ -31,7 +31,7 @@ export function ProjectSettingsDialog({onLeave, onAccount}: ProjectSettingsDialo
 
   return (
     <Modal title="Project settings" onClose={closeDialog}>
-      <form className="project-name-form" onSubmit={form.onSubmit}>
+      <form className="project-name-form" onSubmit={form.submitDialog}>
         <Field label="Room name" maxLength={80} disabled={!isOwner} {...form.field} />
         {isOwner && (
           <Button type="submit" disabled={!form.canSubmit}>

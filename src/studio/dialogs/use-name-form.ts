@@ -13,7 +13,7 @@ export function useNameForm(initial: string, save: (trimmed: string) => Promise<
     pending,
     error,
     canSubmit: trimmed !== "" && !pending,
-    onSubmit(event: FormEvent): void {
+    submitDialog(event: FormEvent): void {
       event.preventDefault();
       if (trimmed) void run(trimmed);
     },

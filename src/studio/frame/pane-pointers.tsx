@@ -1,7 +1,7 @@
 import {usePersonalCustomization} from "#src/lib/people/personal/personal-customization.ts";
 import type {PresencePane} from "#src/lib/studio/room/presence-fields.ts";
 import {usePresence} from "#src/lib/studio/room/room-context.ts";
-import {isConversationVisible, isWorkspaceVisible} from "#src/lib/studio/state/studio-state.ts";
+import {isConversationVisible, isWorkSurfaceVisible} from "#src/lib/studio/state/studio-state.ts";
 import {RemotePointers} from "#src/people/presence/remote-pointer-layer.tsx";
 import {useCurrentFile, useShownThread, useStudio, useStudioState} from "../studio-context.ts";
 
@@ -9,9 +9,7 @@ import {useCurrentFile, useShownThread, useStudio, useStudioState} from "../stud
 export function PanePointers({pane}: {readonly pane: PresencePane}) {
   const {accountId, memberId} = useStudio();
   const {showRemotePointers} = usePersonalCustomization(accountId);
-  const isOnScreen = useStudioState(state =>
-    pane === "chat" ? isConversationVisible(state) : isWorkspaceVisible(state) && !state.knowledgeOpen,
-  );
+  const isOnScreen = useStudioState(pane === "chat" ? isConversationVisible : isWorkSurfaceVisible);
   return (
     <RemotePointers
       presence={usePresence()}

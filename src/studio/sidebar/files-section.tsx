@@ -1,5 +1,6 @@
 import {File, FolderTree, Plus} from "lucide-react";
 import {IconButton} from "#src/kit/controls.tsx";
+import {isSameJson} from "#src/lib/state/equal-entries.ts";
 import {shallowEqual} from "#src/lib/state/use-store.ts";
 import {viewOf} from "#src/lib/studio/room/presence-fields.ts";
 import {
@@ -8,8 +9,7 @@ import {
   useRoom,
   useSharedFiles,
 } from "#src/lib/studio/room/room-context.ts";
-import {isSameJson} from "#src/lib/studio/runs/equal-entries.ts";
-import {isWorkspaceVisible, sortedFilePaths} from "#src/lib/studio/state/studio-state.ts";
+import {isWorkSurfaceVisible, sortedFilePaths} from "#src/lib/studio/state/studio-state.ts";
 import {useCurrentFile, useStudio, useStudioState} from "../studio-context.ts";
 
 export const FILES_SECTION_ID = "project-files";
@@ -51,9 +51,7 @@ function SharedFileList() {
   const paths = useSharedFiles(sortedFilePaths, shallowEqual);
   const syncing = useConnectionStatus(status => status.syncing);
   const currentFile = useCurrentFile();
-  const showsCode = useStudioState(
-    state => isWorkspaceVisible(state) && state.view === "code" && !state.knowledgeOpen,
-  );
+  const showsCode = useStudioState(state => isWorkSurfaceVisible(state) && state.view === "code");
   const editors = usePresence(
     presence =>
       presence.flatMap(state => {

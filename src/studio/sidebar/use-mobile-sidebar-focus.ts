@@ -1,7 +1,7 @@
 import {type RefObject, useLayoutEffect} from "react";
+import {isModalOpen} from "#src/kit/dialogs/modal.tsx";
 import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {trapTab} from "#src/kit/trap-tab.ts";
-import {isModalOpen} from "#src/lib/app/projects/project-shortcuts.ts";
 import {focusableElements, isCoarsePointer} from "#src/lib/focus.ts";
 import type {SidebarPick} from "#src/lib/studio/state/studio-core.ts";
 import {BROWSER_PANE_ID, COMPOSER_ID, focusFirstVisible} from "#src/lib/studio/state/studio-focus.ts";

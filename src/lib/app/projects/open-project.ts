@@ -1,12 +1,24 @@
 import {textOf} from "#shared/service/fields.ts";
-import {roomListSchema, type SessionBundle, sessionBundleSchema} from "#shared/service/records.ts";
-import {API_ACCEPT_HEADER, ApiError, api, apiPath, parseResponse} from "#src/lib/api.ts";
+import {
+  type RoomSummary,
+  roomListSchema,
+  type SessionBundle,
+  sessionBundleSchema,
+} from "#shared/service/records.ts";
+import {API_ACCEPT_HEADER, ApiError, api, apiPath, parseResponse, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {serverUrl} from "#src/lib/service/addresses.ts";
 
+/** Generous, because the response holds the whole room. */
+const OPEN_TIMEOUT_MS = 60_000;
 const LINKED_OPEN_TIMEOUT_MS = 20_000;
 const NOT_OPENED = "The linked project could not be opened.";
 
 const openPath = (projectId: string) => apiPath`/rooms/${projectId}/open`;
+
+export async function listProjects(token: string): Promise<readonly RoomSummary[]> {
+  const {rooms} = await api("/rooms", {token, schema: roomListSchema, timeoutMs: REQUEST_TIMEOUT_MS});
+  return rooms;
+}
 
 export interface OpenProjectOptions {
   readonly token?: string;
@@ -17,7 +29,13 @@ export async function openProject(
   projectId: string,
   options: OpenProjectOptions = {},
 ): Promise<SessionBundle> {
-  return api(openPath(projectId), {method: "POST", body: {}, schema: sessionBundleSchema, ...options});
+  return api(openPath(projectId), {
+    method: "POST",
+    body: {},
+    schema: sessionBundleSchema,
+    timeoutMs: OPEN_TIMEOUT_MS,
+    ...options,
+  });
 }
 
 /**
@@ -29,7 +47,7 @@ export async function openLinkedProject(
   token: string,
   stillValid: () => boolean,
 ): Promise<SessionBundle | undefined> {
-  const {rooms: projects} = await api("/rooms", {token, schema: roomListSchema});
+  const projects = await listProjects(token);
   if (!stillValid() || !projects.some(project => project.id === projectId)) return undefined;
   const response = await fetch(`${serverUrl}/api${openPath(projectId)}`, {
     method: "POST",

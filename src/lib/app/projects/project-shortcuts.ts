@@ -32,10 +32,6 @@ export function projectShortcutFromKey(
   return key.code === "KeyO" && isPrimary && key.shiftKey ? {kind: "switcher"} : null;
 }
 
-export function isModalOpen(page: ParentNode = document): boolean {
-  return page.querySelector('.modal[aria-modal="true"]') !== null;
-}
-
 /** The rail's item for a digit: 1 to 8 by position, 9 always the last. */
 export function railProjectForDigit(
   items: readonly {readonly id: string}[],

@@ -1,5 +1,6 @@
 import {fieldOf} from "#shared/service/fields.ts";
-import type {Message} from "#shared/service/records.ts";
+import {isLive, type Message} from "#shared/service/records.ts";
+import {clamp} from "#src/lib/clamp.ts";
 
 const ASK_LATENCY_MAX_PROBES = 16;
 const ASK_LATENCY_PROBE_TTL_MS = 1_800_000;
@@ -42,7 +43,7 @@ interface AskLatencyOptions {
   readonly nextFrame?: (callback: () => void) => void;
 }
 
-const measured = (from: number, to: number) => Math.min(MAX_REPORTED_MS, Math.max(0, Math.round(to - from)));
+const measured = (from: number, to: number) => clamp(Math.round(to - from), 0, MAX_REPORTED_MS);
 
 /** Measures reply latency. It must never delay or fail a request or a render. */
 export function createAskLatency({
@@ -141,8 +142,7 @@ export function createAskLatency({
             probe.firstContent = now();
           });
         }
-        const isSettled = message.status !== "streaming" && message.status !== "queued";
-        if (isSettled && probe.final === undefined) {
+        if (!isLive(message) && probe.final === undefined) {
           probe.final = "pending";
           nextFrame(() => ignoreErrors(() => finish(probe, send)));
         }

@@ -1,4 +1,5 @@
-import {fieldOf} from "#shared/service/fields.ts";
+import {fieldOf, isNonArrayObject, listOf} from "#shared/service/fields.ts";
+import {delay} from "#src/lib/delay.ts";
 
 const BATCH_WINDOW_MS = 30;
 const IDS_PER_REQUEST = 50;
@@ -21,23 +22,20 @@ interface RunTracesOptions {
 }
 
 /** Loads run traces for service operators. Requests are batched and cached, and failures are silent. */
-export function createRunTraces({
-  wait = ms => new Promise(resolve => setTimeout(resolve, ms)),
-}: RunTracesOptions = {}) {
+export function createRunTraces({wait = delay}: RunTracesOptions = {}) {
   const access = new Map<string, Promise<boolean>>();
   const runTraceSummaryCache = new Map<string, RunTraceSummary | undefined>();
   let runTraceBatch: Batch | undefined;
 
   const lookUp = async (ids: readonly string[], token: string, get: TraceRequest) => {
     const response = await get(`/operator/run-traces?ids=${ids.map(encodeURIComponent).join(",")}`, token);
-    const listed = fieldOf(response, "traces");
-    const traces: readonly unknown[] = Array.isArray(listed) ? listed : [];
+    const traces = listOf(response, "traces");
     for (const id of ids) {
       const summary = fieldOf(
         traces.find(trace => fieldOf(trace, "runId") === id),
         "summary",
       );
-      runTraceSummaryCache.set(id, typeof summary === "object" && summary ? summary : undefined);
+      runTraceSummaryCache.set(id, isNonArrayObject(summary) ? summary : undefined);
     }
   };
 

@@ -1,7 +1,9 @@
 import {version} from "#package.json";
 import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
 import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
+import {isFiniteNumber} from "#shared/service/fields.ts";
 import {errorText} from "#src/lib/api.ts";
+import {clamp} from "#src/lib/clamp.ts";
 
 /** The renderer's version, which can be updated independently of the application. */
 export const INTERFACE_VERSION: string = version;
@@ -43,7 +45,7 @@ const asVersion = (text: string | null | undefined) =>
 const isBeta = (version: string) => version.includes("-beta.");
 
 const percentText = (percent: number | undefined) =>
-  `${Math.round(Math.min(100, Math.max(0, Number.isFinite(percent) ? (percent ?? 0) : 0)))}%`;
+  `${Math.round(isFiniteNumber(percent) ? clamp(percent, 0, 100) : 0)}%`;
 
 function busyTitle(
   pending: UpdateAction | null | undefined,

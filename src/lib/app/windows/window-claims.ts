@@ -1,6 +1,7 @@
 import {PROJECT_ID, type WindowClaim, type WindowsState} from "#shared/bridge/windows.ts";
 import {fieldOf, listOf, textOf} from "#shared/service/fields.ts";
 import {bridge, type ShellBridge} from "#src/lib/bridge.ts";
+import {isSameJson} from "#src/lib/state/equal-entries.ts";
 import {createStore} from "#src/lib/state/store.ts";
 
 export type {WindowClaim, WindowsState};
@@ -23,17 +24,6 @@ export function normalizeWindowsState(value: unknown): WindowsState {
   return {count: Math.max(isCount ? count : 0, claims.size), claims: [...claims.values()]};
 }
 
-function isSameState(a: WindowsState, b: WindowsState): boolean {
-  return (
-    a.count === b.count &&
-    a.claims.length === b.claims.length &&
-    a.claims.every(({projectId, visible}, index) => {
-      const other = b.claims[index];
-      return other?.projectId === projectId && other.visible === visible;
-    })
-  );
-}
-
 /**
  * Tracks which projects the other windows hold. The main process ensures that a project is open in at most one window.
  * In a browser there are no other windows.
@@ -45,7 +35,7 @@ export function createWindowClaimsStore(shell: () => ShellBridge | undefined) {
 
   const apply = (value: unknown) => {
     const next = normalizeWindowsState(value);
-    store.patch({windows: isSameState(get(), next) ? get() : next, isLoaded: true});
+    store.patch({windows: isSameJson(get(), next) ? get() : next, isLoaded: true});
   };
 
   /** Calls the bridge; returns undefined when the method is missing or rejects. */

@@ -21,7 +21,12 @@ import {
   resolveHarness,
   savedHarnessProblem,
 } from "./harness-rules.ts";
-import {harnessDetail, harnessOptionList, recheckHarnessSwitch} from "./harness-switch.ts";
+import {
+  harnessDetail,
+  harnessOptionList,
+  proposeHarnessSwitch,
+  recheckHarnessSwitch,
+} from "./harness-switch.ts";
 
 describe("catalog", () => {
   const availability = (switchingEnabled: unknown, harnesses: unknown[]) =>
@@ -194,7 +199,7 @@ test("a confirmation is void once the selection or the proposed model has change
   const from = {scopeKey: "ada", harness: "pi", model: SONNET} as const;
   const recheck = (change: object, models = MODELS) =>
     recheckHarnessSwitch(
-      {from, toHarness: "codex", toModel: SOL},
+      proposeHarnessSwitch(from, "codex", SOL),
       {...from, ...change},
       CATALOG.harnesses,
       models,

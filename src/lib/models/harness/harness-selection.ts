@@ -3,14 +3,15 @@ import {isNonArrayObject} from "#shared/service/fields.ts";
 import type {ModelInfo, Room, Thread} from "#shared/service/records.ts";
 import {shallowEqual, useStore} from "#src/lib/state/use-store.ts";
 import {createAccountDeviceStore} from "#src/lib/storage/account-device-store.ts";
+import {accountKey} from "#src/lib/storage/preferences.ts";
 import {type HarnessCatalog, type HarnessId, isHarnessId} from "./harness-catalog.ts";
 import {defaultHarness, type HarnessSelection, resolveHarness} from "./harness-rules.ts";
 
 const HARNESS_PREFERENCE_EVENT = "lumora:harness-preference";
 const THREAD_HARNESS_LIMIT = 200;
 
-const accountHarnessKey = (accountId: string) => `orbelle:user:${accountId}:harness`;
-const threadHarnessKey = (accountId: string) => `orbelle:user:${accountId}:thread-harness`;
+const accountHarnessKey = (accountId: string) => accountKey(accountId, "harness");
+const threadHarnessKey = (accountId: string) => accountKey(accountId, "thread-harness");
 const importedThreadKey = (roomId: string, threadId: string) => `${roomId}:${threadId}`;
 
 const accountHarness = createAccountDeviceStore<HarnessId | null>({

@@ -67,16 +67,33 @@ export interface CurrentSelection {
 
 /** What the user saw when the switch dialog opened. */
 export interface HarnessSwitchConfirmation {
-  readonly from: CurrentSelection;
+  readonly scopeKey: string;
+  readonly fromHarness: HarnessId;
+  /** The `modelIdentity` of the chosen model. */
+  readonly fromModel: string;
   readonly toHarness: HarnessId;
-  readonly toModel: ModelInfo;
+  readonly toModel: string;
+  readonly toCanonicalModel: string;
 }
 
 const modelIdentity = (model: ModelInfo | undefined) => JSON.stringify([model?.id, model?.slug]);
 
+export const proposeHarnessSwitch = (
+  from: CurrentSelection,
+  toHarness: HarnessId,
+  to: ModelInfo,
+): HarnessSwitchConfirmation => ({
+  scopeKey: from.scopeKey,
+  fromHarness: from.harness,
+  fromModel: modelIdentity(from.model),
+  toHarness,
+  toModel: to.id,
+  toCanonicalModel: canonicalModelId(to),
+});
+
 /** Refuses a switch when the selection or the proposed model has changed since the dialog opened. */
 export function recheckHarnessSwitch(
-  {from, toHarness, toModel}: HarnessSwitchConfirmation,
+  {scopeKey, fromHarness, fromModel, toHarness, toModel, toCanonicalModel}: HarnessSwitchConfirmation,
   current: CurrentSelection,
   options: readonly HarnessInfo[],
   models: readonly ModelInfo[],
@@ -84,16 +101,16 @@ export function recheckHarnessSwitch(
   const target = findHarness(options, toHarness);
   if (
     !target ||
-    current.scopeKey !== from.scopeKey ||
-    current.harness !== from.harness ||
-    modelIdentity(current.model) !== modelIdentity(from.model)
+    current.scopeKey !== scopeKey ||
+    current.harness !== fromHarness ||
+    modelIdentity(current.model) !== fromModel
   )
     return {allowed: false, reason: "Your selection changed. Close this dialog and choose a harness again."};
 
   const check = checkHarness(target, current.model, models);
   if (!check.allowed) return check;
   const {switchTo} = check;
-  return switchTo?.id === toModel.id && canonicalModelId(switchTo) === canonicalModelId(toModel)
+  return switchTo?.id === toModel && canonicalModelId(switchTo) === toCanonicalModel
     ? check
     : {allowed: false, reason: "The compatible model changed. Close this dialog to review the new choice."};
 }

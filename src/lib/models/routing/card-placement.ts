@@ -1,3 +1,5 @@
+import {clamp} from "#src/lib/clamp.ts";
+
 interface CardGeometry {
   readonly anchor: {readonly left: number; readonly top: number; readonly bottom: number};
   /** The part of the window in which the anchor can be seen. */
@@ -31,7 +33,7 @@ export function placeCard({anchor, band, card, page}: CardGeometry): CardPlaceme
   const limit = Math.min(MAX_HEIGHT, 0.7 * page.height);
   const needed = Math.min(card.contentHeight + BORDERS, limit);
   const isUp = needed > below && above > below;
-  const maxHeight = Math.min(limit, Math.max(MIN_ROOM, Math.floor(isUp ? above : below)));
+  const maxHeight = clamp(Math.floor(isUp ? above : below), MIN_ROOM, limit);
   const top = isUp ? anchorTop - GAP - Math.min(needed, maxHeight) : anchorBottom + GAP;
   return {left: anchor.left - shift, top, maxHeight};
 }

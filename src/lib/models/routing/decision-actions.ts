@@ -5,7 +5,7 @@ import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {eventDetail} from "#src/lib/event-detail.ts";
 import {persist} from "#src/lib/storage/preferences.ts";
 import {type EffortChoice, isEffortChoice} from "../effort/effort-levels.ts";
-import {pinModelChoice} from "./model-choice.ts";
+import {MODEL_PREFERENCE, pinModelChoice} from "./model-choice.ts";
 
 const PIN_MODEL_EVENT = "lumora:pin-model";
 const COMPOSE_EVENT = "lumora:compose";
@@ -34,7 +34,7 @@ export function useDecisionActions({setModel, setEffort, changeDraft, currentDra
     const effort = fieldOf(eventDetail(event), "effort");
     if (modelId && modelId.length <= MAX_MODEL_ID_LENGTH) {
       setModel(modelId);
-      persist("model", modelId);
+      persist(MODEL_PREFERENCE, modelId);
       pinModelChoice();
     } else if (isEffortChoice(effort)) setEffort(effort);
   });

@@ -11,7 +11,7 @@ import {
   labelOr,
   OTHER_LABEL,
 } from "./decision-labels.ts";
-import type {DecisionReceipt, FocusStep, ReceiptOutcome} from "./decision-receipts.ts";
+import type {DecisionModelRef, DecisionReceipt, FocusStep, ReceiptOutcome} from "./decision-receipts.ts";
 import {type ReplyDecision, type RouteDecision, shownVerdict} from "./reply-decision.ts";
 
 /** Amounts below a cent keep one significant digit. */
@@ -47,9 +47,11 @@ export function receiptIdAt(receipts: readonly DecisionReceipt[], point: string 
 }
 
 function nameInReceipts(receipts: readonly DecisionReceipt[], id: string): string | undefined {
+  const namesModel = (model?: DecisionModelRef) =>
+    model?.modelId === id && model.modelName && model.modelName !== id;
   const name = receipts
     .flatMap(({requested, applied}) => [requested, applied?.route])
-    .find(model => model?.modelId === id && model.modelName && model.modelName !== id)?.modelName;
+    .find(namesModel)?.modelName;
   return name && modelShortName({id, name});
 }
 

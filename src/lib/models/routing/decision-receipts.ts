@@ -10,9 +10,11 @@ const MAX_ENTRIES = 64;
 
 const usd = amount(1_000_000);
 
-const decisionModelRef = lenient(
+const decisionModelRefSchema = lenient(
   z.object({modelId: trimmedText(240), modelName: trimmedText(120), effort: trimmedText(32)}),
 );
+
+export type DecisionModelRef = Readonly<NonNullable<z.infer<typeof decisionModelRefSchema>>>;
 
 const outcomeSchema = z.object({
   verdict: trimmedOrEmpty(32),
@@ -62,8 +64,8 @@ const receiptSchema = z.object({
       point: trimmedOrEmpty(32),
       mode: trimmedOrEmpty(32),
       holdout: flag,
-      requested: decisionModelRef,
-      applied: lenient(z.object({changed: flag, route: decisionModelRef, verdict: trimmedText(32)})),
+      requested: decisionModelRefSchema,
+      applied: lenient(z.object({changed: flag, route: decisionModelRefSchema, verdict: trimmedText(32)})),
       review: trimmedText(32),
       policy: trimmedText(64),
       questionSet: trimmedText(64),

@@ -56,7 +56,7 @@ function isConsistent(focus: SelectedFocus): boolean {
 /** Only in "active" mode does the router decide for the user. */
 const mode = withFallback(z.enum(["off", "shadow", "active"]), "off");
 
-const decisionCoverage = lenient(
+const decisionCoverageSchema = lenient(
   z.object({
     route: mode,
     effort: mode,
@@ -68,6 +68,8 @@ const decisionCoverage = lenient(
     shadowAdmitted7d: lenient(amount()),
   }),
 );
+
+type DecisionCoverage = Readonly<NonNullable<z.infer<typeof decisionCoverageSchema>>>;
 
 /** An object of defaulted fields, which also reads as its defaults when it is missing. */
 const defaultedObject = <Schema extends z.ZodMiniType>(schema: Schema) =>
@@ -94,12 +96,12 @@ const decisionStatusSchema = z.object({
   userSetting: lenient(z.enum(["on", "off"])),
   autoModel: lenient(z.boolean()),
   coverage: z.object({
-    opencode: decisionCoverage,
-    pi: decisionCoverage,
-    "claude-code": decisionCoverage,
-    codex: decisionCoverage,
-    "codex-lite": decisionCoverage,
-    chat: decisionCoverage,
+    opencode: decisionCoverageSchema,
+    pi: decisionCoverageSchema,
+    "claude-code": decisionCoverageSchema,
+    codex: decisionCoverageSchema,
+    "codex-lite": decisionCoverageSchema,
+    chat: decisionCoverageSchema,
   }),
   overrides: withFallback(z.enum(["loaded", "invalid", "unavailable"]), "unavailable"),
   selectedFocus: lenient(focusFields.check(z.refine(isConsistent))),
@@ -119,3 +121,9 @@ export const parseDecisionStatus = (value: unknown): DecisionStatus | undefined 
 /** The status, if the router is enabled and covers at least one harness. */
 export const enabledStatus = (status: MaybeDecisionStatus): DecisionStatus | undefined =>
   status?.enabled && Object.values(status.coverage).some(Boolean) ? status : undefined;
+
+/** What the router does for a harness, or for chat. Undefined while the router is not enabled. */
+export const coverageOf = (
+  status: MaybeDecisionStatus,
+  key: keyof DecisionStatus["coverage"],
+): DecisionCoverage | undefined => enabledStatus(status)?.coverage[key];

@@ -3,6 +3,8 @@ import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {persist, stored} from "#src/lib/storage/preferences.ts";
 import type {SmartRoutingState} from "./use-smart-routing.ts";
 
+/** The preference that holds the id of the chosen model. */
+export const MODEL_PREFERENCE = "model";
 const MODEL_CHOICE_EVENT = "lumora:model-choice";
 
 type ModelChoice = "auto" | "pinned";

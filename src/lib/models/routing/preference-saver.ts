@@ -1,6 +1,6 @@
 import {type ApiRequest, api, errorStatus} from "#src/lib/api.ts";
 import {createStore, type ReadableStore} from "#src/lib/state/store.ts";
-import {REQUEST_TIMEOUT_MS} from "../catalog-polling.ts";
+import {MODELS_TIMEOUT_MS} from "../catalog-polling.ts";
 import {type StatusCache, statusCache} from "./status-cache.ts";
 
 /** The control that started a save, so that a failure is shown beside it. */
@@ -32,7 +32,7 @@ export function createPreferenceSaver(cache: StatusCache, request: ApiRequest = 
     const {accountId, value, token} = save;
     try {
       const body = {smartRouting: value};
-      await request("/decisions/preference", {method: "POST", body, token, timeoutMs: REQUEST_TIMEOUT_MS});
+      await request("/decisions/preference", {method: "POST", body, token, timeoutMs: MODELS_TIMEOUT_MS});
       if (isLatest()) save.onSaved?.();
       if ((currentAccount ?? accountId) === accountId) cache.applySavedSetting(value ? "on" : "off");
     } catch (error) {

@@ -30,6 +30,8 @@ export type RouteDecision = Readonly<z.infer<typeof routeDecisionSchema>>;
 /** `chip` says whether the verdict is shown on the reply. */
 const completionVerdictSchema = z.object({verdict: keyOf(DECISION_VERDICT_LABELS), chip: z.boolean()});
 
+type CompletionVerdict = z.infer<typeof completionVerdictSchema>;
+
 const replyDecisionSchema = z.object({
   v: z.literal(1),
   route: lenient(routeDecisionSchema),
@@ -51,5 +53,7 @@ export function parseReplyDecision(value: unknown): ReplyDecision | undefined {
 }
 
 /** The completion verdict, if it is meant to be shown. */
-export const shownVerdict = (decision: ReplyDecision | undefined) =>
+export const shownVerdict = (
+  decision: ReplyDecision | undefined,
+): CompletionVerdict["verdict"] | undefined =>
   decision?.completion?.chip ? decision.completion.verdict : undefined;

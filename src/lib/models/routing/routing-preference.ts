@@ -3,7 +3,7 @@ import type {ModelInfo} from "#shared/service/records.ts";
 import {EFFORT_LABELS, type EffortChoice} from "../effort/effort-levels.ts";
 import type {HarnessOptions} from "../effort/effort-options.ts";
 import type {HarnessId} from "../harness/harness-catalog.ts";
-import {enabledStatus, type MaybeDecisionStatus} from "./decision-status.ts";
+import {coverageOf, enabledStatus, type MaybeDecisionStatus} from "./decision-status.ts";
 
 const AUTO_EFFORT_LABEL = "Auto effort";
 
@@ -27,7 +27,7 @@ export function isAutoRouteActive(
   harness: HarnessId,
   model: ModelInfo | undefined,
 ): boolean {
-  return enabledStatus(status)?.coverage[model?.capability === "chat" ? "chat" : harness]?.route === "active";
+  return coverageOf(status, model?.capability === "chat" ? "chat" : harness)?.route === "active";
 }
 
 /** The name of the effort choice "default". */
@@ -37,7 +37,7 @@ export function autoEffortLabel(
   harness: HarnessId,
   options: HarnessOptions | undefined,
 ): string {
-  const isCovered = enabledStatus(status)?.coverage[harness]?.effort === "active";
+  const isCovered = coverageOf(status, harness)?.effort === "active";
   return smartOn && isCovered && options?.effort.choices.length ? AUTO_EFFORT_LABEL : EFFORT_LABELS.default;
 }
 

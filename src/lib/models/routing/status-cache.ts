@@ -1,6 +1,6 @@
 import {type ApiRequest, api, apiPath, errorStatus} from "#src/lib/api.ts";
 import {createStore, type ReadableStore} from "#src/lib/state/store.ts";
-import {REQUEST_TIMEOUT_MS} from "../catalog-polling.ts";
+import {MODELS_TIMEOUT_MS} from "../catalog-polling.ts";
 import type {HarnessId} from "../harness/harness-catalog.ts";
 import {type DecisionStatus, parseDecisionStatus} from "./decision-status.ts";
 
@@ -53,7 +53,7 @@ export function createStatusCache(request: ApiRequest = api) {
       ? apiPath`/decisions/status?focusHarness=${focus.harness}&focusModel=${focus.modelId}`
       : "/decisions/status";
     try {
-      return parseDecisionStatus(await request(path, {token, timeoutMs: REQUEST_TIMEOUT_MS}));
+      return parseDecisionStatus(await request(path, {token, timeoutMs: MODELS_TIMEOUT_MS}));
     } catch (error) {
       return errorStatus(error) === 404 ? null : undefined;
     }

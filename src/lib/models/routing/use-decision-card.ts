@@ -1,10 +1,11 @@
 /** The data and the actions of an open decision card. */
+
 import {useState} from "react";
 import type {Message, ModelInfo} from "#shared/service/records.ts";
 import {api, apiPath, errorStatus} from "#src/lib/api.ts";
 import {useResource} from "#src/lib/state/use-resource.ts";
 import {stored} from "#src/lib/storage/preferences.ts";
-import {REQUEST_TIMEOUT_MS} from "../catalog-polling.ts";
+import {MODELS_TIMEOUT_MS} from "../catalog-polling.ts";
 import {EMPTY_HARNESS_CATALOG, isHarnessId} from "../harness/harness-catalog.ts";
 import {savedHarnessProblem} from "../harness/harness-rules.ts";
 import {fetchHarnessCatalog} from "../harness/use-harness-catalog.ts";
@@ -14,6 +15,7 @@ import {receiptIdAt} from "./decision-card-texts.ts";
 import {effortLabel} from "./decision-chip-info.ts";
 import {type DecisionReceipt, parseDecisionReceipts} from "./decision-receipts.ts";
 import type {DecisionScope} from "./decision-scope.ts";
+import {MODEL_PREFERENCE} from "./model-choice.ts";
 import {type ReplyDecision, shownVerdict} from "./reply-decision.ts";
 
 const VERIFY_REQUEST = "Please run the relevant tests and confirm the change works.";
@@ -30,14 +32,14 @@ interface ReceiptsState {
 }
 
 export function useReceipts({roomId, token}: DecisionScope, messageId: string): ReceiptsState {
-  const {data, error, refreshing, reload} = useResource(
+  const {data, error, loading, refreshing, reload} = useResource(
     [roomId, token, messageId],
     async signal =>
       parseDecisionReceipts(await api(`${decisionsPath(roomId, messageId)}?shadow=1`, {token, signal})),
-    {timeoutMs: REQUEST_TIMEOUT_MS},
+    {timeoutMs: MODELS_TIMEOUT_MS},
   );
   const statusOf = () => {
-    if (refreshing) return "loading";
+    if (loading || refreshing) return "loading";
     if (data?.bad || errorStatus(error) === 404) return "bad";
     return data ? "ready" : "error";
   };
@@ -63,13 +65,13 @@ function usePinnableChoice({scope, message, decision, models}: CardInputs): Pinn
   const {data: catalog = EMPTY_HARNESS_CATALOG, loading} = useResource(
     model ? [scope.token] : null,
     signal => fetchHarnessCatalog(signal, scope.token),
-    {timeoutMs: REQUEST_TIMEOUT_MS},
+    {timeoutMs: MODELS_TIMEOUT_MS},
   );
   const harness = scope.harness ?? stored("harness", "opencode", isHarnessId);
   if (model && !loading && !savedHarnessProblem(harness, catalog, model))
     return {name: modelShortName(model), modelId: model.id};
   // An effort is stored per harness and model, so the reply must have run on the composer's pair.
-  const composerModelId = scope.selection?.modelId ?? stored("model", "");
+  const composerModelId = scope.selection?.modelId ?? stored(MODEL_PREFERENCE, "");
   if (effort && message.harness?.id === harness && message.modelId === composerModelId)
     return {name: effortLabel(effort), effort};
   return undefined;
@@ -94,7 +96,7 @@ export function useCardActions(inputs: CardInputs): {actions: CardAction[]; noti
   const choice = usePinnableChoice(inputs);
 
   const sendFeedback = (body: DecisionFeedback) => {
-    const options = {method: "POST", token: scope.token, body};
+    const options = {method: "POST", token: scope.token, body, timeoutMs: MODELS_TIMEOUT_MS};
     // Feedback only trains the router: the user's action has already taken effect.
     api(`${decisionsPath(scope.roomId, message.id)}/feedback`, options).catch(() => undefined);
   };

@@ -3,8 +3,7 @@ import {isNonArrayObject, textOf} from "#shared/service/fields.ts";
 import type {ToolCall} from "#shared/service/records.ts";
 import {tryParseJson} from "#shared/text/json.ts";
 import type {HarnessId} from "#src/lib/models/harness/harness-catalog.ts";
-import {capitalize} from "#src/lib/models/model-names.ts";
-import {cleanLine, clipText, firstLine, shortLine} from "#src/lib/text/text-limits.ts";
+import {capitalize, cleanLine, clipText, firstLine, shortLine} from "#src/lib/text/text-limits.ts";
 import {SUBAGENT_LIMITS, type SubagentRecord} from "./subagent-records.ts";
 
 const SPAWN_TOOL_NAMES = new Set(["agent", "task", "spawn_agent", "spawnagent"]);

@@ -1,6 +1,6 @@
 /** The texts of an imported reply's sub-agent rows. */
-import {capitalize, modelDisplayName} from "#src/lib/models/model-names.ts";
-import {countText, firstLine} from "#src/lib/text/text-limits.ts";
+import {modelDisplayName} from "#src/lib/models/model-names.ts";
+import {capitalize, countText, firstLine} from "#src/lib/text/text-limits.ts";
 import {isSettled, isWorking, type SubagentRecord, subagentStatusText} from "./subagent-records.ts";
 import type {SubagentNode} from "./subagent-tree.ts";
 

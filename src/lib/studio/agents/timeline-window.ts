@@ -1,3 +1,5 @@
+import {clamp} from "#src/lib/clamp.ts";
+
 /** Zooming, panning and following as pure transitions of a `TimelineView`. Times are in milliseconds. */
 
 export interface TimelineWindow {
@@ -43,7 +45,7 @@ export function clampWindow(window: TimelineWindow | null, fit: number): Timelin
   if (!window) return null;
   const span = Math.max(window.span, minimumSpan(fit));
   if (span >= fit) return null;
-  const start = Math.max(0, Math.min(window.start, fit - span));
+  const start = clamp(window.start, 0, fit - span);
   return start === window.start && span === window.span ? window : {start, span};
 }
 
@@ -55,7 +57,7 @@ export function zoomWindow(
   anchor: number,
 ): TimelineWindow | null {
   const from = shownWindow({window, fit});
-  const span = Math.min(fit, Math.max(minimumSpan(fit), from.span / factor));
+  const span = clamp(from.span / factor, minimumSpan(fit), fit);
   return clampWindow({start: anchor - ((anchor - from.start) * span) / from.span, span}, fit);
 }
 

@@ -1,9 +1,8 @@
 import {type MessageAttachment, messageAttachmentSchema} from "#shared/service/records.ts";
-import {api, apiPath, downloadApiFile} from "#src/lib/api.ts";
+import {api, apiPath, downloadApiFile, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 
 /** Long enough for the largest file on a slow connection. */
-const TRANSFER_TIMEOUT_MS = 300_000;
-const DELETE_TIMEOUT_MS = 30_000;
+export const TRANSFER_TIMEOUT_MS = 300_000;
 
 export interface ProjectAccess {
   readonly projectId: string;
@@ -38,7 +37,7 @@ export function deleteAttachment({projectId, token}: ProjectAccess, id: string):
   api(apiPath`/rooms/${projectId}/attachments/${id}`, {
     method: "DELETE",
     token,
-    timeoutMs: DELETE_TIMEOUT_MS,
+    timeoutMs: REQUEST_TIMEOUT_MS,
   }).catch(() => undefined);
 }
 

@@ -74,6 +74,16 @@ export type HandoffInputEvent = Readonly<z.infer<typeof inputEventSchema>>;
 export const parseInputEvent = (event: HandoffInputEvent): HandoffInputEvent | undefined =>
   z.safeParse(inputEventSchema, event).data;
 
+export interface HandoffInputBatch {
+  /** At most `MAX_BATCH_EVENTS`. */
+  readonly events: readonly HandoffInputEvent[];
+}
+
+export interface HandoffDoneRequest {
+  /** The sites whose sign-in is saved. */
+  readonly domains: readonly string[];
+}
+
 export const browserHandoffSchema = z.object({
   id: nonEmptyString,
   /** "live", "done", "cancelled", "unattended" or "expired". */

@@ -1,4 +1,5 @@
 /** Translates local input into events for the remote page. */
+import {clamp} from "#src/lib/clamp.ts";
 import {
   type BrowserHandoff,
   HANDOFF_KEYS,
@@ -30,7 +31,7 @@ export function mapFramePoint(
   const x = (clientX - box.left - (box.width - width * scale) / 2) / scale;
   const y = (clientY - box.top - (box.height - height * scale) / 2) / scale;
   if (x < -0.5 || y < -0.5 || x > width + 0.5 || y > height + 0.5) return undefined;
-  const toPixel = (value: number, size: number) => Math.max(0, Math.min(size - 1, Math.round(value)));
+  const toPixel = (value: number, size: number) => clamp(Math.round(value), 0, size - 1);
   return {x: toPixel(x, width), y: toPixel(y, height)};
 }
 
@@ -39,7 +40,7 @@ const WHEEL_UNITS_PX = [1, 40, 800];
 
 export function scrollDistance({deltaY, deltaMode}: Pick<WheelEvent, "deltaY" | "deltaMode">): number {
   const pixels = Math.round(deltaY * (WHEEL_UNITS_PX[deltaMode] ?? 1));
-  return Math.max(-MAX_SCROLL_PX, Math.min(MAX_SCROLL_PX, pixels));
+  return clamp(pixels, -MAX_SCROLL_PX, MAX_SCROLL_PX);
 }
 
 type KeyPress = Pick<KeyboardEvent, "key" | "shiftKey" | "ctrlKey" | "altKey" | "metaKey">;

@@ -13,7 +13,13 @@ import {
   emptyBrowserHandoffState,
   type HandoffService,
 } from "./browser-handoff-controller.ts";
-import {BROWSER_HANDOFF_LIMITS, browserHandoffSchema, handoffFrameSchema} from "./handoff-protocol.ts";
+import {
+  BROWSER_HANDOFF_LIMITS,
+  browserHandoffSchema,
+  type HandoffDoneRequest,
+  type HandoffInputBatch,
+  handoffFrameSchema,
+} from "./handoff-protocol.ts";
 
 const FRAME_WAIT_MS = BROWSER_HANDOFF_LIMITS.ownerFrameWaitMs;
 const FRAME_TIMEOUT_MS = FRAME_WAIT_MS + 8000;
@@ -25,8 +31,12 @@ const frameSchema = lenient(handoffFrameSchema);
 function handoffService({roomId, threadId, token}: SessionScope): HandoffService {
   const path = apiPath`/rooms/${roomId}/threads/${threadId}/browser-handoffs`;
   const options = {token, timeoutMs: SESSION_REQUEST_TIMEOUT_MS};
-  const post = (id: string, action: string, body: object, signal: AbortSignal) =>
-    api(path + apiPath`/${id}/${action}`, {...options, method: "POST", body, signal});
+  const post = (
+    id: string,
+    action: string,
+    body: HandoffInputBatch | HandoffDoneRequest | Record<string, never>,
+    signal: AbortSignal,
+  ) => api(path + apiPath`/${id}/${action}`, {...options, method: "POST", body, signal});
   return {
     list: async signal => (await api(path, {...options, signal, schema: listSchema})).handoffs,
     frame: (id, after, signal) =>

@@ -1,4 +1,5 @@
 import {errorStatus, errorText} from "#src/lib/api.ts";
+import {keepEqualEntries} from "#src/lib/state/equal-entries.ts";
 import {createStore, type ReadableStore} from "#src/lib/state/store.ts";
 import {isSameAnswers} from "./question-answers.ts";
 import {isAnswerable, type QuestionAnswer, type QuestionRequest} from "./question-records.ts";
@@ -92,8 +93,7 @@ export function createHostedQuestionController(service: QuestionService): Hosted
       const listed = await service.list(request.signal);
       if (request.signal.aborted) return;
       // An unchanged list keeps its identity, so that polling re-renders nothing.
-      const {questions: held} = state.get();
-      const questions = JSON.stringify(listed) === JSON.stringify(held) ? held : listed;
+      const questions = keepEqualEntries(state.get().questions, listed);
       state.patch({questions, ready: true, error: "", ...settle(questions)});
     } catch {
       if (!request.signal.aborted) state.patch({ready: false, error: LIST_FAILED});

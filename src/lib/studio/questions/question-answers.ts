@@ -1,6 +1,6 @@
 import type {MessageAttachment} from "#shared/service/records.ts";
 import {utf8Length} from "#src/lib/text/utf8.ts";
-import type {Question, QuestionAnswer, QuestionRequest} from "./question-records.ts";
+import type {Question, QuestionAnswer, QuestionOption, QuestionRequest} from "./question-records.ts";
 
 export const MAX_ANSWER_CHARS = 8000;
 const MAX_BODY_BYTES = 32_768;
@@ -95,8 +95,9 @@ export function answersFromChatReply(
     return answerAll(request, question => writtenAnswer(question, replyWithFiles(reply, attachments)));
   if (!reply) return null;
   const normalized = normalizeReplyText(reply);
+  const isNamed = ({label}: QuestionOption) => normalizeReplyText(label) === normalized;
   return answerAll(request, question => {
-    const option = question.options.find(({label}) => normalizeReplyText(label) === normalized);
+    const option = question.options.find(isNamed);
     return option ? chosenAnswer(question, [option.id]) : writtenAnswer(question, reply);
   });
 }

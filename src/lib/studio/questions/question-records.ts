@@ -9,6 +9,8 @@ import {
 
 const questionOptionSchema = z.object({id: z.string(), label: stringOrEmpty, description: lenientString});
 
+export type QuestionOption = Readonly<z.infer<typeof questionOptionSchema>>;
+
 const questionSchema = z.object({
   id: z.string(),
   header: stringOrEmpty,

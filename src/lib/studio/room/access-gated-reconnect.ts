@@ -1,4 +1,5 @@
 import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
+import {untilAborted} from "#shared/until-aborted.ts";
 import type {AccessVerdict, CheckAccess} from "./room-access.ts";
 
 const INITIAL_BACKOFF_MS = 1_000;
@@ -52,11 +53,9 @@ export function createAccessGatedReconnect({
   };
 
   const checkWithTimeout = async (running: AbortController): Promise<AccessVerdict> => {
-    const {promise: aborted, resolve} = Promise.withResolvers<AccessVerdict>();
-    running.signal.addEventListener("abort", () => resolve("unavailable"), {once: true});
     const cancelTimeout = schedule(() => running.abort(), CHECK_TIMEOUT_MS);
     try {
-      return await Promise.race([checkAccess(running.signal), aborted]);
+      return await untilAborted(checkAccess(running.signal), running.signal);
     } catch {
       return "unavailable";
     } finally {

@@ -113,7 +113,7 @@ export function createRoomConnection(
           fetch(`${serverUrl}/api${path}`, {
             headers: {Accept: API_ACCEPT_HEADER, Authorization: `Bearer ${token}`},
             credentials: "omit",
-            signal: signal,
+            signal,
           }),
       },
       signal,

@@ -1,7 +1,7 @@
 import {expect, test, vi} from "vitest";
 import type {Message, Room} from "#shared/service/records.ts";
+import {isSameJson, keepEqualEntries} from "#src/lib/state/equal-entries.ts";
 import {testMessage, testOrder, testRoom} from "#src/testing/records.ts";
-import {isSameJson, keepEqualEntries} from "./equal-entries.ts";
 import {
   applyStreamDelta,
   mergeRoomSnapshot,

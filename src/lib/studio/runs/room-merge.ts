@@ -1,12 +1,13 @@
-import type {
-  ActiveRun,
-  Message,
-  Room,
-  RunProgress,
-  RunStage,
-  RunStageReport,
+import {
+  type ActiveRun,
+  isLive,
+  type Message,
+  type Room,
+  type RunProgress,
+  type RunStage,
+  type RunStageReport,
 } from "#shared/service/records.ts";
-import {sameEntries} from "./equal-entries.ts";
+import {keepEqualEntries, sameEntries} from "#src/lib/state/equal-entries.ts";
 import {isRunStreamOrder, isSameOrNewerOrder} from "./run-order.ts";
 
 const DELTA_MAX_CHARS = 100_000;
@@ -32,10 +33,6 @@ export interface RunStreamFrame {
 export type RunFrames = ReadonlyMap<string, RunStreamFrame>;
 
 const NO_ORDERS: ReadonlyMap<string, RunProgress> = new Map();
-
-/** The reply may still change. */
-export const isLive = ({status}: Pick<Message, "status">): boolean =>
-  status === "streaming" || status === "queued";
 
 /*
  * A reply arrives from three sources that race: room snapshots, socket events and the run stream. These functions
@@ -162,4 +159,15 @@ export function mergeSnapshotKeepingStreams(
     isLive(message) ? (preserved.get(message.id) ?? message) : message,
   );
   return overlayRunStreams(merged, frames, orders);
+}
+
+/** Applies `keepEqualEntries` to the lists of a room that the transcript renders from. */
+export function keepEqualRecords(held: Room, incoming: Room): Room {
+  if (incoming === held) return held;
+  return {
+    ...incoming,
+    threads: keepEqualEntries(held.threads, incoming.threads),
+    messages: keepEqualEntries(held.messages, incoming.messages),
+    models: keepEqualEntries(held.models, incoming.models),
+  };
 }

@@ -1,11 +1,11 @@
 import * as z from "zod/mini";
 import {fieldOf} from "#shared/service/fields.ts";
 import {lenientNumber} from "#shared/service/lenient.ts";
-import {type Message, messageSchema, type Room, roomSchema} from "#shared/service/records.ts";
-import {isSameJson, keepEqualRecords} from "./equal-entries.ts";
+import {isLive, type Message, messageSchema, type Room, roomSchema} from "#shared/service/records.ts";
+import {isSameJson} from "#src/lib/state/equal-entries.ts";
 import {
   applyRoomDelta,
-  isLive,
+  keepEqualRecords,
   mergeSnapshotKeepingStreams,
   mergeStreamingMessage,
   overlayRunStreams,

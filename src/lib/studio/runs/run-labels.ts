@@ -1,6 +1,5 @@
-import {fieldOf, textOf} from "#shared/service/fields.ts";
+import {fieldOf, isFiniteNumber, isNonArrayObject, textOf} from "#shared/service/fields.ts";
 import type {RunActivityReport, RunStageReport} from "#shared/service/records.ts";
-import {isObjectValue} from "#src/lib/bridge.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 
@@ -41,7 +40,7 @@ function createReportTable<Report>(onExpired: () => void) {
 function readReport(event: unknown): {readonly messageId: string; readonly at: number} | undefined {
   const [messageId, at] = [textOf(event, "messageId"), fieldOf(event, "at")];
   if (!messageId || messageId.length > MESSAGE_ID_MAX_CHARS) return undefined;
-  return typeof at === "number" && Number.isFinite(at) ? {messageId, at} : undefined;
+  return isFiniteNumber(at) ? {messageId, at} : undefined;
 }
 
 const idsOf = (entries: readonly object[], name: string): Set<unknown> =>
@@ -69,7 +68,7 @@ export function createRunLabels() {
     if (stage === null) return stages.remove(messageId);
     if (typeof stage !== "string" || !STAGE_WORD.test(stage)) return false;
     const eta = fieldOf(event, "etaMs");
-    const etaMs = typeof eta === "number" && Number.isFinite(eta) && eta > 0 ? eta : undefined;
+    const etaMs = isFiniteNumber(eta) && eta > 0 ? eta : undefined;
     if (current?.stage === stage && current.etaMs === etaMs) return false;
     const entry = {stage, at, ...(etaMs !== undefined && {etaMs})};
     stages.put(messageId, entry);
@@ -130,7 +129,7 @@ export function createRunLabels() {
     /** Reconciles the stages with a room's active runs followed by its run stages. */
     syncRunStages(entries: readonly object[], messages?: readonly object[]): void {
       const known = messages && idsOf(messages, "id");
-      const staged = entries.filter(entry => isObjectValue(fieldOf(entry, "stage")));
+      const staged = entries.filter(entry => isNonArrayObject(fieldOf(entry, "stage")));
       const removed = [
         prune(stages, idsOf(staged, "messageId"), known),
         prune(lastStages, idsOf(entries, "messageId"), known),

@@ -1,5 +1,4 @@
-import type {Message} from "#shared/service/records.ts";
-import {isLive} from "./room-merge.ts";
+import {isLive, type Message} from "#shared/service/records.ts";
 
 export interface RunPhase {
   readonly phase: "queued" | "working" | "finishing" | "complete" | "error" | "cancelled";

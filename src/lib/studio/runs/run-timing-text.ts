@@ -1,4 +1,4 @@
-import {fieldOf} from "#shared/service/fields.ts";
+import {fieldOf, isFiniteNumber} from "#shared/service/fields.ts";
 import type {RunTraceSummary} from "#src/lib/app/telemetry/run-traces.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
 import {formatTimingDuration} from "#src/lib/text/time.ts";
@@ -79,7 +79,7 @@ const RUN_TRACE_FIELDS = Object.entries({
 
 function finiteField(record: unknown, name: string): number | undefined {
   const value = fieldOf(record, name);
-  return typeof value === "number" && Number.isFinite(value) ? value : undefined;
+  return isFiniteNumber(value) ? value : undefined;
 }
 
 /** "Queued 0.2s · Model 3.4s · Total 12s", or "" without a total. */

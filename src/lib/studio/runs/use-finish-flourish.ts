@@ -1,4 +1,5 @@
 import {useEffect, useState} from "react";
+import {useTimeout} from "#src/kit/hooks/use-timeout.ts";
 import type {RunPhase} from "./run-phase.ts";
 
 const FLOURISH_MS = 2200;
@@ -18,11 +19,7 @@ export function useFinishFlourish(messageId: string, phase: RunPhase["phase"] | 
     setPlaying(true);
   }, [messageId, phase]);
 
-  useEffect(() => {
-    if (!playing) return;
-    const timer = setTimeout(() => setPlaying(false), FLOURISH_MS);
-    return () => clearTimeout(timer);
-  }, [playing]);
+  useTimeout(playing, FLOURISH_MS, () => setPlaying(false));
 
   return playing;
 }

@@ -1,13 +1,11 @@
 import type {ModelInfo} from "#shared/service/records.ts";
-import {api, apiPath, errorText} from "#src/lib/api.ts";
+import {api, apiPath, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {readAttachmentDrafts} from "../attachments/attachment-drafts.ts";
 import type {UnsentWork} from "../state/session-operations.ts";
 import type {StudioController} from "../state/studio-controller.ts";
 import {createComposerCore} from "./composer-core.ts";
 import {pendingMessageStore} from "./pending-messages.ts";
 import {createSendFlow} from "./send-message.ts";
-
-const CANCEL_TIMEOUT_MS = 30_000;
 
 /** The choices of "Send to". "queue" asks the AI without steering its live run. */
 export type Destination = "ai" | "queue" | "team";
@@ -21,7 +19,7 @@ export function createComposerController(studio: StudioController) {
   const markEdited = (threadId: string): void => {
     studio.stopFollowingNewest();
     // A slow paste can add a file during a send, which must still find its pending message to clear the draft.
-    if (!state.get().sends.has(threadId)) pendingMessageStore.discard(core.scopeOf(threadId));
+    if (!state.get().sendingSessions.has(threadId)) pendingMessageStore.discard(core.scopeOf(threadId));
   };
 
   const hasFiles = (threadId: string) =>
@@ -65,7 +63,7 @@ export function createComposerController(studio: StudioController) {
           method: "POST",
           body: {messageId},
           token: studio.token,
-          timeoutMs: CANCEL_TIMEOUT_MS,
+          timeoutMs: REQUEST_TIMEOUT_MS,
         });
         return true;
       } catch (error) {

@@ -27,7 +27,7 @@ export interface SessionSend {
 
 export interface ComposerState {
   /** By session id. Sessions send independently, each one message at a time. */
-  readonly sends: ReadonlyMap<string, SessionSend>;
+  readonly sendingSessions: ReadonlyMap<string, SessionSend>;
   /** The run for which the user chose "Queue". It has no effect on later runs. */
   readonly queueRunId: string | undefined;
   /** The full catalog, once the model picker has loaded it. */
@@ -60,7 +60,7 @@ export interface ComposerView {
 export function createComposerCore(studio: StudioController) {
   const {accountId, roomId, memberId, connection} = studio;
   const state = createStore<ComposerState>({
-    sends: new Map(),
+    sendingSessions: new Map(),
     queueRunId: undefined,
     catalogModels: undefined,
   });
@@ -76,7 +76,7 @@ export function createComposerCore(studio: StudioController) {
 
   const computeView = (): ComposerView => {
     const {threadId, destination, creatingSession} = studio.state.get();
-    const {sends, queueRunId} = state.get();
+    const {sendingSessions, queueRunId} = state.get();
     const room = connection.room.get();
     const thread = room.threads.find(({id}) => id === threadId);
     const foreign = isForeignThread(thread, memberId);
@@ -93,7 +93,7 @@ export function createComposerCore(studio: StudioController) {
       foreign,
       askingAi,
       unavailable: creatingSession || !thread,
-      sending: sends.has(threadId),
+      sending: sendingSessions.has(threadId),
       ready:
         (/\S/.test(draft.get()) || files.length > 0) &&
         !files.some(file => isUploading(file) || isFailed(file)) &&

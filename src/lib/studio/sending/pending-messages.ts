@@ -3,7 +3,7 @@ import {nonEmptyString} from "#shared/service/lenient.ts";
 import {type EffortOptions, normalizeEffortOptions} from "#src/lib/models/effort/effort-levels.ts";
 import {HARNESS_IDS, type HarnessId} from "#src/lib/models/harness/harness-catalog.ts";
 import {createStore, type ReadableStore} from "#src/lib/state/store.ts";
-import {rootStorage, sessionArea} from "#src/lib/storage/web-storage.ts";
+import {keysWithPrefix, rootStorage, sessionArea} from "#src/lib/storage/web-storage.ts";
 
 const PENDING_MESSAGE_KEY_PREFIX = "lumora:pending-message:";
 
@@ -87,15 +87,7 @@ function parseMessage(text: string): PendingMessage | undefined {
 const keyOf = ({accountId, projectId, threadId}: PendingScope) =>
   PENDING_MESSAGE_KEY_PREFIX + JSON.stringify([accountId, projectId, threadId]);
 
-function pendingKeys(storage: Storage): string[] {
-  try {
-    return Array.from({length: storage.length}, (_, index) => storage.key(index) ?? "").filter(key =>
-      key.startsWith(PENDING_MESSAGE_KEY_PREFIX),
-    );
-  } catch {
-    return [];
-  }
-}
+const pendingKeys = (storage: Storage) => keysWithPrefix(storage, PENDING_MESSAGE_KEY_PREFIX);
 
 /** The client ids of every stored pending message, of any account. */
 export function pendingClientIds(storage: Storage): Set<string> {

@@ -84,7 +84,7 @@ test("posts the trimmed draft once, shows it meanwhile, and clears it when accep
   composer.changeDraft(" Hello\n");
   const sent = Promise.all([send(), send()]);
   await expect.poll(() => posts.length).toBe(1);
-  expect(composer.state.get().sends.get("t")?.pending?.message).toMatchObject({content: "Hello"});
+  expect(composer.state.get().sendingSessions.get("t")?.pending?.message).toMatchObject({content: "Hello"});
   expect(await waitForInFlightWork(0)).toBe(false);
   composer.changeDraft("Ignored while sending");
   composer.markEdited("t");

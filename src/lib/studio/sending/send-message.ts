@@ -110,10 +110,10 @@ export function createSendFlow({studio, state, view, drafts, scopeOf, setTyping}
   const isShown = (threadId: string) => studio.state.get().threadId === threadId;
 
   const setSend = (threadId: string, send: SessionSend | undefined) => {
-    const sends = new Map(state.get().sends);
-    if (send) sends.set(threadId, send);
-    else sends.delete(threadId);
-    state.patch({sends});
+    const sendingSessions = new Map(state.get().sendingSessions);
+    if (send) sendingSessions.set(threadId, send);
+    else sendingSessions.delete(threadId);
+    state.patch({sendingSessions});
   };
 
   const clearSentDraft = ({view: {threadId}, draft}: Outgoing) => {

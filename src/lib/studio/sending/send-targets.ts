@@ -1,7 +1,6 @@
-import type {ActiveRun, Member, Message, Room} from "#shared/service/records.ts";
+import {type ActiveRun, isLive, type Member, type Message, type Room} from "#shared/service/records.ts";
 
-const isFinished = ({modelCompletedAt, status}: Message) =>
-  Boolean(modelCompletedAt) || (status !== "queued" && status !== "streaming");
+const isFinished = (reply: Message) => Boolean(reply.modelCompletedAt) || !isLive(reply);
 
 /** The session's live run that still accepts steering. A run whose reply has not arrived yet counts. */
 export function findSteerableRun(

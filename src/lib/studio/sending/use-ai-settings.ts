@@ -6,10 +6,11 @@ import type {HarnessId} from "#src/lib/models/harness/harness-catalog.ts";
 import {savedHarnessProblem} from "#src/lib/models/harness/harness-rules.ts";
 import {useHarnessSelection} from "#src/lib/models/harness/harness-selection.ts";
 import {useHarnessCatalog} from "#src/lib/models/harness/use-harness-catalog.ts";
+import {isModelSelectable} from "#src/lib/models/model-menu.ts";
 import {findModel} from "#src/lib/models/model-names.ts";
 import {useDecisionActions} from "#src/lib/models/routing/decision-actions.ts";
 import {usePublishDecisionScope} from "#src/lib/models/routing/decision-scope.ts";
-import {useModelChoice} from "#src/lib/models/routing/model-choice.ts";
+import {MODEL_PREFERENCE, useModelChoice} from "#src/lib/models/routing/model-choice.ts";
 import {useRoutingLedger} from "#src/lib/models/routing/routing-ledger.ts";
 import {
   autoEffortLabel,
@@ -23,8 +24,6 @@ import {persist, stored} from "#src/lib/storage/preferences.ts";
 import {useConnectionStatus, useRoom} from "../room/room-context.ts";
 import type {StudioController} from "../state/studio-controller.ts";
 import type {ComposerController} from "./composer-controller.ts";
-
-const MODEL_PREFERENCE = "model";
 
 function initialModelId({models}: Room): string {
   const saved = stored(MODEL_PREFERENCE);
@@ -110,9 +109,7 @@ export function useAiSettings({studio, composer, thread, models}: AiSettingsInpu
 
   // Under Auto the model is only the router's fallback, so a retired one is replaced without asking.
   const isUsable = (candidate: ModelInfo) =>
-    !candidate.disabledReason &&
-    candidate.capability !== "unsupported" &&
-    !savedHarnessProblem(harnessId, catalog, candidate);
+    isModelSelectable(candidate) && !savedHarnessProblem(harnessId, catalog, candidate);
   const fallbackId = modelChoice.auto && !model ? catalogModels?.find(isUsable)?.id : undefined;
   if (fallbackId) setModelId(fallbackId);
 

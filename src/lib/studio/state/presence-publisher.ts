@@ -1,3 +1,4 @@
+import {clamp} from "#src/lib/clamp.ts";
 import {shallowEqual} from "#src/lib/state/shallow-equal.ts";
 import type {PresencePane, PresencePointer, PresenceView} from "../room/presence-fields.ts";
 import type {StudioCore} from "./studio-core.ts";
@@ -11,7 +12,7 @@ interface PanePoint {
   readonly y: number;
 }
 
-export const clampFraction = (value: number): number => Math.max(0, Math.min(1, value));
+export const clampFraction = (value: number): number => clamp(value, 0, 1);
 
 /** Converts viewport coordinates; undefined for a pane without a box. */
 export function pointWithin(pane: Element, clientX: number, clientY: number): PanePoint | undefined {

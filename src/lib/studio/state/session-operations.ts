@@ -1,8 +1,8 @@
 import * as z from "zod/mini";
 import {type Thread, threadSchema} from "#shared/service/records.ts";
-import {api, apiPath, errorText} from "#src/lib/api.ts";
+import {api, apiPath, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {addSeenThreads, asUnconfirmed, initialThreadId, pickActiveThread} from "../sessions/session-order.ts";
-import {REQUEST_TIMEOUT_MS, type StudioCore} from "./studio-core.ts";
+import type {StudioCore} from "./studio-core.ts";
 import {focusComposer} from "./studio-focus.ts";
 
 const archiveResponseSchema = z.pick(threadSchema, {archivedAt: true});

@@ -1,5 +1,5 @@
 import type {SessionBundle} from "#shared/service/records.ts";
-import {api, apiPath} from "#src/lib/api.ts";
+import {api, apiPath, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import type {ReadingPosition} from "#src/lib/workspace/preferences/reading-positions.ts";
 import {
@@ -11,7 +11,7 @@ import type {RoomConnection} from "../room/room-stores.ts";
 import {createPaneOperations} from "./pane-operations.ts";
 import {createPresencePublisher} from "./presence-publisher.ts";
 import {createSessionOperations} from "./session-operations.ts";
-import {REQUEST_TIMEOUT_MS, type SidebarPick, type StudioCore} from "./studio-core.ts";
+import type {SidebarPick, StudioCore} from "./studio-core.ts";
 import {initialStudioState, type StudioDialog} from "./studio-state.ts";
 
 /** Whether the transcript follows its end. The conversation pane keeps it in step with the scroll position. */

@@ -3,8 +3,6 @@ import type {WorkspacePreferences} from "#src/lib/workspace/preferences/workspac
 import type {RoomConnection} from "../room/room-stores.ts";
 import type {StudioState} from "./studio-state.ts";
 
-export const REQUEST_TIMEOUT_MS = 30_000;
-
 /** What the user picked in the mobile sidebar, which decides where the focus goes when it closes. */
 export type SidebarPick = "session" | "workspace";
 

@@ -1,6 +1,8 @@
+import {isFiniteNumber} from "#shared/service/fields.ts";
 import type {Member, Room, SessionBundle} from "#shared/service/records.ts";
-import {clampTo} from "#src/kit/panes/pane-bounds.ts";
+import {clamp} from "#src/lib/clamp.ts";
 import {stored} from "#src/lib/storage/preferences.ts";
+import {linksToKnowledge} from "#src/lib/window-address.ts";
 import type {WorkspacePreferences} from "#src/lib/workspace/preferences/workspace-preferences.ts";
 import type {SharedFiles} from "../room/room-document.ts";
 import {initialThreadId} from "../sessions/session-order.ts";
@@ -67,14 +69,14 @@ export interface StudioState {
 }
 
 function storedWidth(width: keyof typeof PANE_WIDTHS): number {
-  const {preference, initial, ...bounds} = PANE_WIDTHS[width];
+  const {preference, initial, min, max} = PANE_WIDTHS[width];
   const value = stored(preference);
-  return typeof value === "number" && Number.isFinite(value) ? clampTo(bounds, value) : initial;
+  return isFiniteNumber(value) ? clamp(value, min, max) : initial;
 }
 
 export function initialStudioState({room, member}: SessionBundle, saved: WorkspacePreferences): StudioState {
   const restored = room.threads.find(({id}) => id === saved.threadId);
-  const isLinkedToKnowledge = new URLSearchParams(location.search).get("knowledgeProject") === room.id;
+  const isLinkedToKnowledge = linksToKnowledge(room.id);
   const knowledgeOpen = isLinkedToKnowledge || Boolean(saved.knowledgeOpen && saved.projectOpen);
   const savedMobilePane = saved.projectOpen ? (saved.mobilePane ?? "work") : "chat";
   return {
@@ -111,6 +113,10 @@ export const isConversationVisible = ({narrow, mobilePane}: StudioState): boolea
 
 export const isWorkspaceVisible = ({projectOpen, narrow, mobilePane}: StudioState): boolean =>
   projectOpen && (!narrow || mobilePane === "work");
+
+/** The browser pane is on screen, and the knowledge panel does not cover its files. */
+export const isWorkSurfaceVisible = (state: StudioState): boolean =>
+  isWorkspaceVisible(state) && !state.knowledgeOpen;
 
 export const sortedFilePaths = (files: SharedFiles): string[] => Object.keys(files).sort();
 

@@ -1,5 +1,4 @@
-import type {Message} from "#shared/service/records.ts";
-import {isLive} from "../runs/room-merge.ts";
+import {isLive, type Message} from "#shared/service/records.ts";
 import type {TranscriptEntry} from "./transcript-entries.ts";
 
 const MAX_CONTENT_BREAKS = 1024;

@@ -1,4 +1,5 @@
 import type {Message, RunBoundary} from "#shared/service/records.ts";
+import {splitsSurrogatePair} from "#src/lib/text/text-limits.ts";
 import {isSameSubmission} from "../sending/pending-send.ts";
 import {hasText, isLiveStreamingReply} from "./message-checks.ts";
 
@@ -30,8 +31,6 @@ interface Cut {
   readonly userId: string;
   readonly offset: number;
 }
-
-const splitsSurrogatePair = (text: string, offset: number) => (text.codePointAt(offset - 1) ?? 0) > 0xffff;
 
 /** Where `message` was placed last time, under its own id or as the pending copy that it replaces. */
 function rememberedBoundary(

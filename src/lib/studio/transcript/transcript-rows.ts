@@ -1,6 +1,5 @@
-import type {Member, Message} from "#shared/service/records.ts";
+import {isLive, type Member, type Message} from "#shared/service/records.ts";
 import {shallowEqual} from "#src/lib/state/shallow-equal.ts";
-import {isLive} from "../runs/room-merge.ts";
 import {mayStopReply} from "../sending/send-targets.ts";
 import {isUndeliveredSteering} from "./message-checks.ts";
 import type {TranscriptEntry, TranscriptState} from "./transcript-entries.ts";

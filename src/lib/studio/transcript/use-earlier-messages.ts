@@ -1,10 +1,9 @@
 import {useCallback, useEffect, useMemo, useState} from "react";
 import type {Message, Thread} from "#shared/service/records.ts";
-import {api} from "#src/lib/api.ts";
+import {api, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {useLatest} from "#src/lib/state/use-latest.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
-import {REQUEST_TIMEOUT_MS} from "../state/studio-core.ts";
 import {isImportMarker} from "./message-checks.ts";
 import {
   firstImportedMessageId,

@@ -14,6 +14,7 @@ import {
 } from "lucide-react";
 import {type KeyboardEvent, memo, useId, useState} from "react";
 import {Spinner} from "#src/kit/controls.tsx";
+import {isSameJson} from "#src/lib/state/equal-entries.ts";
 import {shallowEqual} from "#src/lib/state/shallow-equal.ts";
 import {rowStatus, type TraceRow, type TraceSpan} from "#src/lib/studio/agents/timeline-rows.ts";
 import {durationText} from "#src/lib/studio/agents/timeline-ticks.ts";
@@ -70,7 +71,7 @@ function isSameProps(before: TraceRowProps, after: TraceRowProps): boolean {
   return (
     shallowEqual(flat(before), flat(after)) &&
     shallowEqual(before.row.tool, after.row.tool) &&
-    JSON.stringify(before.row.agent) === JSON.stringify(after.row.agent)
+    isSameJson(before.row.agent, after.row.agent)
   );
 }
 

@@ -1,4 +1,5 @@
-import {useEffect, useState} from "react";
+import {useState} from "react";
+import {useTimeout} from "#src/kit/hooks/use-timeout.ts";
 import {copy} from "#src/lib/clipboard.ts";
 import {CopyControl, type CopyState} from "./copy-control.tsx";
 
@@ -15,11 +16,7 @@ export function CopyAnswerButton({text, label = "Copy answer", compact = false}:
   if (attempt && attempt.text !== text) setAttempt(undefined);
   const state = attempt?.state ?? "idle";
 
-  useEffect(() => {
-    if (state !== "copied") return;
-    const timer = setTimeout(() => setAttempt(undefined), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [state]);
+  useTimeout(state === "copied", COPIED_MS, () => setAttempt(undefined));
 
   const copyText = async () => {
     const started = {text, state: "copying"} as const;

@@ -2,11 +2,11 @@ import type {ElementContent, RootContent} from "hast";
 import {type Components, type ExtraProps, toJsxRuntime} from "hast-util-to-jsx-runtime";
 import {type ComponentProps, memo, useId} from "react";
 import {Fragment, jsx, jsxs} from "react/jsx-runtime";
+import {sameEntries} from "#src/lib/state/equal-entries.ts";
 import type {MarkdownBlock} from "#src/lib/studio/markdown/markdown-blocks.ts";
 import {safeUrl} from "#src/lib/studio/markdown/safe-url.ts";
 import {scopeFootnotes} from "#src/lib/studio/markdown/scope-footnotes.ts";
 import {useMarkdownBlocks} from "#src/lib/studio/markdown/use-markdown-blocks.ts";
-import {sameEntries} from "#src/lib/studio/runs/equal-entries.ts";
 import {MarkdownCodeBlock, StreamingContext} from "./markdown-code-block.tsx";
 import "./markdown.css";
 

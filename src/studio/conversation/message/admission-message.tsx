@@ -1,4 +1,5 @@
-import {useEffect, useState} from "react";
+import {useState} from "react";
+import {useTimeout} from "#src/kit/hooks/use-timeout.ts";
 import type {AdmissionRequest} from "#src/lib/models/routing/routing-preference.ts";
 import {placeholderEnterRef} from "#src/lib/studio/transcript/entering-marks.ts";
 
@@ -8,10 +9,7 @@ const EXPLAIN_AFTER_MS = 350;
 /** Holds the reply's place while the router decides on the message that is being sent. */
 export function AdmissionMessage({request: {clientId, kind}}: {readonly request: AdmissionRequest}) {
   const [slowClientId, setSlowClientId] = useState<string>();
-  useEffect(() => {
-    const timer = setTimeout(() => setSlowClientId(clientId), EXPLAIN_AFTER_MS);
-    return () => clearTimeout(timer);
-  }, [clientId]);
+  useTimeout(clientId, EXPLAIN_AFTER_MS, () => setSlowClientId(clientId));
 
   const explanation = kind === "model" ? "Choosing a model…" : "Choosing effort…";
   return (

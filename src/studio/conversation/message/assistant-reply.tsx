@@ -1,10 +1,9 @@
 import {CircleAlert, Square} from "lucide-react";
 import {useMemo} from "react";
-import type {Message, ModelInfo, Room} from "#shared/service/records.ts";
+import {isLive, type Message, type ModelInfo, type Room} from "#shared/service/records.ts";
 import {executionModeLabel} from "#src/lib/models/harness/harness-catalog.ts";
 import {HARNESS_TOOL_NAMES, messageModelLabel} from "#src/lib/models/model-names.ts";
 import {extractSubagents} from "#src/lib/studio/agents/subagent-tree.ts";
-import {isLive} from "#src/lib/studio/runs/room-merge.ts";
 import {fadeIn, growIn} from "#src/lib/studio/transcript/entering-marks.ts";
 import {hasText, isContentTruncated} from "#src/lib/studio/transcript/message-checks.ts";
 import {sectionsForEntry, stripAcpStatusLines} from "#src/lib/studio/transcript/response-sections.ts";

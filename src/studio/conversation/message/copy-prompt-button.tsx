@@ -1,9 +1,8 @@
 import {useEffect, useRef, useState} from "react";
 import * as z from "zod/mini";
 import type {Message} from "#shared/service/records.ts";
-import {api, apiPath} from "#src/lib/api.ts";
+import {api, apiPath, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {copy} from "#src/lib/clipboard.ts";
-import {REQUEST_TIMEOUT_MS} from "#src/lib/studio/state/studio-core.ts";
 import {isContentTruncated} from "#src/lib/studio/transcript/message-checks.ts";
 import {useStudio} from "#src/studio/studio-context.ts";
 import {CopyControl, type CopyState} from "../markdown/copy-control.tsx";

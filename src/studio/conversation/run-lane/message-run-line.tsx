@@ -1,6 +1,6 @@
 import {Check, CircleAlert, Clock, Square} from "lucide-react";
 import {memo, useEffect} from "react";
-import type {Message} from "#shared/service/records.ts";
+import {isLive, type Message} from "#shared/service/records.ts";
 import {classNames} from "#src/kit/class-names.ts";
 import {TextButton} from "#src/kit/controls.tsx";
 import {useNow} from "#src/kit/hooks/use-now.ts";
@@ -8,7 +8,6 @@ import {api, apiPath} from "#src/lib/api.ts";
 import {reportAskLatency} from "#src/lib/app/telemetry/ask-latency.ts";
 import {type MessageAgents, subagentsWorkingText} from "#src/lib/studio/agents/subagent-tree.ts";
 import {toolActivityLabel} from "#src/lib/studio/agents/tool-activity-label.ts";
-import {isLive} from "#src/lib/studio/runs/room-merge.ts";
 import {useActivityLabel, useLastRunStage, useRunStage} from "#src/lib/studio/runs/run-labels.ts";
 import {
   messageElapsedMs,

@@ -1,5 +1,6 @@
-import {memo, type PointerEvent, useEffect, useState} from "react";
+import {memo, type PointerEvent, useState} from "react";
 import {classNames} from "#src/kit/class-names.ts";
+import {useTimeout} from "#src/kit/hooks/use-timeout.ts";
 import {catchFish, useFishCollector} from "#src/lib/account/fish-catching.ts";
 import {seedHash} from "#src/lib/people/emblems/emblem-random.ts";
 import {emblemSpriteUrl, RUN_SWIMMERS} from "#src/lib/people/emblems/emblem-sprites.ts";
@@ -11,11 +12,7 @@ const BADGE_MS = 6000;
 export const RunSwimmer = memo(function RunSwimmer({seed}: {readonly seed: string}) {
   const [badge, setBadge] = useState<string>();
   const isCatchable = useFishCollector() !== null && !badge;
-  useEffect(() => {
-    if (!badge) return;
-    const timer = setTimeout(() => setBadge(undefined), BADGE_MS);
-    return () => clearTimeout(timer);
-  }, [badge]);
+  useTimeout(badge, BADGE_MS, () => setBadge(undefined));
 
   const hash = seedHash(`run-swim:${seed}`);
   const fish = RUN_SWIMMERS[hash % Math.max(1, RUN_SWIMMERS.length)];

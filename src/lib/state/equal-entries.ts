@@ -1,5 +1,3 @@
-import type {Room} from "#shared/service/records.ts";
-
 export const sameEntries = <T>(a: readonly T[], b: readonly T[]): boolean =>
   a.length === b.length && a.every((entry, index) => entry === b[index]);
 
@@ -31,15 +29,4 @@ export function keepEqualEntries<T extends {readonly id: string}>(
     return copy && isSameJson(copy, entry) ? copy : entry;
   });
   return sameEntries(kept, held) ? held : kept;
-}
-
-/** Applies `keepEqualEntries` to the lists of a room that the transcript renders from. */
-export function keepEqualRecords(held: Room, incoming: Room): Room {
-  if (incoming === held) return held;
-  return {
-    ...incoming,
-    threads: keepEqualEntries(held.threads, incoming.threads),
-    messages: keepEqualEntries(held.messages, incoming.messages),
-    models: keepEqualEntries(held.models, incoming.models),
-  };
 }
