@@ -33,7 +33,7 @@ import {
   useWindowTitle,
 } from "./root-effects.ts";
 import {LoadingScreen, ReconnectScreen} from "./start-screens.tsx";
-import {TitleBar} from "./title-bar.tsx";
+import {TitleBar} from "./title-bar/title-bar.tsx";
 import {Toasts} from "./toasts.tsx";
 import "./app-root.css";
 

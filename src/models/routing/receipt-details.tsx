@@ -1,13 +1,13 @@
-import {focusStepText} from "#src/lib/models/routing/decision-card-texts.ts";
-import {confidenceSuffix} from "#src/lib/models/routing/decision-chip-info.ts";
+import {focusStepText} from "#src/lib/models/decisions/card-texts.ts";
+import {confidenceSuffix} from "#src/lib/models/decisions/chip-info.ts";
 import {
   DECISION_MODE_LABELS,
   DECISION_STEP_LABELS,
   DECISION_VERDICT_LABELS,
   labelOr,
   RECEIPT_STATUS_LABELS,
-} from "#src/lib/models/routing/decision-labels.ts";
-import type {DecisionReceipt, FocusStep} from "#src/lib/models/routing/decision-receipts.ts";
+} from "#src/lib/models/decisions/labels.ts";
+import type {DecisionReceipt, FocusStep} from "#src/lib/models/decisions/receipts.ts";
 
 export function FocusSteps({steps}: {steps: readonly FocusStep[]}) {
   return (

@@ -6,8 +6,8 @@ import {
   applyDecisionActivity,
   COMPLETION_MARK_LIMIT,
   COMPLETION_MARK_MS,
-} from "#src/lib/models/routing/completion-checks.ts";
-import {requestCompose, useDecisionActions} from "#src/lib/models/routing/decision-actions.ts";
+} from "#src/lib/models/decisions/completion-checks.ts";
+import {requestCompose, useDecisionActions} from "#src/lib/models/decisions/composer-actions.ts";
 import {usePublishDecisionScope} from "#src/lib/models/routing/decision-scope.ts";
 import {useModelChoice} from "#src/lib/models/routing/model-choice.ts";
 import {useSmartRouting} from "#src/lib/models/routing/use-smart-routing.ts";

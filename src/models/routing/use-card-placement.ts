@@ -1,6 +1,6 @@
 import {type RefObject, useLayoutEffect} from "react";
 import {trackLayout} from "#src/kit/pickers/track-layout.ts";
-import {placeCard} from "#src/lib/models/routing/card-placement.ts";
+import {placeCard} from "#src/lib/models/decisions/card-placement.ts";
 
 /** The vertical range of the window that the element's scrolling ancestors leave visible. */
 function visibleBand(element: Element): {top: number; bottom: number} {

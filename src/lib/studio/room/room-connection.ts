@@ -5,7 +5,7 @@ import {type Member, memberSchema, type SessionBundle} from "#shared/service/rec
 import {checkAccountToken} from "#src/lib/account/session-check.ts";
 import {API_ACCEPT_HEADER, type ApiRequest, api, apiPath} from "#src/lib/api.ts";
 import {onRoomSignal, stretchPollInterval} from "#src/lib/app/windows/background-polling.ts";
-import {applyDecisionActivity} from "#src/lib/models/routing/completion-checks.ts";
+import {applyDecisionActivity} from "#src/lib/models/decisions/completion-checks.ts";
 import {
   collaborationUrl as resolvedCollaborationUrl,
   serverUrl as resolvedServerUrl,

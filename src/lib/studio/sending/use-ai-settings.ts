@@ -1,5 +1,6 @@
 import {useEffect, useRef, useState} from "react";
 import type {ModelInfo, Room, Thread} from "#shared/service/records.ts";
+import {useDecisionActions} from "#src/lib/models/decisions/composer-actions.ts";
 import {effortUnavailableReason} from "#src/lib/models/effort/effort-options.ts";
 import {useEffortPreference, useHarnessEffortOptions} from "#src/lib/models/effort/use-effort.ts";
 import type {HarnessId} from "#src/lib/models/harness/harness-catalog.ts";
@@ -8,7 +9,6 @@ import {useHarnessSelection} from "#src/lib/models/harness/harness-selection.ts"
 import {useHarnessCatalog} from "#src/lib/models/harness/use-harness-catalog.ts";
 import {isModelSelectable} from "#src/lib/models/model-menu.ts";
 import {findModel} from "#src/lib/models/model-names.ts";
-import {useDecisionActions} from "#src/lib/models/routing/decision-actions.ts";
 import {usePublishDecisionScope} from "#src/lib/models/routing/decision-scope.ts";
 import {MODEL_PREFERENCE, useModelChoice} from "#src/lib/models/routing/model-choice.ts";
 import {useRoutingLedger} from "#src/lib/models/routing/routing-ledger.ts";

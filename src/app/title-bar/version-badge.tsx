@@ -1,6 +1,6 @@
 import {useEffect, useEffectEvent, useState} from "react";
 import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
-import {Spinner} from "../kit/controls.tsx";
+import {Spinner} from "#src/kit/controls.tsx";
 import {
   badgeClassName,
   INTERFACE_VERSION,
@@ -8,8 +8,8 @@ import {
   type UpdateAction,
   updateErrorText,
   versionBadgeModel,
-} from "../lib/app/updates/version-badge-model.ts";
-import {bridge, isObjectValue, native} from "../lib/bridge.ts";
+} from "#src/lib/app/updates/version-badge-model.ts";
+import {bridge, isObjectValue, native} from "#src/lib/bridge.ts";
 
 interface UpdateStates {
   readonly shell: NativeUpdateState | null;

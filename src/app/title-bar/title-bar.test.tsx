@@ -3,8 +3,8 @@ import {expect, test, vi} from "vitest";
 import {render} from "vitest-browser-react";
 import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
 import type {AccountWindowState} from "#shared/bridge/windows.ts";
-import "../styles/base.css";
-import type {ShellBridge} from "../lib/bridge.ts";
+import "#src/styles/base.css";
+import type {ShellBridge} from "#src/lib/bridge.ts";
 import {DeveloperWindowControls} from "./developer-window-controls.tsx";
 import {VersionBadge} from "./version-badge.tsx";
 

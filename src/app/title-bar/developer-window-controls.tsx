@@ -1,13 +1,13 @@
 import {AppWindow, ChevronDown} from "lucide-react";
 import {type KeyboardEvent, useEffect, useRef, useState} from "react";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
-import {Button, ErrorLine, Spinner} from "../kit/controls.tsx";
-import {useEscape} from "../kit/hooks/use-escape.ts";
-import {useOutsideInteraction} from "../kit/hooks/use-outside-interaction.ts";
-import {type AccountWindowState, isAccountWindowState} from "../lib/app/windows/account-window-state.ts";
-import {bridge, bridgeErrorText} from "../lib/bridge.ts";
-import {useAction} from "../lib/state/use-action.ts";
-import {useResource} from "../lib/state/use-resource.ts";
+import {Button, ErrorLine, Spinner} from "#src/kit/controls.tsx";
+import {useEscape} from "#src/kit/hooks/use-escape.ts";
+import {useOutsideInteraction} from "#src/kit/hooks/use-outside-interaction.ts";
+import {type AccountWindowState, isAccountWindowState} from "#src/lib/app/windows/account-window-state.ts";
+import {bridge, bridgeErrorText} from "#src/lib/bridge.ts";
+import {useAction} from "#src/lib/state/use-action.ts";
+import {useResource} from "#src/lib/state/use-resource.ts";
 import "./developer-window-controls.css";
 
 const TEST_SLOTS = [1, 2] as const;

@@ -1,7 +1,7 @@
 /** Chooses the chip of a reply, and explains the router's choice in its tooltip. */
 import type {Message} from "#shared/service/records.ts";
 import {EFFORT_LABELS} from "../effort/effort-levels.ts";
-import {labelOr, ROUTE_REASON_LABELS} from "./decision-labels.ts";
+import {labelOr, ROUTE_REASON_LABELS} from "./labels.ts";
 import {type ReplyDecision, type RouteDecision, shownVerdict} from "./reply-decision.ts";
 
 export interface DecisionChipInfo {

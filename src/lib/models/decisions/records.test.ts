@@ -1,8 +1,8 @@
 import {describe, expect, test} from "vitest";
+import {parseDecisionStatus} from "../routing/decision-status.ts";
 import {ENFORCED_FOCUS, receiptResponse, statusResponse} from "../testing/fixtures.ts";
-import {focusStepText} from "./decision-card-texts.ts";
-import {parseDecisionReceipts} from "./decision-receipts.ts";
-import {parseDecisionStatus} from "./decision-status.ts";
+import {focusStepText} from "./card-texts.ts";
+import {parseDecisionReceipts} from "./receipts.ts";
 import {parseReplyDecision} from "./reply-decision.ts";
 
 describe("reply decision", () => {

@@ -3,14 +3,14 @@ import * as z from "zod/mini";
 import {fieldOf} from "#shared/service/fields.ts";
 import {lenient} from "#shared/service/lenient.ts";
 import {EFFORT_LABELS} from "../effort/effort-levels.ts";
-import {boundedText, keyOf, probability} from "./decision-fields.ts";
+import {boundedText, keyOf, probability} from "../routing/decision-fields.ts";
 import {
   ATTENTION_LABELS,
   DECISION_KIND_LABELS,
   DECISION_OUTCOME_LABELS,
   DECISION_VERDICT_LABELS,
   ROUTE_REASON_LABELS,
-} from "./decision-labels.ts";
+} from "./labels.ts";
 
 // All or nothing: a partly read route could explain the wrong decision.
 const routeDecisionSchema = z.object({

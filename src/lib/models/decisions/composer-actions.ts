@@ -5,7 +5,7 @@ import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {eventDetail} from "#src/lib/event-detail.ts";
 import {persist} from "#src/lib/storage/preferences.ts";
 import {type EffortChoice, isEffortChoice} from "../effort/effort-levels.ts";
-import {MODEL_PREFERENCE, pinModelChoice} from "./model-choice.ts";
+import {MODEL_PREFERENCE, pinModelChoice} from "../routing/model-choice.ts";
 
 const PIN_MODEL_EVENT = "lumora:pin-model";
 const COMPOSE_EVENT = "lumora:compose";

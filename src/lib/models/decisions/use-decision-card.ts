@@ -10,12 +10,12 @@ import {EMPTY_HARNESS_CATALOG, isHarnessId} from "../harness/harness-catalog.ts"
 import {savedHarnessProblem} from "../harness/harness-rules.ts";
 import {fetchHarnessCatalog} from "../harness/use-harness-catalog.ts";
 import {findModel, modelShortName} from "../model-names.ts";
-import {requestCompose, requestPin} from "./decision-actions.ts";
-import {receiptIdAt} from "./decision-card-texts.ts";
-import {effortLabel} from "./decision-chip-info.ts";
-import {type DecisionReceipt, parseDecisionReceipts} from "./decision-receipts.ts";
-import type {DecisionScope} from "./decision-scope.ts";
-import {MODEL_PREFERENCE} from "./model-choice.ts";
+import type {DecisionScope} from "../routing/decision-scope.ts";
+import {MODEL_PREFERENCE} from "../routing/model-choice.ts";
+import {receiptIdAt} from "./card-texts.ts";
+import {effortLabel} from "./chip-info.ts";
+import {requestCompose, requestPin} from "./composer-actions.ts";
+import {type DecisionReceipt, parseDecisionReceipts} from "./receipts.ts";
 import {type ReplyDecision, shownVerdict} from "./reply-decision.ts";
 
 const VERIFY_REQUEST = "Please run the relevant tests and confirm the change works.";

@@ -1,6 +1,6 @@
 import {EFFORT_LABELS} from "../effort/effort-levels.ts";
 import {modelShortName} from "../model-names.ts";
-import {effortLabel, type ModelNamer, percent, type RoutedReply} from "./decision-chip-info.ts";
+import {effortLabel, type ModelNamer, percent, type RoutedReply} from "./chip-info.ts";
 import {
   ADMISSION_LABELS,
   COST_BASIS_LABELS,
@@ -10,8 +10,8 @@ import {
   FOCUS_LABELS,
   labelOr,
   OTHER_LABEL,
-} from "./decision-labels.ts";
-import type {DecisionModelRef, DecisionReceipt, FocusStep, ReceiptOutcome} from "./decision-receipts.ts";
+} from "./labels.ts";
+import type {DecisionModelRef, DecisionReceipt, FocusStep, ReceiptOutcome} from "./receipts.ts";
 import {type ReplyDecision, type RouteDecision, shownVerdict} from "./reply-decision.ts";
 
 /** Amounts below a cent keep one significant digit. */

@@ -3,8 +3,15 @@ import * as z from "zod/mini";
 import {fieldOf} from "#shared/service/fields.ts";
 import {lenient, lenientList, withFallback} from "#shared/service/lenient.ts";
 import {takeCodeUnits} from "#src/lib/text/text-limits.ts";
-import {amount, boundedText, flag, probability, trimmedOrEmpty, trimmedText} from "./decision-fields.ts";
-import {OTHER_LABEL} from "./decision-labels.ts";
+import {
+  amount,
+  boundedText,
+  flag,
+  probability,
+  trimmedOrEmpty,
+  trimmedText,
+} from "../routing/decision-fields.ts";
+import {OTHER_LABEL} from "./labels.ts";
 
 const MAX_ENTRIES = 64;
 

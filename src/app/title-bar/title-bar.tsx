@@ -1,6 +1,6 @@
-import {classNames} from "../kit/class-names.ts";
-import {bridge, native} from "../lib/bridge.ts";
-import {TobbleMark} from "../people/emblems/tobble-mark.tsx";
+import {classNames} from "#src/kit/class-names.ts";
+import {bridge, native} from "#src/lib/bridge.ts";
+import {TobbleMark} from "#src/people/emblems/tobble-mark.tsx";
 import {DeveloperWindowControls} from "./developer-window-controls.tsx";
 import {VersionBadge} from "./version-badge.tsx";
 import "./title-bar.css";

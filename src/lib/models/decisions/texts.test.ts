@@ -1,12 +1,12 @@
 import {expect, test} from "vitest";
+import {parseDecisionStatus} from "../routing/decision-status.ts";
+import {smartRoutingCaption} from "../routing/smart-routing-texts.ts";
 import {ENFORCED_FOCUS, receiptResponse, SONNET, statusResponse} from "../testing/fixtures.ts";
 import {placeCard} from "./card-placement.ts";
-import {costLine, decisionLines, formatUsd} from "./decision-card-texts.ts";
-import {decisionChipFor} from "./decision-chip-info.ts";
-import {parseDecisionReceipts} from "./decision-receipts.ts";
-import {parseDecisionStatus} from "./decision-status.ts";
+import {costLine, decisionLines, formatUsd} from "./card-texts.ts";
+import {decisionChipFor} from "./chip-info.ts";
+import {parseDecisionReceipts} from "./receipts.ts";
 import {parseReplyDecision} from "./reply-decision.ts";
-import {smartRoutingCaption} from "./smart-routing-texts.ts";
 
 const ROUTE = {point: "route", outcome: "changed", requestedModelId: "sonnet"};
 const modelName = (id: string) => (id === "opus" ? "Opus" : undefined);
