@@ -21,6 +21,7 @@ import {
   type TestObject,
   tree,
 } from "#shared/git-project/testing/bundles.ts";
+import {mutateBytes} from "./support/mutate-bytes.ts";
 import {createRandom, type Random} from "./support/random.ts";
 
 const {values} = parseArgs({
@@ -108,19 +109,6 @@ function mutateObject(random: Random, object: TestObject): TestObject {
       type: random.pick(["commit", "tree", "blob", "tag", "offset-delta", "reference-delta"]),
     }),
   ])();
-}
-
-function mutateBytes(random: Random, bytes: Uint8Array): Buffer {
-  const copy = [...bytes];
-  const position = random.number(copy.length + 1);
-  const length = random.number(4) + 1;
-  random.pick([
-    () => copy.splice(position, 1, random.number(256)),
-    () => copy.splice(position, length),
-    () => copy.splice(position, 0, ...Array.from({length}, () => random.number(256))),
-    () => copy.splice(position, 0, ...copy.slice(random.number(copy.length + 1)).slice(0, 30)),
-  ])();
-  return Buffer.from(copy);
 }
 
 function mutatedBundle(random: Random): Buffer {

@@ -22,6 +22,7 @@ import {
 } from "#shared/repository-transfer/testing/archives.ts";
 import {type PathKind, pathRegistry} from "#shared/repository-transfer/transfer-paths.ts";
 import {runToCompletion} from "#shared/time-slicing.ts";
+import {mutateBytes} from "./support/mutate-bytes.ts";
 import {createRandom, type Random} from "./support/random.ts";
 import {findContradiction, linksStayInside, pathsCollide} from "./support/transfer-oracles.ts";
 
@@ -188,23 +189,6 @@ function mutateMember(random: Random, container: object): void {
       Array.isArray(container) ? container.splice(Number(name), 0, other) : Object.assign(container, {other}),
     () => Array.isArray(container) && container.reverse(),
   ])();
-}
-
-function mutateBytes(random: Random, bytes: Uint8Array): Buffer {
-  const position = random.number(bytes.length + 1);
-  const length = random.number(4) + 1;
-  const [front, back] = [bytes.subarray(0, position), bytes.subarray(position)];
-  const noise = Uint8Array.from({length}, () => random.number(256));
-  return Buffer.concat(
-    random.pick([
-      [front, noise.subarray(0, 1), back.subarray(1)],
-      [front, noise, back.subarray(length)],
-      [front, noise, back],
-      [front, back.subarray(length)],
-      [front, back.subarray(0, 30), back],
-      [front],
-    ]),
-  );
 }
 
 function mutateFolder(random: Random, folder: string): void {

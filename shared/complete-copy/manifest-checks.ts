@@ -1,4 +1,6 @@
+import {isSha256} from "../bytes/digests.ts";
 import {compareUtf8} from "../bytes/strict-text.ts";
+import {isNonArrayObject, isWholeNumber} from "../service/fields.ts";
 import {
   FullProjectError,
   type FullProjectErrorCode,
@@ -44,10 +46,6 @@ export function fail(
   throw new FullProjectError(code, message, details);
 }
 
-export function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 0;
-}
-
 /** Validates an object with all the required keys and no others except the optional ones. */
 export function expectShape<Key extends string>(
   value: unknown,
@@ -55,17 +53,15 @@ export function expectShape<Key extends string>(
   required: readonly Key[],
   optional: readonly Key[] = [],
 ): Fields<Key> {
-  const fields = recordOf<Key>(value, label);
+  const fields = recordOf(value, label);
   for (const key of required) if (!Object.hasOwn(fields, key)) fail(`${label} is missing ${key}.`);
   const known = (key: string) => required.some(name => name === key) || optional.some(name => name === key);
   for (const key in fields) if (!known(key)) fail(`${label} has an unexpected field.`);
   return fields;
 }
 
-function recordOf<Key extends string>(value: unknown, label: string): Fields<Key> {
-  if (typeof value !== "object" || value === null || Array.isArray(value))
-    fail(`${label} must be an object.`);
-  return value as Fields<Key>;
+function recordOf(value: unknown, label: string): Fields<string> {
+  return isNonArrayObject(value) ? value : fail(`${label} must be an object.`);
 }
 
 function listOf(
@@ -106,7 +102,7 @@ export function checkSource(value: unknown): ManifestSource {
 
 export function checkHead(value: unknown): ManifestHead {
   const label = "The manifest HEAD";
-  const {kind} = recordOf<"kind">(value, label);
+  const {kind} = recordOf(value, label);
   if (kind === "detached") {
     const {commit} = expectShape(value, label, ["kind", "commit"]);
     if (isObjectId(commit)) return Object.freeze({kind, commit});
@@ -172,7 +168,7 @@ export function checkRefsNotCarried(
 
 export function checkWorking(value: unknown, head: ManifestHead): ManifestWorking {
   const label = "The working tree";
-  const {kind} = recordOf<"kind">(value, label);
+  const {kind} = recordOf(value, label);
   if (kind === "clean") {
     const {commit, tree} = expectShape(value, label, ["kind", "commit", "tree"]);
     if (!isObjectId(commit) || !isObjectId(tree) || commit !== head.commit)
@@ -199,23 +195,20 @@ export function checkFiles(
     const path = validateFullProjectPath(fields.path);
     const mode = FILE_MODES.find(known => known === fields.mode);
     const {bytes, oid, sha256} = fields;
-    if (mode === undefined || !isCount(bytes) || !isObjectId(oid) || !isSha256(sha256))
+    if (mode === undefined || !isWholeNumber(bytes, 0) || !isObjectId(oid) || !isSha256(sha256))
       fail("A project file entry is not valid.", {path});
     if (!ascending(files.at(-1)?.path, path))
       fail("Project files must be unique and sorted by UTF-8 bytes.", {path});
     if (NAME_ONLY_RULES.has(credentialRuleByName(path)))
       fail("A credential file is in the project copy.", {path}, "CREDENTIAL_FILE_PRESENT");
     total += bytes;
-    if (!isCount(total)) fail("The project size is not valid.");
+    if (!isWholeNumber(total, 0)) fail("The project size is not valid.");
     files.push(Object.freeze({path, mode, bytes, oid, sha256}));
   }
   for (const [, {path}] of fileFolderConflicts(files))
     fail("A project path is both a file and a folder.", {path});
   return {files: Object.freeze(files), bytes: total};
 }
-
-const isSha256 = (value: unknown): value is string =>
-  typeof value === "string" && /^[0-9a-f]{64}$/.test(value);
 
 export function checkTotals(
   value: unknown,

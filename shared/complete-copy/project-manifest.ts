@@ -1,4 +1,5 @@
 import {compareUtf8} from "../bytes/strict-text.ts";
+import {isWholeNumber} from "../service/fields.ts";
 import {FULL_PROJECT_DEFAULT_LIMITS, FULL_PROJECT_FORMAT, type FullProjectLimits} from "./copy-names.ts";
 import {
   checkFiles,
@@ -11,7 +12,6 @@ import {
   checkWorking,
   expectShape,
   fail,
-  isCount,
 } from "./manifest-checks.ts";
 import type {FullProjectManifest, FullProjectSummary} from "./manifest-records.ts";
 
@@ -65,7 +65,7 @@ export function validateFullProjectManifest(
   if (source.kind === "folder" && !plainFolder) fail("A plain folder has no Git history.");
 
   const {commitCount} = manifest;
-  if (!isCount(commitCount)) fail("The commit count is not valid.");
+  if (!isWholeNumber(commitCount, 0)) fail("The commit count is not valid.");
   if (head.commit !== null && commitCount === 0) fail("The commit count does not include HEAD.");
   if (head.commit === null && refs.length === 0 && commitCount > 0)
     fail("A project without history has no commits.");

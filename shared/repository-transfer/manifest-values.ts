@@ -1,7 +1,7 @@
 import {createHash} from "node:crypto";
 import type {GitObjectFormat} from "../bytes/digests.ts";
 import {decodeStrictUtf8} from "../bytes/strict-text.ts";
-import {isNonArrayObject} from "../service/fields.ts";
+import {isNonArrayObject, isWholeNumber} from "../service/fields.ts";
 import {runToCompletion, type Steps} from "../time-slicing.ts";
 import {type RepositoryTransferErrorCode, refuse} from "./transfer-errors.ts";
 
@@ -161,8 +161,7 @@ export function* areSameRecords(values: readonly unknown[], records: readonly ob
 
 /** Validates an integer from 0 to `max`. */
 export function count(value: unknown, max: number, label: string): number {
-  if (typeof value !== "number" || !Number.isSafeInteger(value) || value < 0)
-    refuse("INVALID_MANIFEST", `Invalid ${label}.`);
+  if (!isWholeNumber(value, 0)) refuse("INVALID_MANIFEST", `Invalid ${label}.`);
   if (value > max)
     refuse(
       "LIMIT_EXCEEDED",
@@ -200,12 +199,6 @@ export function requireOid(
 ): string {
   if (!validOid(value, format)) refuse(code, "Invalid Git object identity.");
   return value;
-}
-
-const SHA256 = /^[0-9a-f]{64}$/;
-
-export function isSha256(value: unknown): value is string {
-  return typeof value === "string" && SHA256.test(value);
 }
 
 export function decode(bytes: Uint8Array, code: RepositoryTransferErrorCode): string {

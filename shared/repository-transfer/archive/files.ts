@@ -1,5 +1,6 @@
+import {isSha256} from "#shared/bytes/digests.ts";
 import type {Steps} from "#shared/time-slicing.ts";
-import {count, isSha256, objectKeys} from "../manifest-values.ts";
+import {count, objectKeys} from "../manifest-values.ts";
 import {type LinkTarget, linkText, MAX_LINK_BYTES, validateLinkGraph} from "../symlink-graph.ts";
 import {refuse} from "../transfer-errors.ts";
 import {type PathRegistry, pathRegistry} from "../transfer-paths.ts";

@@ -7,10 +7,10 @@ import type {RepositoryTransferManifest, TransferHead} from "../transfer-records
 import {archiveEntries} from "./entries.ts";
 import {readFiles} from "./files.ts";
 import {checkHistoryLinks, checkIndexLinks, checkReachability, type Root} from "./graph.ts";
-import {type ArchiveIndex, readIndex} from "./index.ts";
 import {readManifest} from "./manifest.ts";
 import {readObjects} from "./objects.ts";
 import {checkHead, checkRefs, type RefsByName} from "./references.ts";
+import {type ArchiveIndex, readIndex} from "./stored-index.ts";
 import type {ValidationContext} from "./validation-context.ts";
 
 export interface TransferValidationOptions {

@@ -1,5 +1,6 @@
 import {randomBytes} from "node:crypto";
 import * as z from "zod/mini";
+import {isSha256} from "#shared/bytes/digests.ts";
 import {replacePrivateFileSync} from "#shell/files/private-files.ts";
 import {readSaved} from "#shell/files/saved-settings.ts";
 
@@ -8,7 +9,7 @@ const MAX_FILE_BYTES = 512 * 1024;
 
 const preferencesSchema = z.strictObject({
   version: z.literal(1),
-  allowed: z.array(z.string().check(z.regex(/^[0-9a-f]{64}$/))).check(z.maxLength(MAX_HASHES)),
+  allowed: z.array(z.string().check(z.refine(isSha256))).check(z.maxLength(MAX_HASHES)),
 });
 type LocalFilePreferencesFile = z.infer<typeof preferencesSchema>;
 

@@ -3,6 +3,7 @@ import {constants} from "node:fs";
 import {copyFile, lstat, open, rm} from "node:fs/promises";
 import {join} from "node:path";
 import * as z from "zod/mini";
+import {isSha256} from "#shared/bytes/digests.ts";
 import {FULL_PROJECT_PART_ORDER, isObjectId} from "#shared/complete-copy/copy-names.ts";
 import type {ManifestHead, ManifestWorking} from "#shared/complete-copy/manifest-records.ts";
 import {openPlainFile, stamp} from "#shared/files/plain-files.ts";
@@ -25,7 +26,7 @@ const captureSchema = z.object({
       name: z.enum(FULL_PROJECT_PART_ORDER),
       file: z.string(),
       bytes: z.int().check(z.nonnegative()),
-      sha256: z.string().check(z.regex(/^[0-9a-f]{64}$/)),
+      sha256: z.string().check(z.refine(isSha256)),
       mtimeMs: z.number(),
     }),
   ),

@@ -7,7 +7,7 @@ import {
   type FullImportReceipt,
   type WithheldPath,
 } from "#shared/bridge/project-copies.ts";
-import {sha256Hex} from "#shared/bytes/digests.ts";
+import {isSha256, sha256Hex} from "#shared/bytes/digests.ts";
 import {FULL_PROJECT_PART_FILES, FULL_PROJECT_PART_ORDER} from "#shared/complete-copy/copy-names.ts";
 import {isNonArrayObject} from "#shared/service/fields.ts";
 import {lenientString} from "#shared/service/lenient.ts";
@@ -58,7 +58,7 @@ export const IMPORT_JOB_AGES = {
 const ACCOUNT_KEY_SALT = "mint-harbor-sealed-ledger-kestrel";
 
 const importIdSchema = z.guid();
-const digest = z.string().check(z.regex(/^[0-9a-f]{64}$/));
+const digest = z.string().check(z.refine(isSha256));
 const timestamp = textSchema(1, 40).check(z.refine(text => !Number.isNaN(Date.parse(text))));
 const orNull = <Schema extends z.ZodMiniType>(schema: Schema) => z._default(z.nullable(schema), null);
 

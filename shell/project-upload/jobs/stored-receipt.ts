@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import type {FullImportReceipt, WithheldPath} from "#shared/bridge/project-copies.ts";
+import {isObjectId} from "#shared/complete-copy/copy-names.ts";
 import {fieldOf} from "#shared/service/fields.ts";
 import {lenient} from "#shared/service/lenient.ts";
 import {countSchema, isName} from "./state-fields.ts";
@@ -24,7 +25,7 @@ const DESKTOP_RECEIPT_LISTS = [
 export type StoredReceipt = {-readonly [Field in keyof FullImportReceipt]?: FullImportReceipt[Field]};
 
 const count = lenient(countSchema);
-const commitId = z.string().check(z.regex(/^[0-9a-f]{40}$/));
+const commitId = z.string().check(z.refine(isObjectId));
 
 const scalarsSchema = z.object({
   fileCount: count,

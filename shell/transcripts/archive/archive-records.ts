@@ -1,4 +1,5 @@
 import {join} from "node:path";
+import {isSha256} from "#shared/bytes/digests.ts";
 import {isWholeNumber} from "#shared/service/fields.ts";
 import {isRow} from "../json-rows.ts";
 import {archiveError, HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuse} from "./archive-errors.ts";
@@ -17,7 +18,6 @@ import {
 } from "./record-page.ts";
 
 const DEFAULT_RECORDS = 64;
-const SHA256 = /^[\da-f]{64}$/;
 
 export interface ReadRequest {
   readonly source?: unknown;
@@ -78,8 +78,8 @@ function openSource(archive: ArchiveScope, reference: unknown): SourceReference 
   const isWhole =
     Object.hasOwn(archive.roots, source.tool) &&
     isPlainRelativePath(source.relative) &&
-    SHA256.test(source.id) &&
-    SHA256.test(source.revision);
+    isSha256(source.id) &&
+    isSha256(source.revision);
   return isWhole ? source : refuse("INVALID_CURSOR");
 }
 

@@ -1,3 +1,4 @@
+import {isSha256} from "#shared/bytes/digests.ts";
 import {matches} from "#shared/service/fields.ts";
 import {LIMITS} from "./limits.ts";
 import {exactKeys, isCount, isList, isSafeInteger, isSha512Base64, parseJson} from "./values.ts";
@@ -105,7 +106,7 @@ function validateFiles(list: unknown): readonly ManifestFile[] {
     const {path, size, sha256} = file;
     if (!validatePath(path)) throw invalid("file path");
     if (!isCount(size, LIMITS.file)) throw invalid("file size");
-    if (!matches(sha256, /^[0-9a-f]{64}$/)) throw invalid("file digest");
+    if (!isSha256(sha256)) throw invalid("file digest");
     if (folded.has(path.toLowerCase())) throw invalid("duplicate path");
     folded.add(path.toLowerCase());
     return {path, size, sha256};
