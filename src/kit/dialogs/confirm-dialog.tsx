@@ -5,12 +5,10 @@ import {Modal} from "./modal.tsx";
 export interface ConfirmDialogProps {
   readonly title: string;
   readonly confirmLabel: string;
-  readonly cancelLabel?: string;
   /** Styles the confirm button as destructive. */
   readonly danger?: boolean;
   /** The confirm button's label while the action runs, such as "Deleting…". */
   readonly busy?: string | false;
-  readonly confirmDisabled?: boolean;
   readonly error?: string | null;
   readonly onConfirm: () => void;
   /** Also called for Escape, the close button and a press on the backdrop. */
@@ -22,10 +20,8 @@ export interface ConfirmDialogProps {
 export function ConfirmDialog({
   title,
   confirmLabel,
-  cancelLabel = "Cancel",
   danger = false,
   busy = false,
-  confirmDisabled,
   error,
   onConfirm,
   onCancel,
@@ -37,14 +33,9 @@ export function ConfirmDialog({
       {error && <ErrorLine>{error}</ErrorLine>}
       <div className="modal-actions">
         <Button disabled={busy !== false} onClick={onCancel}>
-          {cancelLabel}
+          Cancel
         </Button>
-        <Button
-          kind={danger ? "danger" : "primary"}
-          busy={busy}
-          disabled={confirmDisabled}
-          onClick={onConfirm}
-        >
+        <Button kind={danger ? "danger" : "primary"} busy={busy} onClick={onConfirm}>
           {confirmLabel}
         </Button>
       </div>

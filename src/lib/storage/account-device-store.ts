@@ -1,6 +1,7 @@
 import {tryParseJson} from "#shared/text/json.ts";
 import {eventDetail} from "../event-detail.ts";
 import type {ReadableStore} from "../state/store.ts";
+import {accountKey} from "./preferences.ts";
 import {rootStorage, type StorageArea} from "./web-storage.ts";
 
 /** Tests replace these to simulate several windows. */
@@ -59,8 +60,7 @@ export function createAccountDeviceStore<Value>({
   const cache = new Map<string, Value>();
   const unpersisted = new Set<string>();
   const views = new Map<MaybeAccount, ReadableStore<Value>>();
-  const keyFor =
-    typeof name === "string" ? (accountId: string) => `orbelle:user:${accountId}:${name}:v1` : name;
+  const keyFor = typeof name === "string" ? (accountId: string) => accountKey(accountId, `${name}:v1`) : name;
 
   const load = (accountId: string): Value | undefined => {
     try {

@@ -1,5 +1,7 @@
 /** Tracks the replies whose result the router is checking. */
+
 import * as z from "zod/mini";
+import {createExpiringMap} from "#src/lib/state/expiring-map.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 
@@ -13,30 +15,23 @@ const activitySchema = z.object({
   phase: z.enum(["start", "end"]),
 });
 
-/** Expiry timers by message id, oldest first. */
-const marks = createStore<ReadonlyMap<string, ReturnType<typeof setTimeout>>>(new Map());
-
-function setMarked(messageId: string, isMarked: boolean): void {
-  const next = new Map(marks.get());
-  const remove = (id: string) => {
-    clearTimeout(next.get(id));
-    next.delete(id);
-  };
-  remove(messageId);
-  if (isMarked) {
-    const [oldest] = next.keys();
-    if (oldest !== undefined && next.size >= COMPLETION_MARK_LIMIT) remove(oldest);
-    const expiry = setTimeout(() => setMarked(messageId, false), COMPLETION_MARK_MS);
-    next.set(messageId, expiry);
-  }
-  marks.set(next);
-}
+// The map is mutable; this counter is what subscribers observe.
+const revision = createStore(0);
+const notify = () => revision.update(count => count + 1);
+const marks = createExpiringMap<true>({
+  ttlMs: COMPLETION_MARK_MS,
+  maxEntries: COMPLETION_MARK_LIMIT,
+  onExpired: notify,
+});
 
 /** Handles the room socket's "decision:activity" event. */
 export function applyDecisionActivity(event: unknown): void {
   const {data} = z.safeParse(activitySchema, event);
-  if (data) setMarked(data.messageId, data.phase === "start");
+  if (!data) return;
+  if (data.phase === "start") marks.put(data.messageId, true);
+  else marks.remove(data.messageId);
+  notify();
 }
 
 export const useCompletionCheck = (messageId: string): boolean =>
-  useStore(marks, marked => marked.has(messageId));
+  useStore(revision, () => marks.get(messageId) ?? false);

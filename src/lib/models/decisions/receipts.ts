@@ -1,16 +1,9 @@
 /** The router's detailed records of one reply. Read field by field: a bad field costs only itself. */
 import * as z from "zod/mini";
 import {fieldOf} from "#shared/service/fields.ts";
-import {lenient, lenientList, withFallback} from "#shared/service/lenient.ts";
+import {booleanOrFalse, lenient, lenientList, withFallback} from "#shared/service/lenient.ts";
 import {takeCodeUnits} from "#src/lib/text/text-limits.ts";
-import {
-  amount,
-  boundedText,
-  flag,
-  probability,
-  trimmedOrEmpty,
-  trimmedText,
-} from "../routing/decision-fields.ts";
+import {amount, boundedText, probability, trimmedOrEmpty, trimmedText} from "../routing/decision-fields.ts";
 import {OTHER_LABEL} from "./labels.ts";
 
 const MAX_ENTRIES = 64;
@@ -70,9 +63,11 @@ const receiptSchema = z.object({
     x: z.object({
       point: trimmedOrEmpty(32),
       mode: trimmedOrEmpty(32),
-      holdout: flag,
+      holdout: booleanOrFalse,
       requested: decisionModelRefSchema,
-      applied: lenient(z.object({changed: flag, route: decisionModelRefSchema, verdict: trimmedText(32)})),
+      applied: lenient(
+        z.object({changed: booleanOrFalse, route: decisionModelRefSchema, verdict: trimmedText(32)}),
+      ),
       review: trimmedText(32),
       policy: trimmedText(64),
       questionSet: trimmedText(64),

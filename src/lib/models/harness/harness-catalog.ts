@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import {filteredList, lenient, lenientString, withFallback} from "#shared/service/lenient.ts";
+import {booleanOrFalse, filteredList, lenient, lenientString} from "#shared/service/lenient.ts";
 import type {Message} from "#shared/service/records.ts";
 
 /** In menu order. */
@@ -30,7 +30,7 @@ const harnessInfoSchema = z.object({
   id: z.enum(HARNESS_IDS),
   name: z.string(),
   version: z.string(),
-  available: withFallback(z.boolean(), false),
+  available: booleanOrFalse,
   supportedModels: lenient(z.array(supportedModelSchema).check(z.minLength(1), z.maxLength(256))),
   disabledReason: lenientString,
 });

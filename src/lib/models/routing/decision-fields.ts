@@ -27,9 +27,6 @@ export const trimmedOrEmpty = (maxLength: number) =>
     "",
   );
 
-/** True only when sent as exactly `true`. */
-export const flag = withFallback(z.boolean(), false);
-
 export const keyOf = <Table extends object>(table: Table) =>
   z.custom<keyof Table>(code => typeof code === "string" && Object.hasOwn(table, code));
 

@@ -1,9 +1,9 @@
 /** The response of `GET /decisions/status`: what the router can do for this account. */
 import * as z from "zod/mini";
-import {lenient, lenientString, withFallback} from "#shared/service/lenient.ts";
+import {booleanOrFalse, lenient, lenientString, withFallback} from "#shared/service/lenient.ts";
 import {MODEL_PROTOCOLS} from "../effort/effort-options.ts";
 import {HARNESS_IDS} from "../harness/harness-catalog.ts";
-import {amount, flag, isCleanId, keyOf, trimmedOrEmpty} from "./decision-fields.ts";
+import {amount, isCleanId, keyOf, trimmedOrEmpty} from "./decision-fields.ts";
 
 const FOCUS_BY_REASON = {
   operator_off: "off",
@@ -62,8 +62,8 @@ const decisionCoverageSchema = lenient(
     effort: mode,
     completion: mode,
     focus: withFallback(z.enum(["enforce", "shadow", "off"]), "off"),
-    chips: flag,
-    reviewChips: flag,
+    chips: booleanOrFalse,
+    reviewChips: booleanOrFalse,
     effortLevels: withFallback(amount(99), 0),
     shadowAdmitted7d: lenient(amount()),
   }),
@@ -107,7 +107,11 @@ const decisionStatusSchema = z.object({
   selectedFocus: lenient(focusFields.check(z.refine(isConsistent))),
   model: trimmedOrEmpty(64),
   registry: defaultedObject(
-    z.object({version: trimmedOrEmpty(64), fresh: flag, unmatchedPopular: withFallback(amount(), 0)}),
+    z.object({
+      version: trimmedOrEmpty(64),
+      fresh: booleanOrFalse,
+      unmatchedPopular: withFallback(amount(), 0),
+    }),
   ),
 });
 export type DecisionStatus = Readonly<z.infer<typeof decisionStatusSchema>>;

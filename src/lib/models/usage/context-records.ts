@@ -1,10 +1,10 @@
 import * as z from "zod/mini";
 import {
+  booleanOrFalse,
   lenient,
   lenientString,
   nonEmptyString,
   stringOrEmpty,
-  withFallback,
 } from "#shared/service/lenient.ts";
 
 /** The service's own values, which are echoed back unchanged. */
@@ -39,8 +39,8 @@ export type CompactionRequest = Pick<
 export const threadContextSchema = z.object({
   /** Whether the engine's native context can be compacted now. */
   capability: z.object({
-    available: withFallback(z.boolean(), false),
-    busy: withFallback(z.boolean(), false),
+    available: booleanOrFalse,
+    busy: booleanOrFalse,
     reason: lenientString,
     nativeSessionId: opaque,
     sessionRevision: opaque,

@@ -1,5 +1,12 @@
 import * as z from "zod/mini";
-import {lenientList, nonEmptyString, stringOrEmpty, withFallback} from "#shared/service/lenient.ts";
+import {
+  booleanOrFalse,
+  lenientList,
+  nonEmptyString,
+  numberOrZero,
+  stringOrEmpty,
+  withFallback,
+} from "#shared/service/lenient.ts";
 import {ApiError} from "#src/lib/api.ts";
 
 /** The protocol's limits. Most of them bind only the service and the agent's side of the browser. */
@@ -93,7 +100,7 @@ export const browserHandoffSchema = z.object({
   loginSite: stringOrEmpty,
   reason: stringOrEmpty,
   /** `idp` marks a sign-in provider. */
-  proposedDomains: lenientList(z.object({domain: z.string(), idp: withFallback(z.boolean(), false)})),
+  proposedDomains: lenientList(z.object({domain: z.string(), idp: booleanOrFalse})),
 });
 export type BrowserHandoff = Readonly<z.infer<typeof browserHandoffSchema>>;
 
@@ -101,8 +108,8 @@ export const handoffFrameSchema = z.object({
   seq: z.number(),
   /** Base64. */
   jpeg: z.string(),
-  width: withFallback(z.number(), 0),
-  height: withFallback(z.number(), 0),
+  width: numberOrZero,
+  height: numberOrZero,
   url: stringOrEmpty,
   title: stringOrEmpty,
   host: stringOrEmpty,

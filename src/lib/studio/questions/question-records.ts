@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import {
+  booleanOrFalse,
   lenientList,
   lenientString,
   nonEmptyString,
@@ -15,8 +16,8 @@ const questionSchema = z.object({
   id: z.string(),
   header: stringOrEmpty,
   prompt: stringOrEmpty,
-  multiple: withFallback(z.boolean(), false),
-  allowFreeText: withFallback(z.boolean(), false),
+  multiple: booleanOrFalse,
+  allowFreeText: booleanOrFalse,
   options: lenientList(questionOptionSchema),
 });
 export type Question = Readonly<z.infer<typeof questionSchema>>;

@@ -1,5 +1,6 @@
 import {fieldOf, isFiniteNumber, isNonArrayObject, textOf} from "#shared/service/fields.ts";
 import type {RunActivityReport, RunStageReport} from "#shared/service/records.ts";
+import {createExpiringMap} from "#src/lib/state/expiring-map.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 
@@ -11,30 +12,8 @@ const STAGE_WORD = /^[a-z][a-z-]{0,39}$/;
 
 export type RunStageEntry = RunStageReport;
 
-/** Reports by message id, with a TTL. Evicts the least recently changed entry when full. */
-function createReportTable<Report>(onExpired: () => void) {
-  const entries = new Map<string, {readonly report: Report; readonly timer: ReturnType<typeof setTimeout>}>();
-
-  const remove = (id: string): boolean => {
-    clearTimeout(entries.get(id)?.timer);
-    return entries.delete(id);
-  };
-
-  return {
-    get: (id: string): Report | undefined => entries.get(id)?.report,
-    ids: (): readonly string[] => [...entries.keys()],
-    remove,
-    put(id: string, report: Report): void {
-      remove(id);
-      const [leastRecent] = entries.keys();
-      if (entries.size >= RUN_LABEL_MAX_ENTRIES && leastRecent !== undefined) remove(leastRecent);
-      const timer = setTimeout(() => {
-        if (entries.delete(id)) onExpired();
-      }, RUN_LABEL_TTL_MS);
-      entries.set(id, {report, timer});
-    },
-  };
-}
+const createReportTable = <Report>(onExpired: () => void) =>
+  createExpiringMap<Report>({ttlMs: RUN_LABEL_TTL_MS, maxEntries: RUN_LABEL_MAX_ENTRIES, onExpired});
 
 /** Validates the message id and timestamp that every report carries. */
 function readReport(event: unknown): {readonly messageId: string; readonly at: number} | undefined {
