@@ -1,36 +1,38 @@
 import react from "@vitejs/plugin-react";
 import {playwright} from "@vitest/browser-playwright";
 import {defineConfig} from "vitest/config";
-import {launchOptions} from "./scripts/chromium.ts";
+import {launchOptions, WAIT_TIMEOUT_MS} from "./scripts/chromium.ts";
+import {SlowFirstSequencer} from "./scripts/test-order.ts";
 
-/** Polling assertions must tolerate a heavily loaded machine. */
-const expectOptions = {poll: {timeout: 30_000}};
+/** Timeouts only catch hangs: some tests start Git hundreds of times, and the machine may be heavily loaded. */
+const timeouts = {
+  testTimeout: 4 * WAIT_TIMEOUT_MS,
+  hookTimeout: WAIT_TIMEOUT_MS,
+  expect: {poll: {timeout: WAIT_TIMEOUT_MS}},
+};
 
 /** Three projects: unit tests in Node, component tests in Chromium, and end-to-end tests of the built app. */
 export default defineConfig({
   test: {
+    sequence: {sequencer: SlowFirstSequencer},
     projects: [
       {
         test: {
+          ...timeouts,
           name: "node",
           include: ["{shell,shared,src,standins,scripts,tobble,native,assets}/**/*.test.ts"],
-          // Some tests start Git hundreds of times.
-          testTimeout: 180_000,
-          hookTimeout: 60_000,
-          expect: expectOptions,
         },
       },
       {
         plugins: [react()],
-        // Pre-bundle all dependencies up front: one that is discovered late reloads the page mid-test.
-        optimizeDeps: {entries: ["src/**/*.tsx", "src/**/*.worker.ts"]},
+        // Pre-bundle all dependencies up front: one that is discovered late reloads the page mid-test. Without
+        // `force`, a cache from before a new import was written would skip the scan.
+        optimizeDeps: {entries: ["src/**/*.tsx", "src/**/*.worker.ts"], force: true},
         test: {
+          ...timeouts,
           name: "page",
           include: ["src/**/*.test.tsx"],
           setupFiles: ["src/testing/page-setup.ts"],
-          // Well above the polling timeout: one test may wait several times.
-          testTimeout: 120_000,
-          expect: expectOptions,
           browser: {
             enabled: true,
             headless: true,
@@ -40,18 +42,7 @@ export default defineConfig({
           },
         },
       },
-      {
-        test: {
-          name: "journeys",
-          include: ["e2e/**/*.test.ts"],
-          testTimeout: 360_000,
-          hookTimeout: 60_000,
-          expect: expectOptions,
-          // Each test launches its own browsers, so they run last and with limited concurrency.
-          maxWorkers: 4,
-          sequence: {groupOrder: 1},
-        },
-      },
+      {test: {...timeouts, name: "journeys", include: ["e2e/**/*.test.ts"]}},
     ],
   },
 });

@@ -31,7 +31,7 @@ async function expectFocusTrap(layer: Locator): Promise<void> {
     }
 }
 
-test("the main screens have no accessibility violations", {timeout: 180_000}, async () => {
+test("the main screens have no accessibility violations", async () => {
   const {service, room, ada, mira, open} = await startExampleProject();
   friends(service.core).connect(ada.user, mira.user);
   humanChat(service.core).post(mira.user, {kind: "project", id: room.id}, "Eleven frogs tonight.");

@@ -151,7 +151,7 @@ test("in a desktop window: hostile content is inert, and both workers run under 
     };
   }`);
   await sendMessage(page, "/long 45");
-  await expect.poll(() => page.evaluate("parsedInWorker"), {timeout: 40_000}).toBeGreaterThan(0);
+  await expect.poll(() => page.evaluate("parsedInWorker")).toBeGreaterThan(0);
   await page.locator(".run-status-lane[data-phase=working]").waitFor({state: "detached"});
   await sendMessage(page, "```ts\nconst answer: number = 42;\n```");
   await messagesWith(page, "user", "const answer").locator("code[data-highlighted]").waitFor();

@@ -36,7 +36,7 @@ test("a checkout without a remote becomes a private repository that Git can push
   // Publishing asks for GitHub's authorization in the browser.
   const {id} = (await invoke("discoverProjects()")).projects[0].checkouts[0];
   const prepared = invoke(`prepareTobbleGithubProject("${id}", {createPrivate: {name: "engine"}})`);
-  await expect.poll(() => desktop.openedAddresses(), {timeout: 60_000}).toHaveLength(1);
+  await expect.poll(() => desktop.openedAddresses()).toHaveLength(1);
   githubAuthorization(service.core).approve(String((await desktop.openedAddresses())[0]));
   expect(await prepared).toMatchObject({ok: true, value: {repository: {name: "engine", private: true}}});
   expect(protectedContents(project.path)).toEqual(contents);
@@ -81,7 +81,7 @@ test("a checkout without a remote becomes a private repository that Git can push
   expect(sockets()).toEqual([socket]);
   expect(await push()).toContain("Repository credentials are unavailable.");
   desktop = await launch();
-  await expect.poll(push, {timeout: 60_000, interval: 500}).toBe(third);
+  await expect.poll(push, {interval: 500}).toBe(third);
 
   await desktop.quit();
   await desktop.waitForExit();

@@ -2,6 +2,7 @@ import {appendFileSync, readdirSync, rmSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
+import {WAIT_TIMEOUT_MS} from "#scripts/chromium.ts";
 import {ENV_SECRET, filesContaining, receivedCopy} from "#shell/project-upload/testing/sample-checkout.ts";
 import {githubAuthorization} from "#standins/service/github/authorization.ts";
 import {githubRepositories} from "#standins/service/github/repositories.ts";
@@ -24,14 +25,11 @@ import {accessibilityViolations, messagesWith, waitUntilLive} from "./support/st
 
 const EMAIL = "ada@lumora.test";
 const MIB = 1024 * 1024;
-const SLOW = {timeout: 60_000};
 
 async function launch(service: StandInService, home: string) {
   const env = {...serviceEnvironment(service), CLAUDE_CONFIG_DIR: "", CODEX_HOME: ""};
   const desktop = await launchDesktopFor(service, {home, env});
-  const page = await desktop.window();
-  page.setDefaultTimeout(SLOW.timeout);
-  return {desktop, page};
+  return {desktop, page: await desktop.window()};
 }
 
 async function launchSignedIn(service: StandInService, home: string) {
@@ -98,7 +96,7 @@ test("a folder becomes an open project with its files and conversations, and wit
         await page.evaluate(`dispatchEvent(new Event("focus"))`);
         return messagesWith(page, "user", "And the moon phase?").count();
       },
-      {...SLOW, interval: 500},
+      {interval: 500},
     )
     .toBe(1);
   expect(await messagesWith(page, "assistant", "The station id is missing.").count()).toBe(1);
@@ -158,7 +156,7 @@ test("an import can be cancelled, survives a reload, a restart and a sign-out, a
   await button(page, "Sign out of Lumora").click();
   await page.getByLabel("Email address").waitFor();
   hold.release();
-  await expect.poll(() => page.evaluate("orbelle.projectUploadsBusy()"), SLOW).toBe(false);
+  await expect.poll(() => page.evaluate("orbelle.projectUploadsBusy()")).toBe(false);
   expect(statuses()).toEqual(["cancelled", "receiving"]);
   for (const token of tokensSentTo(service)) expect(filesContaining(jobFolders, token)).toEqual([]);
   await signInDesktop(service, desktop, EMAIL);
@@ -229,7 +227,7 @@ test("a project that was imported without GitHub is converted", async () => {
   await folderButton(page, "Convert creates a private GitHub repository in your account.").waitFor();
   await button(page, "Convert tidepool").click();
   const outcome = localProjects(page).locator(".notice");
-  expect(await outcome.textContent({timeout: 2 * SLOW.timeout})).toBe(
+  expect(await outcome.textContent({timeout: 2 * WAIT_TIMEOUT_MS})).toBe(
     "Imported work preserved on tobble/imported-work. GitHub sync connected.",
   );
 

@@ -48,7 +48,7 @@ describe.runIf(process.platform === "linux")("the start script", () => {
     await page.getByRole("button", {name: "New session"}).click();
     await page.getByRole("button", {name: "Build a landing page"}).click();
     await page.getByRole("button", {name: "Send to AI"}).click();
-    await expect.poll(() => heading.textContent(), {timeout: 60_000}).not.toBe("The pond");
+    await expect.poll(() => heading.textContent()).not.toBe("The pond");
 
     const ended = once(program, "exit");
     program.kill("SIGINT");

@@ -13,7 +13,7 @@ import {launchDesktopFor} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 import {serviceEnvironment, startService} from "./support/service.ts";
 
-const SLOW_POLL = {timeout: 60_000, interval: 250};
+const SLOW_POLL = {interval: 250};
 
 test("a connected checkout is fast-forwarded only when that is safe, and its agents reach the project's Knowledge", async () => {
   const {workshop, upstream, checkout, hang, serve} = githubCheckout();

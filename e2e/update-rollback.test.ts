@@ -4,8 +4,6 @@ import {checkUntil, installApp, waitForInterface} from "./support/installed-app.
 
 const GOOD = "9.0.0-beta.1";
 const BROKEN_TITLE = "Broken";
-/** The health check takes up to 25 s. */
-const VERDICT = {timeout: 60_000};
 
 test("a blank version and a hung version are quarantined, and the previous one returns", async () => {
   const app = await installApp();
@@ -30,7 +28,7 @@ test("a blank version and a hung version are quarantined, and the previous one r
     ],
   ] as const) {
     await install(version, `document.title = "${BROKEN_TITLE}"; ${entryScript}`);
-    await expect.poll(app.record, VERDICT).toMatchObject({current: GOOD, quarantined: {[version]: {reason}}});
+    await expect.poll(app.record).toMatchObject({current: GOOD, quarantined: {[version]: {reason}}});
     // Not through the page: a hung one never responds, and is replaced.
     await expect.poll(async () => (await desktop.windows())[0]?.title).not.toBe(BROKEN_TITLE);
     await waitForInterface(await desktop.window(), GOOD);

@@ -20,10 +20,14 @@ export function findChromium(): string {
   throw new Error("Chromium was not found. Install it, or set CHROMIUM_PATH to its executable.");
 }
 
-/** Chromium renders its own toolbar in extra processes, even when headless. They double the cost of a window. */
-export const BROWSER_UI_FEATURES = [
+/** How long automation waits for a page or process. Generous, because the machine may be heavily loaded. */
+export const WAIT_TIMEOUT_MS = 90_000;
+
+/** These start extra renderers (a spare one, and the toolbar's even when headless), doubling a window's cost. */
+export const EXTRA_RENDERER_FEATURES = [
   "InitialWebUI",
   "PreloadTopChromeWebUI",
+  "SpareRendererForSitePerProcess",
   "WebUIOmniboxAimPopup",
   "WebUIOmniboxFullPopup",
   "WebUIOmniboxPopup",
@@ -48,5 +52,5 @@ const PLAYWRIGHT_FEATURES = [
 /** Playwright's launch options, with extra command-line `switches`. */
 export const launchOptions = (...switches: string[]) => ({
   executablePath: findChromium(),
-  args: [`--disable-features=${[...BROWSER_UI_FEATURES, ...PLAYWRIGHT_FEATURES].join()}`, ...switches],
+  args: [`--disable-features=${[...EXTRA_RENDERER_FEATURES, ...PLAYWRIGHT_FEATURES].join()}`, ...switches],
 });

@@ -1,7 +1,7 @@
 import {join} from "node:path";
 import {type BrowserContextOptions, chromium} from "playwright-core";
 import type {StandInService} from "#standins/service/service.ts";
-import {launchOptions} from "./chromium.ts";
+import {launchOptions, WAIT_TIMEOUT_MS} from "./chromium.ts";
 
 /** The built renderer, for the stand-in service's `interfaceFolder` option. */
 export const INTERFACE_FOLDER = join(import.meta.dirname, "../dist/interface");
@@ -15,10 +15,12 @@ export async function launchChromiumFor(service: StandInService) {
   return {
     browser,
     /** An isolated profile, signed in if given a token. */
-    newContext(token?: string, options: BrowserContextOptions = {}) {
+    async newContext(token?: string, options: BrowserContextOptions = {}) {
       const localStorage = token ? [{name: "lumora:v2:account-token", value: token}] : [];
       const storageState = {cookies: [], origins: [{origin, localStorage}]};
-      return browser.newContext({baseURL: origin, storageState, ...options});
+      const context = await browser.newContext({baseURL: origin, storageState, ...options});
+      context.setDefaultTimeout(WAIT_TIMEOUT_MS);
+      return context;
     },
   };
 }

@@ -6,6 +6,7 @@ import {tmpdir} from "node:os";
 import {join} from "node:path";
 import type {Page} from "playwright-core";
 import {onTestFinished} from "vitest";
+import {COMPILE_CACHE} from "#shared/processes/testing/compile-cache.ts";
 import {desktopExecutable} from "#standins/runtime/executable.ts";
 import {connectToProcess, type DesktopProcess, waitFor} from "#standins/runtime/remote.ts";
 import {
@@ -68,6 +69,7 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
     HOME: home,
     XDG_CONFIG_HOME: "",
     NODE_OPTIONS: "",
+    NODE_COMPILE_CACHE: COMPILE_CACHE,
     [SETTINGS_VARIABLE]: JSON.stringify(settings),
     [CERTIFICATE_VARIABLE]: serviceCertificate?.file ?? "",
     [PROGRAM_VARIABLE]: options.isPackaged ? program : "",

@@ -97,7 +97,7 @@ export const checkUntil = (
   page: Page,
   updater: "checkForUpdates" | "checkForRendererUpdates",
   status: string,
-) => expect.poll(() => page.evaluate(`orbelle.${updater}()`), {timeout: 60_000}).toMatchObject({status});
+) => expect.poll(() => page.evaluate(`orbelle.${updater}()`)).toMatchObject({status});
 
 export const draftFor = (projectId: string) => `An unsent draft in ${projectId}`;
 

@@ -258,5 +258,5 @@ test("deletes the session of a swept job, and refuses to resume another service'
   lab.clock.time += 8 * 24 * HOUR;
   const foreign = await createExportedJob(lab.root, {time: lab.now()});
   expect(await imports.resume([foreign.state.importId])).toMatchObject({error: {code: "INVALID_REQUEST"}});
-  await expect.poll(lab.sessionStatuses, {timeout: 30_000}).toEqual(["cancelled"]);
+  await expect.poll(lab.sessionStatuses).toEqual(["cancelled"]);
 });

@@ -14,7 +14,7 @@ test("the fake service decrypts run-bound bodies and sees the signed-in token", 
       body: {content: "Hi"},
       authorization: "Bearer token-of-ada",
     });
-}, 60_000);
+});
 
 test("the fake service fails requests the way the real one does", async () => {
   fakeService({

@@ -2,9 +2,9 @@ import type {Socket} from "node:net";
 import {createInterface} from "node:readline";
 import {setTimeout as delay} from "node:timers/promises";
 import {type BrowserContext, chromium, type Page} from "playwright-core";
+import {WAIT_TIMEOUT_MS} from "#scripts/chromium.ts";
 import type {ControlHandshake, ControlReply, ControlRequest, Controls} from "./controls.ts";
 
-const TIMEOUT_MS = 15_000;
 const POLL_INTERVAL_MS = 20;
 
 type Remote<Operations> = {
@@ -27,12 +27,12 @@ export async function waitFor<T>(
   what: string,
   probe: () => Promise<T | undefined> | T | undefined,
 ): Promise<T> {
-  const end = performance.now() + TIMEOUT_MS;
+  const end = performance.now() + WAIT_TIMEOUT_MS;
   while (true) {
     const found = await probe();
     if (found !== undefined) return found;
     if (performance.now() > end)
-      throw new Error(`Timed out after ${TIMEOUT_MS / 1000} s waiting for ${what}.`);
+      throw new Error(`Timed out after ${WAIT_TIMEOUT_MS / 1000} s waiting for ${what}.`);
     await delay(POLL_INTERVAL_MS);
   }
 }
@@ -118,6 +118,7 @@ function createPageFinder(address: string): (targetId: string) => Promise<Page |
 
 async function connect(address: string): Promise<BrowserContext | undefined> {
   const [context] = (await chromium.connectOverCDP(address)).contexts();
+  context?.setDefaultTimeout(WAIT_TIMEOUT_MS);
   // Playwright auto-dismisses dialogs that have no listener, but `beforeunload` is the main process's to handle.
   context?.on("dialog", dialog => {
     if (dialog.type() !== "beforeunload") dialog.dismiss().catch(() => {});

@@ -92,7 +92,7 @@ test("a fast-forward that has begun finishes even if the refresh is killed", asy
   checkout.git("config", "filter.slow.smudge", smudge);
   const controller = new AbortController();
   const run = tobble(["refresh", "--json"], {signal: controller.signal});
-  await expect.poll(() => existsSync(started), {timeout: 60_000}).toBe(true);
+  await expect.poll(() => existsSync(started)).toBe(true);
   controller.abort();
   expect(await run).toMatchObject({cancelled: true, code: null});
 

@@ -30,7 +30,7 @@ test("an unconfirmed action is repeated unchanged, and an older poll cannot undo
   expect(bodies[1]).toEqual(bodies[0]);
 
   routes[STATUS] = {enabled: true, idleMinutes: 45, workspace: READY};
-  await expect.element(page.getByText(/after 45 minutes/), {timeout: 15_000}).toBeVisible();
+  await expect.element(page.getByText(/after 45 minutes/)).toBeVisible();
   await expect.element(page.getByText("Saving your workspace")).toBeVisible();
 });
 

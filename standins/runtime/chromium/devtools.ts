@@ -3,7 +3,7 @@ import {createConnection} from "node:net";
 import {join} from "node:path";
 import type {Readable, Writable} from "node:stream";
 import {setTimeout as delay} from "node:timers/promises";
-import {BROWSER_UI_FEATURES, findChromium} from "#scripts/chromium.ts";
+import {EXTRA_RENDERER_FEATURES, findChromium, WAIT_TIMEOUT_MS} from "#scripts/chromium.ts";
 import type {Protocol} from "../../../node_modules/playwright-core/types/protocol.d.ts";
 
 export type {Protocol};
@@ -29,8 +29,6 @@ export interface Browser extends DevtoolsSession {
   readonly address: Promise<string>;
 }
 
-const TIMEOUT_MS = 5000;
-
 const FLAGS = [
   "--headless",
   "--remote-debugging-pipe",
@@ -48,7 +46,7 @@ const FLAGS = [
   "--disable-backgrounding-occluded-windows",
   "--disable-renderer-backgrounding",
   // The stand-in service listens on loopback.
-  `--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints,${BROWSER_UI_FEATURES.join()}`,
+  `--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints,${EXTRA_RENDERER_FEATURES.join()}`,
 ];
 
 /**
@@ -144,7 +142,7 @@ export async function startBrowser(profile: string, switches: readonly string[])
 
 /** The previous run's Chromium may still be flushing storage to the profile. */
 async function waitForProfileUnlock(profile: string): Promise<void> {
-  const end = performance.now() + TIMEOUT_MS;
+  const end = performance.now() + WAIT_TIMEOUT_MS;
   while (performance.now() < end) {
     const socket = createConnection(join(profile, "SingletonSocket"));
     const isInUse = await new Promise(resolve => {

@@ -69,7 +69,7 @@ test("syncs the room, files and members, and reconnects after an outage", async 
   expect(checkAccount).toHaveBeenCalled();
   await service.start();
   await expect
-    .poll(() => project.get(), {timeout: 10_000})
+    .poll(() => project.get())
     .toMatchObject({connected: true, documentConnected: true, syncing: false});
 
   project.setMember({...created.member, name: "Ada L."});
@@ -160,9 +160,7 @@ test("keeps the room socket's banner text while the editor retries too", async (
   const project = join();
   await expect.poll(() => project.get()).toMatchObject({connected: true, documentConnected: true});
   await service.stop();
-  await expect
-    .poll(() => project.get().connectionError, {timeout: 10_000})
-    .toBe("Reconnecting to your room…");
+  await expect.poll(() => project.get().connectionError).toBe("Reconnecting to your room…");
   project.get().provider?.permissionDeniedHandler("");
   expect(project.get().connectionError).toBe("Reconnecting to your room…");
 });
@@ -182,7 +180,7 @@ test("a remote pointer move notifies only presence subscribers", async () => {
   };
   // The first moves may coincide with the tail of the handshake.
   let x = 0;
-  await expect.poll(() => movePointer(++x), {timeout: 10_000}).toEqual(["presence"]);
+  await expect.poll(() => movePointer(++x)).toEqual(["presence"]);
 });
 
 test("validates the identity that a peer publishes", async () => {
