@@ -17,7 +17,7 @@ import {IntegrationSettings} from "./integrations/integration-settings.tsx";
 import {SignupInvitations} from "./invitations/signup-invitations.tsx";
 import {PersonalSettings} from "./personal/personal-settings.tsx";
 import {ProfileForm} from "./profile-form.tsx";
-import "../kit/panes/pane-chrome.css";
+
 import "./account-dialog.css";
 
 const TABS = [

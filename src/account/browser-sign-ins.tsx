@@ -1,5 +1,5 @@
 import {Globe} from "lucide-react";
-import {Button, Notice, StatusLine, TextButton} from "../kit/controls.tsx";
+import {Button, EmptyNote, Notice, StatusLine, TextButton} from "../kit/controls.tsx";
 import {type BrowserSignIn, useBrowserSignIns} from "../lib/account/browser-sign-ins.ts";
 import {formatShortDate} from "../lib/text/time.ts";
 
@@ -17,7 +17,7 @@ export function BrowserSignIns() {
       </p>
       {!signIns && !error && <StatusLine kind="busy">Loading your sign-ins…</StatusLine>}
       {signIns?.length === 0 && (
-        <p className="settings-empty">No saved sign-ins. Agents ask you to sign in when a site needs it.</p>
+        <EmptyNote>No saved sign-ins. Agents ask you to sign in when a site needs it.</EmptyNote>
       )}
       {signIns && signIns.length > 0 && (
         <ul className="settings-list small-buttons">

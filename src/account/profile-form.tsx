@@ -32,7 +32,7 @@ export function ProfileForm({user, name, onName, disabled, saving, onSave}: Prof
           value={name}
           onValue={onName}
         />
-        <p id={hintId} className="settings-hint">
+        <p id={hintId} className="hint">
           Shown beside your messages and cursor.
         </p>
       </div>
@@ -40,12 +40,12 @@ export function ProfileForm({user, name, onName, disabled, saving, onSave}: Prof
         <strong>Email address</strong>
         <p className="profile-email">
           {user.email}
-          <span className="tag">
+          <span className="tag success">
             <BadgeCheck size={12} aria-hidden="true" />
             Verified
           </span>
         </p>
-        <p className="settings-hint">Sign-in links are sent to this email.</p>
+        <p className="hint">Sign-in links are sent to this email.</p>
       </div>
       <Button
         type="submit"

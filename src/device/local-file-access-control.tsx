@@ -50,7 +50,9 @@ function AccessPopover({label, allowed, children}: AccessPopoverProps) {
         <>
           <FileText size={15} aria-hidden="true" />
           Local files
-          <span className="local-file-mark">{allowed === undefined ? "?" : allowed ? "On" : "Off"}</span>
+          <span className={classNames("tag local-file-mark", allowed && "success")}>
+            {allowed === undefined ? "?" : allowed ? "On" : "Off"}
+          </span>
         </>
       }
     >

@@ -241,7 +241,7 @@ export type EmptyStateProps = {
   action?: ReactNode;
 };
 
-/** Placeholder for an empty list or pane. */
+/** Placeholder for an empty pane. Without a title, use `EmptyNote`. */
 export function EmptyState({emblem, title, children, action}: EmptyStateProps) {
   return (
     <div className="empty-state">
@@ -251,4 +251,14 @@ export function EmptyState({emblem, title, children, action}: EmptyStateProps) {
       {action}
     </div>
   );
+}
+
+export type EmptyNoteProps = Pick<ComponentProps<"p">, "children" | "role"> & {
+  /** An unframed line that is aligned with the rows of a sidebar. */
+  compact?: boolean;
+};
+
+/** A short note in place of a list's rows. */
+export function EmptyNote({compact = false, ...rest}: EmptyNoteProps) {
+  return <p className={classNames("empty-note", compact && "compact")} {...rest} />;
 }

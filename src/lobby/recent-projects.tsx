@@ -1,7 +1,7 @@
 import {Archive, ArchiveRestore, ArrowRight, Lock} from "lucide-react";
 import {useEffect, useRef, useState} from "react";
 import type {RoomSummary} from "#shared/service/records.ts";
-import {ErrorLine, IconButton, Spinner} from "../kit/controls.tsx";
+import {EmptyNote, ErrorLine, IconButton, Spinner} from "../kit/controls.tsx";
 import {useEventListener} from "../kit/hooks/use-event-listener.ts";
 import {UNTITLED_PROJECT} from "../lib/app/projects/recent-projects.ts";
 import {OPEN_SWITCHER_EVENT} from "../lib/app/projects/switcher-menu.ts";
@@ -70,9 +70,7 @@ export function RecentProjects({accountId, rooms, openingId, disabled, onOpen}: 
           {activeRows}
         </ul>
       ) : (
-        <p className="lobby-card all-archived">
-          All your projects are archived. Restore one below, or create a new project.
-        </p>
+        <EmptyNote>All your projects are archived. Restore one below, or create a new project.</EmptyNote>
       )}
       {archivedRows.length > 0 && (
         <details className="archived-projects">

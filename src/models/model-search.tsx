@@ -127,7 +127,7 @@ export function ModelSearch(props: ModelSearchProps) {
 
   return (
     <>
-      <div className="model-search">
+      <div className="search-field model-search">
         <Search size={16} aria-hidden="true" />
         <input
           ref={field}

@@ -48,7 +48,7 @@ export function IntegrationForm({draft, busy, disabled, onEdit, onPreview}: Inte
               spellCheck={false}
               {...bind("revision")}
             />
-            <p className="settings-hint">
+            <p className="hint">
               Choose a public repository and one SKILL.md directory. Updating means reviewing a new commit;
               installed skills do not update themselves.
             </p>
@@ -70,7 +70,7 @@ export function IntegrationForm({draft, busy, disabled, onEdit, onPreview}: Inte
               spellCheck={false}
               {...bind("definition")}
             />
-            <p className="settings-hint">
+            <p className="hint">
               Use HTTPS or an explicit process command with arguments. Credentials use existing host-managed
               secret references; never paste API keys into this definition. Connections start only in a
               supported, approved runtime.
@@ -105,7 +105,7 @@ export function PackagePreview({preview, busy, locked, onSave, onCancel}: Packag
       <div>
         <h4>{name}</h4>
         <p className="settings-text">{description}</p>
-        <p className="settings-hint">
+        <p className="hint">
           {files.length > 0
             ? `${countText(files.length, "file")} from the pinned commit.`
             : "This saves the connection without starting it."}
@@ -115,7 +115,7 @@ export function PackagePreview({preview, busy, locked, onSave, onCancel}: Packag
         <summary>Review contents</summary>
         <pre className="settings-well">{preview.skillText || JSON.stringify(mcp, null, 2)}</pre>
         {files.map(({path, bytes}) => (
-          <p key={path} className="settings-hint">
+          <p key={path} className="hint">
             {path} · {bytes} bytes
           </p>
         ))}

@@ -32,7 +32,7 @@ export function IntegrationRow({installation, contents, notes, disabled, onChang
           {enabled ? "Included when supported" : "Excluded from future runs"}
         </span>
         {contents?.description && <span>{contents.description}</span>}
-        {contents && <span className="settings-hint">{sourceText(contents)}</span>}
+        {contents && <span className="hint">{sourceText(contents)}</span>}
         {enabled && notes.length > 0 && (
           <details>
             <summary>Engine availability</summary>

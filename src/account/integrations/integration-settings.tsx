@@ -1,6 +1,6 @@
 import {RefreshCw} from "lucide-react";
 import {useState} from "react";
-import {Button, ErrorLine, Notice, StatusLine} from "#src/kit/controls.tsx";
+import {Button, EmptyNote, ErrorLine, Notice, StatusLine} from "#src/kit/controls.tsx";
 import {SegmentedControl} from "#src/kit/segmented-control.tsx";
 import {EMPTY_INTEGRATION_DRAFT, engineNotes} from "#src/lib/account/integrations/integration-client.ts";
 import {useIntegrations} from "#src/lib/account/integrations/use-integrations.ts";
@@ -55,7 +55,7 @@ export function IntegrationSettings({
           value={scope}
           onChange={integrations.switchScope}
         />
-        <p className="settings-hint">
+        <p className="hint">
           {isPersonal
             ? "Personal installations belong to this account. They are not shared with teammates."
             : `Shared with ${workspaceName || "this project"}. Only the project owner can make changes.`}
@@ -63,9 +63,9 @@ export function IntegrationSettings({
       </fieldset>
       {busy && !list && <StatusLine kind="busy">Loading saved integrations…</StatusLine>}
       {list?.installations.length === 0 && (
-        <p className="settings-empty">
+        <EmptyNote>
           No skills or tools saved {isPersonal ? "for your account" : "for this project"}.
-        </p>
+        </EmptyNote>
       )}
       {list && list.installations.length > 0 && (
         <ul className="settings-list integration-list small-buttons" aria-label="Saved skills and tools">
@@ -113,7 +113,7 @@ export function IntegrationSettings({
         </div>
       )}
       <StatusLine>{integrations.status}</StatusLine>
-      <p className="settings-hint">
+      <p className="hint">
         Your saved setup stays with this account or project. Current and future runs stay unchanged until
         engine loading is available.
       </p>

@@ -27,13 +27,13 @@ export function InvitationHistory({invitations, now, disabled, onRevoke}: Invita
               <div className="settings-row-text">
                 <span>
                   <strong>{mark.toUpperCase()}</strong>{" "}
-                  <span className="tag" data-status={status}>
+                  <span className={status === "accepted" ? "tag success" : "tag"}>
                     {INVITATION_HISTORY_STATUS_LABELS[status]}
                   </span>{" "}
                   {formatMonthDay(createdAt)}
                 </span>
                 {note && <span>{note}</span>}
-                {refunded && <span className="settings-hint">1 invitation returned</span>}
+                {refunded && <span className="hint">1 invitation returned</span>}
               </div>
               {status === "pending" && (
                 <Button

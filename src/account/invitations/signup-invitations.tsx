@@ -90,7 +90,7 @@ export function SignupInvitations({account: {user, token}}: {readonly account: A
               onChange={event => setNote(event.target.value)}
             />
           </div>
-          <p className="settings-hint">
+          <p className="hint">
             Creating a link uses 1 invitation. Unused revoked or expired links return that invitation. Your
             tobble and note stay with this invitation.
           </p>
@@ -154,7 +154,7 @@ function CreatedInvitation({invitation, inviter, disabled, onCopy}: CreatedInvit
           onCopy={() => onCopy(link)}
         />
       )}
-      <p className="settings-hint">
+      <p className="hint">
         {isPending
           ? "Copy this link before leaving this screen. Keep it between you and your friend."
           : `This link is ${invitation.status} and can no longer be used.`}

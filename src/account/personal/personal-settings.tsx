@@ -115,7 +115,7 @@ function CursorSettings({preferences, onChange}: PreferenceProps) {
         style={{cursor: personalCursorCssDefault(preferences)}}
       >
         Move your cursor here to try it.
-        <p className="settings-hint">Text fields keep their text cursor.</p>
+        <p className="hint">Text fields keep their text cursor.</p>
       </div>
     </SettingsSection>
   );
@@ -162,7 +162,7 @@ function WorkspaceSettings({preferences, onChange, feedback}: PreferenceProps & 
       <div className="settings-actions">
         <Button onClick={() => onChange(DEFAULT_PERSONAL_CUSTOMIZATION)}>Reset device preferences</Button>
       </div>
-      <p className="settings-hint" role="status">
+      <p className="hint" role="status">
         {feedback}
       </p>
     </SettingsSection>
@@ -207,7 +207,7 @@ interface CheckboxProps {
 function Checkbox({label, checked, onChange, children}: CheckboxProps) {
   const id = useId();
   return (
-    <div className="preference-checkbox">
+    <div className="checkbox-setting">
       <input
         id={id}
         type="checkbox"
@@ -216,7 +216,7 @@ function Checkbox({label, checked, onChange, children}: CheckboxProps) {
         onChange={event => onChange(event.target.checked)}
       />
       <label htmlFor={id}>{label}</label>
-      <p id={`${id}-hint`} className="settings-hint">
+      <p id={`${id}-hint`} className="hint">
         {children}
       </p>
     </div>

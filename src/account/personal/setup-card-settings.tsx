@@ -121,7 +121,7 @@ export function SetupCardSettings({accountId}: {readonly accountId: string}) {
         value={text}
         onValue={next => setState({text: next})}
       />
-      <p className="settings-hint">Paste a card or open its file. Preview every change before applying.</p>
+      <p className="hint">Paste a card or open its file. Preview every change before applying.</p>
       <div className="settings-actions">
         <Button disabled={!text.trim()} onClick={() => setState(previewOf(text))}>
           Preview setup
@@ -146,7 +146,7 @@ export function SetupCardSettings({accountId}: {readonly accountId: string}) {
         )}
       </div>
       {isUndoStale && (
-        <p className="settings-hint">
+        <p className="hint">
           Your preferences changed after this import. Undo is unavailable so it won’t replace your newer
           choices.
         </p>

@@ -129,18 +129,18 @@ function WindowOptions() {
           role="dialog"
           aria-label="Window options"
           aria-busy={action !== null}
-          className="developer-window-panel"
+          className="floating-surface developer-window-panel"
         >
           <button
             type="button"
-            className="developer-window-action"
+            className="menu-item developer-window-action"
             disabled={action !== null}
             onClick={() => run("window")}
           >
             {action === "window" ? <Spinner /> : <AppWindow size={16} />}
             New window
           </button>
-          <label className="developer-window-mode">
+          <label className="menu-item developer-window-mode">
             <input
               type="checkbox"
               checked={isDevelopment}

@@ -1,7 +1,7 @@
 import {FolderPlus} from "lucide-react";
 import {type RefObject, useEffect, useRef} from "react";
 import type {DiscoveryResult} from "#shared/bridge/local-projects.ts";
-import {ErrorLine, Notice, StatusLine} from "#src/kit/controls.tsx";
+import {EmptyNote, ErrorLine, Notice, StatusLine} from "#src/kit/controls.tsx";
 import {bridge as currentBridge, type ShellBridge} from "#src/lib/bridge.ts";
 import type {LocalImportsController} from "#src/lib/lobby/local-import/controller/use-local-project-imports.ts";
 import {importErrorText} from "#src/lib/lobby/local-import/import-failures.ts";
@@ -104,11 +104,9 @@ function LocalProjects({imports, picked, bridge, discover}: LocalProjectsProps) 
         </Notice>
       )}
       {scan && isEmpty && !refreshing && error === undefined && (
-        <p className="local-projects-note">
-          No Codex or Claude Code projects were found. Choose a folder to get started.
-        </p>
+        <EmptyNote>No Codex or Claude Code projects were found. Choose a folder to get started.</EmptyNote>
       )}
-      {sourceProblems.length > 0 && <p className="local-projects-note">{sourceProblems.join(" ")}</p>}
+      {sourceProblems.length > 0 && <p className="hint">{sourceProblems.join(" ")}</p>}
     </section>
   );
 }

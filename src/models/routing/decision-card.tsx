@@ -1,7 +1,7 @@
 import {X} from "lucide-react";
 import {type RefObject, useId, useRef} from "react";
 import {isLive, type Message, type ModelInfo} from "#shared/service/records.ts";
-import {Button, IconButton, TextButton} from "#src/kit/controls.tsx";
+import {Button, EmptyNote, IconButton, TextButton} from "#src/kit/controls.tsx";
 import {useEscape} from "#src/kit/hooks/use-escape.ts";
 import {useOutsideInteraction} from "#src/kit/hooks/use-outside-interaction.ts";
 import {decisionLines} from "#src/lib/models/decisions/card-texts.ts";
@@ -71,7 +71,9 @@ export function DecisionCard(props: DecisionCardProps) {
               Details could not load. <TextButton onClick={keepingFocus(retry)}>Retry</TextButton>
             </p>
           )}
-          {status === "ready" && receipts.length === 0 && <p>No decisions were recorded for this reply.</p>}
+          {status === "ready" && receipts.length === 0 && (
+            <EmptyNote>No decisions were recorded for this reply.</EmptyNote>
+          )}
           {focusPath && <FocusSteps steps={focusPath} />}
           {!focusPath && status === "ready" && isLive(message) && (
             <p>Focus steps appear when the run ends.</p>

@@ -13,7 +13,7 @@ export function FocusSteps({steps}: {steps: readonly FocusStep[]}) {
   return (
     <section className="focus-steps" aria-label="Focus steps, recorded only">
       <h3>
-        Focus steps <small>recorded only</small>
+        Focus steps <small className="tag">recorded only</small>
       </h3>
       <ol>
         {steps.map((step, index) => (

@@ -25,7 +25,7 @@ export function SmartRoutingSetting({accountId}: {accountId: string}) {
 
   const caption = smartRoutingCaption(status, smart.value, selection, focus);
   return (
-    <div className="smart-routing-setting">
+    <div className="checkbox-setting smart-routing-setting">
       <input
         id={id}
         type="checkbox"
@@ -35,15 +35,13 @@ export function SmartRoutingSetting({accountId}: {accountId: string}) {
         aria-describedby={`${id}-caption`}
         onChange={event => smart.set(event.target.checked)}
       />
-      <label htmlFor={id}>
-        <strong>Maro</strong>
-      </label>
+      <label htmlFor={id}>Maro</label>
       <small id={`${id}-caption`} title={caption}>
         <span className="smart-routing-lead">{caption.replace(DISCLOSURE, "").trim()}</span>
         {caption.endsWith(DISCLOSURE) && DISCLOSURE}
       </small>
       {smart.error && (
-        <p role="alert" className="smart-routing-error">
+        <p role="alert" className="inline-error smart-routing-error">
           {smart.error}
         </p>
       )}

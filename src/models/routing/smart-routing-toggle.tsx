@@ -32,7 +32,7 @@ export function SmartRoutingToggle({smart, disabled = false}: SmartRoutingToggle
         <span className="smart-routing-dot" />
       </button>
       {smart.error && (
-        <span role="alert" className="smart-routing-error">
+        <span role="alert" className="inline-error smart-routing-error">
           {smart.error}
         </span>
       )}
@@ -47,7 +47,7 @@ export function DecidingLabel() {
   return (
     <span
       role="alert"
-      className="smart-routing-error"
+      className="inline-error smart-routing-error"
       title="Your Auto model choice was not saved. Choose Auto again to retry."
     >
       {error}

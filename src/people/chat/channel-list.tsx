@@ -55,7 +55,7 @@ export function ChannelList({chat, view, userId, hasProject, onOpen}: ChannelLis
           {hint}
         </EmptyState>
       )}
-      <p className="people-note">
+      <p className="hint">
         Just people here. Messages are separate from AI sessions.
         {chat.muted && " Popups are muted on this device."}
       </p>

@@ -74,7 +74,7 @@ export function ChatComposer({userId, chat, channel, drafts, field, onSent}: Cha
         </IconButton>
       </div>
       <div ref={setDictationHost} className="chat-dictation" />
-      <p className="people-note chat-composer-hints">
+      <p className="hint chat-composer-hints">
         <span>{isCoarsePointer() ? "Tap Send to send" : "Enter to send · Shift + Enter for a new line"}</span>
         <span>
           {draft.length}/{HUMAN_CHAT_MAX_CHARS}

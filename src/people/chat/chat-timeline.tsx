@@ -120,7 +120,7 @@ export function ChatTimeline({chat, channel, userId, following, onFollowing, onJ
           />
         ))}
         {chat.typing.length > 0 && (
-          <p role="status" className="people-note chat-typing">
+          <p role="status" className="hint chat-typing">
             {chat.typing.join(", ")} is typing…
           </p>
         )}

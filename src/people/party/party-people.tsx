@@ -1,6 +1,6 @@
 import {Eye, LogIn, MessageCircle, UserMinus, UserPlus} from "lucide-react";
 import type {Room, SessionBundle} from "#shared/service/records.ts";
-import {Button, EmptyState, IconButton} from "#src/kit/controls.tsx";
+import {Button, EmptyState, EmptyNote, IconButton} from "#src/kit/controls.tsx";
 import {openHumanChat} from "#src/lib/people/panel-events.ts";
 import type {PartyController} from "#src/lib/people/party/party-controller.ts";
 import type {PartyFriend, PartyOffer, PartyProject} from "#src/lib/people/party/party-records.ts";
@@ -52,7 +52,7 @@ export function PeopleView({party, project}: SectionProps & {readonly project: S
         )}
       </section>
       {projects.length > 0 && <WatchableProjects party={party} projects={projects} />}
-      <p className="people-note party-footnote">
+      <p className="hint party-footnote">
         Projects start private. Each owner chooses what their friends can watch.
       </p>
     </>
@@ -94,7 +94,7 @@ function Visibility({party, room}: SectionProps & {readonly room: Room}) {
   return (
     <section className="party-card">
       <h3>Let your party watch</h3>
-      <p className="people-note">
+      <p className="hint">
         Share {room.name} with your friends. They can read its sessions and files. Editing needs a separate
         invitation.
       </p>
@@ -171,7 +171,7 @@ function Friend({party, friend, ownProject}: FriendProps) {
       </div>
       {isConfirming && (
         <div className="party-card">
-          <p className="people-note">
+          <p className="hint">
             Remove {name}? You’ll stop seeing each other’s party projects and direct messages. Existing
             project memberships stay the same.
           </p>

@@ -1,5 +1,5 @@
 import {useId, useState} from "react";
-import {StatusLine} from "#src/kit/controls.tsx";
+import {EmptyNote, StatusLine} from "#src/kit/controls.tsx";
 import {SegmentedControl} from "#src/kit/segmented-control.tsx";
 import type {PartyProjectView, WatchedMessage} from "#src/lib/people/party/party-records.ts";
 import {runWorkingLabel} from "#src/lib/studio/agents/subagent-tree.ts";
@@ -32,7 +32,7 @@ export function PartyProjectViewer({view, onBack}: PartyProjectViewerProps) {
         </div>
         <span className="tag">Live view · read-only</span>
       </div>
-      <p className="people-note">
+      <p className="hint">
         Your own project stays open. Your friend can invite you when you want to build together.
       </p>
       <SegmentedControl
@@ -112,7 +112,7 @@ function Message({message}: {readonly message: WatchedMessage}) {
     <article className="party-message" data-role={role}>
       <p>
         <strong>{role === "assistant" ? "AI" : authorName}</strong>
-        {isLive && <span className="people-note">{runWorkingLabel(message)}</span>}
+        {isLive && <span className="hint">{runWorkingLabel(message)}</span>}
       </p>
       <StreamingMarkdown passive streaming={isLive}>
         {content || (status === "queued" ? "Waiting to start…" : "Working…")}
@@ -125,7 +125,7 @@ function Files({view: {files}, chosen, onChoose}: TabProps) {
   const paths = Object.keys(files);
   const path = paths.find(candidate => candidate === chosen) ?? paths[0];
   if (path === undefined)
-    return <p className="party-text">No files yet. They’ll appear here as your friend builds.</p>;
+    return <EmptyNote>No files yet. They’ll appear here as your friend builds.</EmptyNote>;
   return (
     <>
       <label className="party-chooser">

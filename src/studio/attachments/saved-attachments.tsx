@@ -71,7 +71,7 @@ function SavedAttachment({attachment, onPreview, ...access}: SavedAttachmentProp
         <AttachmentText name={name} detail={download.pending ? "Downloading…" : formatAttachmentSize(size)} />
       </button>
       {download.error && (
-        <p role="alert" className="attachment-error">
+        <p role="alert" className="inline-error attachment-error">
           {download.error}
         </p>
       )}

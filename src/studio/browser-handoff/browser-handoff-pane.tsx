@@ -28,7 +28,7 @@ export function BrowserHandoffPane(props: HandoffProps) {
             ? `Sign in to ${handoff.loginSite || "a site"} for the agent`
             : "The agent needs you in its browser"}
         </h2>
-        {frame && !routeUnavailable && <span className="handoff-live">Live</span>}
+        {frame && !routeUnavailable && <span className="tag success">Live</span>}
         <p className="handoff-address" data-off-site={offSite || undefined}>
           <VisuallyHidden>Page address: </VisuallyHidden>
           {!frame || frame.url.startsWith("https:") ? (

@@ -86,7 +86,7 @@ export function AddressField({ref, disabled, controller}: HandoffFieldProps) {
         <ArrowRight size={15} />
       </IconButton>
       {isInvalid && (
-        <p id={errorId} role="alert">
+        <p id={errorId} role="alert" className="inline-error">
           Enter a web address that starts with http or https.
         </p>
       )}

@@ -1,5 +1,6 @@
 import {Search} from "lucide-react";
 import {Fragment, type KeyboardEvent, type ReactNode, useId, useState} from "react";
+import {EmptyNote} from "#src/kit/controls.tsx";
 import {itemForKey} from "#src/kit/hooks/use-roving-focus.ts";
 import {HighlightedMatch} from "./highlighted-match.tsx";
 import "./command-search.css";
@@ -83,7 +84,7 @@ export function CommandSearch({
 
   return (
     <div className="command-search">
-      <div className="command-search-field">
+      <div className="search-field">
         <Search size={16} aria-hidden="true" />
         <input
           role="combobox"
@@ -134,10 +135,10 @@ export function CommandSearch({
         })}
       </div>
       {items.length === 0 && (
-        <p className="command-search-empty" role="status">
+        <EmptyNote role="status">
           <Search size={20} aria-hidden="true" />
           {emptyText}
-        </p>
+        </EmptyNote>
       )}
     </div>
   );

@@ -1,5 +1,5 @@
 import {File, FolderTree, Plus} from "lucide-react";
-import {IconButton} from "#src/kit/controls.tsx";
+import {EmptyNote, IconButton} from "#src/kit/controls.tsx";
 import {isSameJson} from "#src/lib/state/equal-entries.ts";
 import {shallowEqual} from "#src/lib/state/use-store.ts";
 import {viewOf} from "#src/lib/studio/room/presence-fields.ts";
@@ -63,7 +63,7 @@ function SharedFileList() {
   );
 
   if (paths.length === 0)
-    return <p className="sidebar-note">{syncing ? "Opening shared files…" : "No files yet."}</p>;
+    return <EmptyNote compact>{syncing ? "Opening shared files…" : "No files yet."}</EmptyNote>;
   return (
     <ul>
       {paths.map(path => {

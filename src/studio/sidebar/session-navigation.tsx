@@ -2,7 +2,7 @@ import {ChevronRight} from "lucide-react";
 import {type ReactNode, type Ref, useId, useRef, useState} from "react";
 import {createPortal, flushSync} from "react-dom";
 import type {Thread} from "#shared/service/records.ts";
-import {Notice, TextButton} from "#src/kit/controls.tsx";
+import {EmptyNote, Notice, TextButton} from "#src/kit/controls.tsx";
 import {shallowEqual} from "#src/lib/state/use-store.ts";
 import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
 import {runningThreadIds} from "#src/lib/studio/sessions/session-activity.ts";
@@ -101,7 +101,7 @@ export function SessionNavigation({archiveDock}: SessionNavigationProps) {
       {active.length > 0 ? (
         renderRows(active, false)
       ) : (
-        <p className="sidebar-note">No active sessions. Start a new session above.</p>
+        <EmptyNote compact>No active sessions. Start a new session above.</EmptyNote>
       )}
       {archivedGroup && archiveDock
         ? createPortal(<nav aria-label="Archived">{archivedGroup}</nav>, archiveDock)

@@ -1,6 +1,6 @@
 import {BookOpen} from "lucide-react";
 import {useEffect, useState} from "react";
-import {IconButton, Notice, StatusLine, TextButton} from "#src/kit/controls.tsx";
+import {EmptyNote, IconButton, Notice, StatusLine, TextButton} from "#src/kit/controls.tsx";
 import {Modal} from "#src/kit/dialogs/modal.tsx";
 import {useResource} from "#src/lib/state/use-resource.ts";
 import {
@@ -78,7 +78,7 @@ function ActivityRecord({activity, live}: {activity: KnowledgeActivity; live: bo
     <>
       <p role="status">{describeKnowledgeActivity(activity)}</p>
       {events.length === 0 ? (
-        <p>No knowledge operations have been recorded{live && " yet"}.</p>
+        <EmptyNote>No knowledge operations have been recorded{live && " yet"}.</EmptyNote>
       ) : (
         <ol>
           {events.map((event, index) => (

@@ -1,6 +1,6 @@
 import {ChevronRight, FileText, RefreshCw} from "lucide-react";
 import {memo, useLayoutEffect, useMemo, useRef, useState} from "react";
-import {IconButton, TextButton} from "#src/kit/controls.tsx";
+import {EmptyNote, IconButton, TextButton} from "#src/kit/controls.tsx";
 import {isElementVisible} from "#src/lib/focus.ts";
 import {shallowEqual, useStore} from "#src/lib/state/use-store.ts";
 import type {KnowledgePages} from "#src/lib/workspace/knowledge/knowledge-pages.ts";
@@ -71,12 +71,12 @@ function SearchResults({knowledge, projectName, showArchived}: ListProps) {
     shallowEqual,
   );
   const shown = useRevealed(results.filter(page => showArchived || !page.archived));
-  if (searching) return <p>Searching…</p>;
+  if (searching) return <EmptyNote compact>Searching…</EmptyNote>;
   if (shown.length === 0)
     return (
-      <p>
+      <EmptyNote compact>
         No matching pages. <TextButton onClick={() => knowledge.search("")}>Clear search</TextButton>
-      </p>
+      </EmptyNote>
     );
   return shown.map(page => (
     <SearchResult
@@ -137,7 +137,11 @@ function PageTree({knowledge, showArchived}: ListProps) {
           />
         ))}
       </ul>
-      {listLoading ? <p>Loading pages…</p> : rows.length === 0 && <p>No pages yet.</p>}
+      {listLoading ? (
+        <EmptyNote compact>Loading pages…</EmptyNote>
+      ) : (
+        rows.length === 0 && <EmptyNote compact>No pages yet.</EmptyNote>
+      )}
     </>
   );
 }

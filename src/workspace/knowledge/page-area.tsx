@@ -99,7 +99,7 @@ function OpenPage({knowledge, projectName, draft}: PageAreaProps & {draft: PageD
         value={draft.title}
         onChange={event => knowledge.editDraft({title: event.target.value})}
       />
-      <p className="knowledge-byline">
+      <p className="hint">
         {page
           ? `Revision ${page.revision} · ${revisionAuthorLabel(page)} · ${formatRevisionTime(page.updatedAt)}`
           : "New page"}

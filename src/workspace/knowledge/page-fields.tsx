@@ -48,7 +48,7 @@ export function PageFields({knowledge, draft}: {knowledge: KnowledgePages; draft
         onChange={event => knowledge.editDraft({body: event.target.value})}
         onKeyDown={onSaveKey(() => knowledge.savePage())}
       />
-      <p className={isTooLarge ? "knowledge-size over-limit" : "knowledge-size"}>
+      <p className={isTooLarge ? "hint knowledge-size over-limit" : "hint knowledge-size"}>
         {bytes.toLocaleString()} / 65,536 bytes
       </p>
     </>

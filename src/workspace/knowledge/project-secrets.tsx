@@ -1,7 +1,7 @@
 import {Eye, EyeOff} from "lucide-react";
 import {type FormEvent, useId, useRef, useState} from "react";
 import * as z from "zod/mini";
-import {Button, ErrorLine, IconButton, StatusLine, TextButton} from "#src/kit/controls.tsx";
+import {Button, EmptyNote, ErrorLine, IconButton, StatusLine, TextButton} from "#src/kit/controls.tsx";
 import {errorText} from "#src/lib/api.ts";
 import {useAction} from "#src/lib/state/use-action.ts";
 import {useResource} from "#src/lib/state/use-resource.ts";
@@ -87,9 +87,9 @@ export function ProjectSecretsSection({projectId}: {projectId: string}) {
           {errorText(list.error, "Secrets could not be loaded. Try again.")}
         </ErrorLine>
       ) : secrets.length === 0 ? (
-        <p className="secrets-empty">
+        <EmptyNote>
           No saved secrets. Add a token here, or give one to an agent and it saves it for later sessions.
-        </p>
+        </EmptyNote>
       ) : (
         <ul>
           {secrets.map(secret => (

@@ -43,7 +43,7 @@ export function PaneMessages({error, errorAction, notice}: PaneMessagesProps) {
 
 export function PaneSearch(props: ComponentProps<"input">) {
   return (
-    <div className="pane-search">
+    <div className="search-field pane-search">
       <Search size={14} aria-hidden="true" />
       <input type="search" spellCheck={false} autoComplete="off" {...props} />
     </div>

@@ -1,6 +1,15 @@
 import {Download, File, Trash2} from "lucide-react";
 import {type RefObject, useLayoutEffect, useMemo, useRef} from "react";
-import {Button, EmptyState, IconButton, Notice, Spinner, StatusLine, TextButton} from "#src/kit/controls.tsx";
+import {
+  Button,
+  EmptyState,
+  ErrorLine,
+  IconButton,
+  Notice,
+  Spinner,
+  StatusLine,
+  TextButton,
+} from "#src/kit/controls.tsx";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {utf8Length} from "#src/lib/text/utf8.ts";
 import {lineEndingOf, spliceEdit, toTextAreaValue} from "#src/lib/workspace/project-files/line-endings.ts";
@@ -71,7 +80,7 @@ export function FileEditor({files, lineWrap}: {files: RepositoryFiles; lineWrap:
       )}
       {draft.status === "error" && (
         <div className="empty-state">
-          <p role="alert">{draft.error}</p>
+          <ErrorLine>{draft.error}</ErrorLine>
           <Button disabled={editing || loading} onClick={files.reloadFile}>
             Reload file
           </Button>

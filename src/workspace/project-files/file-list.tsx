@@ -1,6 +1,6 @@
 import {ChevronLeft, ChevronRight, File} from "lucide-react";
 import {memo, useDeferredValue, useMemo, useState} from "react";
-import {IconButton} from "#src/kit/controls.tsx";
+import {EmptyNote, IconButton} from "#src/kit/controls.tsx";
 import {shallowEqual, useStore} from "#src/lib/state/use-store.ts";
 import {findFiles} from "#src/lib/workspace/project-files/file-index.ts";
 import type {RepositoryFiles} from "#src/lib/workspace/project-files/repository-files.ts";
@@ -60,7 +60,9 @@ export const FileList = memo(function FileList({files}: {files: RepositoryFiles}
           </button>
         ))}
         {count === 0 && (
-          <p>{loading ? "Loading files…" : shownQuery ? "No matching files." : "No files yet."}</p>
+          <EmptyNote compact>
+            {loading ? "Loading files…" : shownQuery ? "No matching files." : "No files yet."}
+          </EmptyNote>
         )}
       </div>
       <div className="pane-footer">

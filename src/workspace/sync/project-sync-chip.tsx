@@ -1,6 +1,7 @@
 import {GitBranch} from "lucide-react";
 import {useEffect, useState} from "react";
-import {Button} from "#src/kit/controls.tsx";
+import {classNames} from "#src/kit/class-names.ts";
+import {Button, EmptyNote} from "#src/kit/controls.tsx";
 import {AnchoredPopover} from "#src/kit/pickers/anchored-popover.tsx";
 import {api} from "#src/lib/api.ts";
 import {HARNESS_LABELS} from "#src/lib/models/harness/harness-catalog.ts";
@@ -22,6 +23,12 @@ import {
 } from "#src/lib/workspace/sync/project-sync-status.ts";
 import {HarnessIcon} from "#src/models/model-icons.tsx";
 import "./project-sync-chip.css";
+
+const LABEL_TONES: Partial<Record<string, string>> = {
+  Landed: "success",
+  "Needs rebase": "warning",
+  "Checks failed": "error",
+};
 
 const TIMEOUT_MS = 60_000;
 
@@ -128,10 +135,10 @@ function ProjectSyncChip({projectId}: {projectId: string}) {
             ))}
           </ul>
         ) : (
-          <p>
+          <EmptyNote>
             No participants have been observed for this project yet. Sync status will appear when a session or
             connected coding tool publishes a checkpoint.
-          </p>
+          </EmptyNote>
         )}
         {!capabilities.participants && (
           <p>Agent registration is not available yet; this list may be incomplete.</p>
@@ -163,9 +170,7 @@ function Participant({participant, status, current}: ParticipantProps) {
       <strong>
         {kind === "hosted" ? "Hosted" : "External"} {HARNESS_LABELS[tool]}
       </strong>
-      <span className="sync-label" data-label={label}>
-        {label}
-      </span>
+      <span className={classNames("tag", LABEL_TONES[label])}>{label}</span>
       <code>{branchName(branch)}</code>
       <p>
         {counts}

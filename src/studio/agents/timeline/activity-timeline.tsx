@@ -55,7 +55,7 @@ function TimelineCounts({rows, active}: {rows: readonly TraceRow[]; active: bool
       <strong>Activity</strong> <span>{countText(rows.length - agents.length, "call")}</span>{" "}
       {agents.length > 0 && <span>{countText(agents.length, "sub-agent")}</span>}{" "}
       {failed > 0 && <span className="activity-failure">{failed} did not complete</span>}{" "}
-      {active && <span className="timeline-live">{running > 0 ? `${running} running` : "Working"}</span>}
+      {active && <span className="tag info">{running > 0 ? `${running} running` : "Working"}</span>}
     </span>
   );
 }

@@ -42,10 +42,7 @@ function MetaLine({
       <strong>{modelName}</strong>
       {engine && engine.label !== "Preview" && <span title={engine.description}>{engine.label}</span>}
       {origin && (
-        <span
-          className="message-badge"
-          title={`Imported from ${tool}${origin.model ? ` · ${origin.model}` : ""}`}
-        >
+        <span className="tag" title={`Imported from ${tool}${origin.model ? ` · ${origin.model}` : ""}`}>
           Imported · {tool}
         </span>
       )}

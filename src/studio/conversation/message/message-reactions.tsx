@@ -166,7 +166,7 @@ export const MessageReactions = memo(function MessageReactions({
         </Picker>
       )}
       {change.error && (
-        <span role="alert" className="reaction-error">
+        <span role="alert" className="inline-error">
           {change.error}
         </span>
       )}
