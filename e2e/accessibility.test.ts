@@ -39,9 +39,7 @@ test("the main screens have no accessibility violations", async () => {
   const violations: string[] = [];
   const audit = async (screen: string, content: Locator) => {
     await content.first().waitFor();
-    // Every reply has a region named "Assistant message 1". axe rates the repetition as moderate.
-    for (const line of await accessibilityViolations(page))
-      if (!line.startsWith("landmark-unique")) violations.push(`${screen}: ${line}`);
+    for (const line of await accessibilityViolations(page)) violations.push(`${screen}: ${line}`);
   };
 
   await button(page, "New session").click();

@@ -164,7 +164,7 @@ test("a conversation has no accessibility violations", async () => {
     },
   });
   await page.locator("code[data-highlighted]").waitFor({state: "attached"});
-  // Authors choose their own heading levels, and every reply numbers its sections from 1.
+  // Authors choose their own heading levels.
   const violations = await accessibilityViolations(page);
-  expect(violations.filter(line => !/^(heading-order|landmark-unique):/.test(line))).toEqual([]);
+  expect(violations.filter(line => !line.startsWith("heading-order:"))).toEqual([]);
 });

@@ -101,13 +101,27 @@ export const messagesWith = (page: Page, role: "user" | "assistant", text: strin
     .locator(role === "user" ? ".own-message, .teammate-message" : ".assistant-message")
     .filter({hasText: text});
 
+/** The elements that are exempt from an axe rule, by rule. */
+const EXEMPT_ELEMENTS: Partial<Record<string, string>> = {
+  // Every reply numbers its regions from "Assistant message 1".
+  "landmark-unique": ".assistant-text-block",
+  // A timeline row is named by the call's full title, and a toast by its action rather than the message.
+  "label-content-name-mismatch": ".trace-button, .chat-toast > .people-row",
+};
+
 /** The page's accessibility violations, as "rule: selector" lines. */
 export async function accessibilityViolations(page: Page): Promise<string[]> {
   await page.evaluate(readFileSync(fileURLToPath(import.meta.resolve("axe-core")), "utf8"));
   // Contrast is measured on what is painted, so entry animations must have ended.
   await page.emulateMedia({reducedMotion: "reduce"});
-  // Some buttons show a count beside a fixed label, which this rule rejects.
-  const options = {iframes: false, rules: {"label-content-name-mismatch": {enabled: false}}};
+  const options = {iframes: false, rules: {"label-content-name-mismatch": {enabled: true}}};
   const {violations} = await page.evaluate<AxeResults>(`axe.run(${JSON.stringify(options)})`);
-  return violations.flatMap(({id, nodes}) => nodes.map(({target}) => `${id}: ${target}`));
+  const lines: string[] = [];
+  for (const {id, nodes} of violations)
+    for (const {target} of nodes) {
+      const exempt = EXEMPT_ELEMENTS[id];
+      if (exempt && (await page.locator(`${target}:is(${exempt})`).count())) continue;
+      lines.push(`${id}: ${target}`);
+    }
+  return lines;
 }

@@ -8,6 +8,7 @@ import {type AccountWindowState, isAccountWindowState} from "#src/lib/app/window
 import {bridge, bridgeErrorText} from "#src/lib/bridge.ts";
 import {useAction} from "#src/lib/state/use-action.ts";
 import {useResource} from "#src/lib/state/use-resource.ts";
+import "#src/kit/pickers/pickers.css";
 import "./developer-window-controls.css";
 
 const TEST_SLOTS = [1, 2] as const;

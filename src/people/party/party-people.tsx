@@ -1,6 +1,6 @@
 import {Eye, LogIn, MessageCircle, UserMinus, UserPlus} from "lucide-react";
 import type {Room, SessionBundle} from "#shared/service/records.ts";
-import {Button, EmptyState, EmptyNote, IconButton} from "#src/kit/controls.tsx";
+import {Button, EmptyState, IconButton} from "#src/kit/controls.tsx";
 import {openHumanChat} from "#src/lib/people/panel-events.ts";
 import type {PartyController} from "#src/lib/people/party/party-controller.ts";
 import type {PartyFriend, PartyOffer, PartyProject} from "#src/lib/people/party/party-records.ts";

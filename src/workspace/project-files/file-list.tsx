@@ -55,8 +55,7 @@ export const FileList = memo(function FileList({files}: {files: RepositoryFiles}
             onClick={() => path !== openPath && files.requestSelection({kind: "file", path})}
           >
             <File size={14} aria-hidden="true" />
-            <FilePath path={path} />
-            <small>{formatFileSize(size)}</small>
+            <FilePath path={path} /> <small>{formatFileSize(size)}</small>
           </button>
         ))}
         {count === 0 && (
