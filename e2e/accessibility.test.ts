@@ -162,3 +162,27 @@ test("Escape closes the innermost layer and returns the focus, and Tab stays ins
   await escapeFrom(search, button(page, "Close party"));
   await escapeFrom(party, navigation);
 });
+
+test("a chat toast leaves the header's buttons uncovered", async () => {
+  const {service, room, ada, mira, open} = await startExampleProject();
+  const page = await open(ada);
+  const toast = page.locator(".chat-toast");
+  for (const width of [1265, 480]) {
+    await page.setViewportSize({width, height: 800});
+    await expect
+      .poll(
+        async () => {
+          // Each message renews the toast, which would otherwise expire.
+          humanChat(service.core).post(mira.user, {kind: "project", id: room.id}, "Eleven frogs tonight.");
+          if (!(await toast.isVisible())) return false;
+          const [cover, last] = await Promise.all([
+            toast.boundingBox(),
+            button(page, "Open browser").boundingBox(),
+          ]);
+          return cover && last && last.x + last.width <= cover.x;
+        },
+        {interval: 500},
+      )
+      .toBe(true);
+  }
+});

@@ -105,8 +105,9 @@ export const messagesWith = (page: Page, role: "user" | "assistant", text: strin
 const EXEMPT_ELEMENTS: Partial<Record<string, string>> = {
   // Every reply numbers its regions from "Assistant message 1".
   "landmark-unique": ".assistant-text-block",
-  // A timeline row is named by the call's full title, and a toast by its action rather than the message.
-  "label-content-name-mismatch": ".trace-button, .chat-toast > .people-row",
+  // A timeline row is named by the call's full title, a toast by its action, and the archive without its count.
+  "label-content-name-mismatch":
+    ".trace-button, .chat-toast > .people-row, .archived-sessions > .sidebar-row",
 };
 
 /** The page's accessibility violations, as "rule: selector" lines. */
