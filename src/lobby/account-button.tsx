@@ -1,6 +1,5 @@
 import {ChevronDown} from "lucide-react";
-import type {AvatarMember} from "../people/avatar.tsx";
-import {Avatar} from "../people/avatar.tsx";
+import {Avatar, type AvatarMember} from "../people/avatar.tsx";
 import "./account-button.css";
 
 export interface AccountButtonProps {

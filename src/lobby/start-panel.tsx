@@ -2,11 +2,10 @@ import {type FormEvent, useEffect, useState} from "react";
 import type {AccountUser} from "#shared/service/records.ts";
 import {Button, ErrorLine, Field} from "../kit/controls.tsx";
 import {SegmentedControl} from "../kit/segmented-control.tsx";
+import {PROJECT_NAME_MAX_LENGTH} from "../lib/app/projects/recent-projects.ts";
 import {type ProjectEntry, useInvitationPreview} from "../lib/lobby/project-entry.ts";
 import {Avatar} from "../people/avatar.tsx";
 import "./start-panel.css";
-
-const NAME_MAX = 80;
 
 const MODES = [
   {value: "create", label: "Create project"},
@@ -95,7 +94,7 @@ export function StartPanel(props: StartPanelProps) {
             placeholder="Saturday side project"
             autoComplete="off"
             optional
-            maxLength={NAME_MAX}
+            maxLength={PROJECT_NAME_MAX_LENGTH}
             value={name}
             onValue={setName}
           />

@@ -1,4 +1,5 @@
 import {Check, Clock, Ticket} from "lucide-react";
+import {isFiniteNumber} from "#shared/service/fields.ts";
 import {
   INVITATION_CARD_STATUS_LABELS,
   type InvitationStatus,
@@ -32,7 +33,7 @@ export function SignupInvitationCard({
 }: SignupInvitationCardProps) {
   const {inviter, note, mark, expiresAt} = invitation;
   const name = inviter.name.trim() || "A friend";
-  const expiry = Number.isFinite(expiresAt) && Number(expiresAt) > 0 ? new Date(Number(expiresAt)) : null;
+  const expiry = isFiniteNumber(expiresAt) && expiresAt > 0 ? new Date(expiresAt) : null;
   const isExpired = expiry !== null && expiry.getTime() <= Date.now();
   const status = invitation.status === "pending" && isExpired ? "expired" : invitation.status;
   return (

@@ -1,10 +1,9 @@
 import {useState} from "react";
 import * as z from "zod/mini";
 import {booleanOrFalse, lenientList, nonEmptyString, stringOrEmpty} from "#shared/service/lenient.ts";
-import {api, apiPath, errorStatus, errorText} from "../api.ts";
+import {api, apiPath, errorStatus, errorText, REQUEST_TIMEOUT_MS} from "../api.ts";
 import {useResource} from "../state/use-resource.ts";
 
-const REMOVE_TIMEOUT_MS = 30_000;
 const NOT_LOADED = "Couldn’t load your browser sign-ins. Check your connection and try again.";
 
 const signInSchema = z.object({
@@ -43,7 +42,7 @@ export function useBrowserSignIns() {
       setRemoveError("");
       setRemovedIds(ids => [...ids, id]);
       try {
-        await api(apiPath`/browser-sign-ins/${id}`, {method: "DELETE", timeoutMs: REMOVE_TIMEOUT_MS});
+        await api(apiPath`/browser-sign-ins/${id}`, {method: "DELETE", timeoutMs: REQUEST_TIMEOUT_MS});
       } catch (error) {
         if (errorStatus(error) === 404) return;
         setRemovedIds(ids => ids.filter(other => other !== id));

@@ -1,5 +1,5 @@
 import {type SessionBundle, sessionBundleSchema} from "#shared/service/records.ts";
-import {api} from "../api.ts";
+import {api, REQUEST_TIMEOUT_MS} from "../api.ts";
 import {openProject} from "../app/projects/open-project.ts";
 import {UNTITLED_PROJECT} from "../app/projects/recent-projects.ts";
 import {delay} from "../delay.ts";
@@ -8,7 +8,6 @@ import {useResource} from "../state/use-resource.ts";
 import {parseInvite} from "./invitations/invitation-codes.ts";
 import {loadInvitationPreview, type ProjectInvitationPreview} from "./invitations/invitation-preview.ts";
 
-const TIMEOUT_MS = 30_000;
 const PREVIEW_DEBOUNCE_MS = 250;
 
 /** A way into a project. */
@@ -24,8 +23,8 @@ interface RoomCreate {
 
 export function enterProject(entry: ProjectEntry, token: string): Promise<SessionBundle> {
   if (entry.kind === "reopen")
-    return openProject(entry.projectId, {token, signal: AbortSignal.timeout(TIMEOUT_MS)});
-  const options = {method: "POST", token, timeoutMs: TIMEOUT_MS, schema: sessionBundleSchema};
+    return openProject(entry.projectId, {token, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS)});
+  const options = {method: "POST", token, timeoutMs: REQUEST_TIMEOUT_MS, schema: sessionBundleSchema};
   if (entry.kind === "join") return api("/join", {...options, body: {inviteCode: parseInvite(entry.invite)}});
   const body: RoomCreate = {name: entry.name.trim() || UNTITLED_PROJECT, template: "blank"};
   return api("/rooms", {...options, body});

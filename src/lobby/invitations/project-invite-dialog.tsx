@@ -1,8 +1,9 @@
 import {Check, Copy, Users} from "lucide-react";
-import {useEffect, useState} from "react";
+import {useState} from "react";
 import type {InvitationShareChannel} from "#shared/bridge/account.ts";
 import {Button, ErrorLine, Notice} from "#src/kit/controls.tsx";
 import {Modal} from "#src/kit/dialogs/modal.tsx";
+import {useTimeout} from "#src/kit/hooks/use-timeout.ts";
 import {errorText} from "#src/lib/api.ts";
 import {copy} from "#src/lib/clipboard.ts";
 import {shareInvitation, tryInvitationLink} from "#src/lib/lobby/invitations/invitation-links.ts";
@@ -26,11 +27,7 @@ export function ProjectInviteDialog({code, onClose}: ProjectInviteDialogProps) {
   const [copied, setCopied] = useState<{readonly what: "link" | "code"} | null>(null);
   const [error, setError] = useState("");
 
-  useEffect(() => {
-    if (!copied) return;
-    const timer = setTimeout(() => setCopied(null), COPIED_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
+  useTimeout(copied, COPIED_MS, () => setCopied(null));
 
   const copyInvitation = (what: "link" | "code") => {
     setError("");

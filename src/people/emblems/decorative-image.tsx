@@ -1,5 +1,6 @@
-import {type ComponentProps, useEffect, useRef, useState} from "react";
+import {type ComponentProps, useRef, useState} from "react";
 import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
+import {useTimeout} from "#src/kit/hooks/use-timeout.ts";
 
 const FIRST_RETRY_MS = 2_000;
 const MAX_RETRY_MS = 30_000;
@@ -18,12 +19,9 @@ export function DecorativeImage({src, style, ...rest}: DecorativeImageProps) {
   const [failures, setFailures] = useState(0);
   const hasFailed = failures > 0;
 
-  useEffect(() => {
-    if (failures === 0) return;
-    const delay = Math.min(FIRST_RETRY_MS * 2 ** (failures - 1), MAX_RETRY_MS);
-    const timer = setTimeout(() => reload(image.current), delay);
-    return () => clearTimeout(timer);
-  }, [failures]);
+  useTimeout(failures, Math.min(FIRST_RETRY_MS * 2 ** (failures - 1), MAX_RETRY_MS), () =>
+    reload(image.current),
+  );
   useEventListener(window, "online", () => reload(image.current), {enabled: hasFailed});
 
   return (

@@ -1,4 +1,5 @@
 import {useId, useState} from "react";
+import {isLive} from "#shared/service/records.ts";
 import {EmptyNote, StatusLine} from "#src/kit/controls.tsx";
 import {SegmentedControl} from "#src/kit/segmented-control.tsx";
 import type {PartyProjectView, WatchedMessage} from "#src/lib/people/party/party-records.ts";
@@ -107,14 +108,14 @@ function Sessions({view: {threads, messages, activeRuns}, chosen, onChoose}: Tab
 
 function Message({message}: {readonly message: WatchedMessage}) {
   const {role, authorName, status, content} = message;
-  const isLive = status === "streaming" || status === "queued";
+  const streaming = isLive(message);
   return (
     <article className="party-message" data-role={role}>
       <p>
         <strong>{role === "assistant" ? "AI" : authorName}</strong>
-        {isLive && <span className="hint">{runWorkingLabel(message)}</span>}
+        {streaming && <span className="hint">{runWorkingLabel(message)}</span>}
       </p>
-      <StreamingMarkdown passive streaming={isLive}>
+      <StreamingMarkdown passive streaming={streaming}>
         {content || (status === "queued" ? "Waiting to start…" : "Working…")}
       </StreamingMarkdown>
     </article>

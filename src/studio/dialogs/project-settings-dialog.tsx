@@ -1,6 +1,7 @@
 import {ArrowLeft} from "lucide-react";
 import {Button, ErrorLine, Field, Switch, TextButton} from "#src/kit/controls.tsx";
 import {Modal} from "#src/kit/dialogs/modal.tsx";
+import {PROJECT_NAME_MAX_LENGTH} from "#src/lib/app/projects/recent-projects.ts";
 import {
   savePersonalCustomization,
   usePersonalCustomization,
@@ -32,7 +33,7 @@ export function ProjectSettingsDialog({onLeave, onAccount}: ProjectSettingsDialo
   return (
     <Modal title="Project settings" onClose={closeDialog}>
       <form className="project-name-form" onSubmit={form.submitDialog}>
-        <Field label="Room name" maxLength={80} disabled={!isOwner} {...form.field} />
+        <Field label="Room name" maxLength={PROJECT_NAME_MAX_LENGTH} disabled={!isOwner} {...form.field} />
         {isOwner && (
           <Button type="submit" disabled={!form.canSubmit}>
             Save room name

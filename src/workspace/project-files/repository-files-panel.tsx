@@ -1,7 +1,10 @@
 import {FolderGit2, Plus, RefreshCw} from "lucide-react";
 import {type ReactNode, useEffect, useRef, useState} from "react";
-import type {RepositoryConflict, RepositoryReference} from "#shared/service/records.ts";
-import {isGitHistoryRepository} from "#shared/service/records.ts";
+import {
+  isGitHistoryRepository,
+  type RepositoryConflict,
+  type RepositoryReference,
+} from "#shared/service/records.ts";
 import {Button, IconButton, Notice, Spinner} from "#src/kit/controls.tsx";
 import {useLatest} from "#src/lib/state/use-latest.ts";
 import {useStore} from "#src/lib/state/use-store.ts";

@@ -6,6 +6,7 @@ export type {RoomSummary};
 
 export const RECENT_PROJECTS_PREFERENCE = "recent-projects";
 export const UNTITLED_PROJECT = "Untitled project";
+export const PROJECT_NAME_MAX_LENGTH = 80;
 
 /** The cached project list plus the projects opened since, newest first. */
 export function readRecentProjects(): readonly RoomSummary[] {

@@ -1,6 +1,6 @@
+import {PROJECT_NAME_MAX_LENGTH} from "#src/lib/app/projects/recent-projects.ts";
 import {takeCodeUnits} from "#src/lib/text/text-limits.ts";
 
-const MAX_PROJECT_NAME_LENGTH = 80;
 const MAX_REPOSITORY_NAME_LENGTH = 100;
 
 /** The last component of a POSIX or Windows path. */
@@ -11,7 +11,7 @@ export function importedProjectName(
   project?: {readonly name: string},
 ): string {
   const name = folderName(checkout.path).trim() || project?.name.trim() || "Imported project";
-  return takeCodeUnits(name, MAX_PROJECT_NAME_LENGTH);
+  return takeCodeUnits(name, PROJECT_NAME_MAX_LENGTH);
 }
 
 /** A name that GitHub accepts for a repository made from this folder. */

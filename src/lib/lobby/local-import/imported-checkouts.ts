@@ -1,8 +1,10 @@
 /** Remembers, per account and folder, which project the folder became. Every window of the account shares it. */
+
 import * as z from "zod/mini";
 import type {FullImportSummary} from "#shared/bridge/project-copies.ts";
 import {lenient, lenientString, nonEmptyString} from "#shared/service/lenient.ts";
 import {sameOrigin} from "#src/lib/service/addresses.ts";
+import {accountKey} from "#src/lib/storage/preferences.ts";
 import type {StorageArea} from "#src/lib/storage/web-storage.ts";
 import {commitIdSchema} from "#src/lib/workspace/sync/project-sync-status.ts";
 
@@ -74,7 +76,7 @@ export function importedCheckoutsStore(
   storage: StorageArea | undefined,
   accountId: string,
 ): ImportedCheckoutsStore {
-  const key = `orbelle:user:${accountId}:imported-checkouts-v2`;
+  const key = accountKey(accountId, "imported-checkouts-v2");
 
   const read = () => {
     try {

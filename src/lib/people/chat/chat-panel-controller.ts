@@ -1,13 +1,11 @@
 import type {SessionBundle} from "#shared/service/records.ts";
-import {errorText} from "#src/lib/api.ts";
+import {errorText, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {openProject} from "#src/lib/app/projects/open-project.ts";
 import {windowClaims} from "#src/lib/app/windows/window-claims.ts";
 import {createLatestRequest} from "#src/lib/state/latest-request.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {announcePanelOpen} from "../panel-events.ts";
 import {findChannel, type HumanChatChannel, type HumanChatChannelRef} from "./chat-records.ts";
-
-const OPEN_TIMEOUT_MS = 30_000;
 
 export interface ChatPanelState {
   readonly open: boolean;
@@ -52,7 +50,7 @@ export function createChatPanelController({onJoinProject, onOpened}: ChatPanelOp
     const signal = openRequest.next();
     try {
       const session = await openProject(id, {
-        signal: AbortSignal.any([signal, AbortSignal.timeout(OPEN_TIMEOUT_MS)]),
+        signal: AbortSignal.any([signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS)]),
       });
       if (!signal.aborted) onJoinProject(session);
     } catch (error) {

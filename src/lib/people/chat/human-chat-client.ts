@@ -1,6 +1,6 @@
 import {io, type Socket} from "socket.io-client";
 import * as z from "zod/mini";
-import {api, errorText} from "#src/lib/api.ts";
+import {api, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {serverUrl} from "#src/lib/service/addresses.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {createChatNotices} from "./chat-notices.ts";
@@ -26,7 +26,6 @@ import {
 import {createReadMarks} from "./read-marks.ts";
 
 const PAGE_SIZE = 50;
-const REQUEST_TIMEOUT_MS = 30_000;
 const READ_FAILED = "Read status could not be saved. It will retry when you return.";
 const NO_CONVERSATION = emptyChatChannelState();
 

@@ -1,3 +1,5 @@
+import {capitalize} from "#src/lib/text/text-limits.ts";
+
 /**
  * The parts of an emblem. The generator picks by index, so sorting, inserting or removing entries changes the emblems
  * of existing projects.
@@ -54,10 +56,7 @@ const SWIMMERS =
 
 /** Turns "bunny-ears-cactus" into "Bunny Ears Cactus". */
 function displayName(stem: string): string {
-  return stem
-    .split("-")
-    .map(word => word.charAt(0).toUpperCase() + word.slice(1))
-    .join(" ");
+  return stem.split("-").map(capitalize).join(" ");
 }
 
 function decorItems(stems: string, swing: boolean): EmblemDecorItem[] {

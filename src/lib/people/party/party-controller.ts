@@ -1,7 +1,7 @@
 import type * as z from "zod/mini";
 import type {InvitationShareChannel} from "#shared/bridge/account.ts";
 import {type SessionBundle, sessionBundleSchema} from "#shared/service/records.ts";
-import {api, apiPath, errorText, parseResponse} from "#src/lib/api.ts";
+import {api, apiPath, errorText, parseResponse, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {copy} from "#src/lib/clipboard.ts";
 import {parseInvite} from "#src/lib/lobby/invitations/invitation-codes.ts";
 import {shareInvitation} from "#src/lib/lobby/invitations/invitation-links.ts";
@@ -21,7 +21,6 @@ import {
 } from "./party-records.ts";
 import type {PartyEvent} from "./party-slot.ts";
 
-const REQUEST_TIMEOUT_MS = 30_000;
 const HANDSHAKE_REFUSED = "Sign in to see your party.";
 
 export interface PartyPanelState {

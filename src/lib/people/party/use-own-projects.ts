@@ -1,11 +1,8 @@
 import {useEffect, useState} from "react";
-import {shallowEqual} from "#src/lib/state/shallow-equal.ts";
+import {isSameJson} from "#src/lib/state/equal-entries.ts";
 import type {PartyOwnProject} from "./party-records.ts";
 
 type OwnProjects = readonly PartyOwnProject[] | undefined;
-
-const isSame = (a: OwnProjects, b: OwnProjects) =>
-  a?.length === b?.length && (a ?? []).every((project, index) => shallowEqual(project, b?.[index]));
 
 /** The run activity of the account's projects; undefined without a token or while the party is disconnected. */
 export function useOwnProjects(token: string | undefined): OwnProjects {
@@ -17,7 +14,7 @@ export function useOwnProjects(token: string | undefined): OwnProjects {
     // Most party updates are about friends, and must not re-render the root.
     let shown: OwnProjects;
     const show = (next: OwnProjects) => {
-      if (isSame(shown, next)) return;
+      if (isSameJson(shown, next)) return;
       shown = next;
       setProjects(next);
     };

@@ -7,6 +7,7 @@ import {
   type DeviceOptions,
   type MaybeAccount,
 } from "#src/lib/storage/account-device-store.ts";
+import {accountKey} from "#src/lib/storage/preferences.ts";
 
 export const EDITOR_FONT_SIZES: readonly number[] = [11, 12, 13, 14, 15, 16, 17, 18, 19, 20];
 
@@ -54,7 +55,7 @@ export function createPersonalCustomizations(device: DeviceOptions = {}) {
     // Older versions stored only whether remote pointers are hidden.
     readLegacy: (area, accountId) => ({
       showRemotePointers:
-        tryParseJson(area.getItem(`orbelle:user:${accountId}:hide-cursors`) ?? "false") !== true,
+        tryParseJson(area.getItem(accountKey(accountId, "hide-cursors")) ?? "false") !== true,
     }),
     ...device,
   });

@@ -7,12 +7,11 @@ import {
   stringOrEmpty,
   withFallback,
 } from "#shared/service/lenient.ts";
-import {api, apiPath, errorText} from "#src/lib/api.ts";
+import {api, apiPath, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 
 const LIST_PAGE_SIZE = 100;
 const MAX_LISTED_PAGES = 2000;
 const HISTORY_PAGE_SIZE = 50;
-const READ_TIMEOUT_MS = 30_000;
 const SAVE_TIMEOUT_MS = 20_000;
 
 const nullableString = withFallback(z.nullable(z.string()), null);
@@ -56,7 +55,7 @@ const knowledgePath = (projectId: string) => apiPath`/rooms/${projectId}/memory`
 function get<Result>(path: string, query: Query, schema: z.ZodMiniType<Result>, signal: AbortSignal) {
   const search = new URLSearchParams();
   for (const [key, value] of Object.entries(query)) if (value !== undefined) search.set(key, String(value));
-  return api(search.size > 0 ? `${path}?${search}` : path, {schema, signal, timeoutMs: READ_TIMEOUT_MS});
+  return api(search.size > 0 ? `${path}?${search}` : path, {schema, signal, timeoutMs: REQUEST_TIMEOUT_MS});
 }
 
 const pagePath = (projectId: string, pageId: string) => knowledgePath(projectId) + apiPath`/pages/${pageId}`;

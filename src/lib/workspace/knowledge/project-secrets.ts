@@ -6,12 +6,11 @@ import {
   nonEmptyString,
   stringOrEmpty,
 } from "#shared/service/lenient.ts";
-import {api, apiPath, errorStatus} from "#src/lib/api.ts";
+import {api, apiPath, errorStatus, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {utf8Length} from "#src/lib/text/utf8.ts";
 
 export const SECRET_NAME_MAX_LENGTH = 64;
 const SECRET_VALUE_MAX_BYTES = 4096;
-const TIMEOUT_MS = 30_000;
 
 export const SECRET_NAME_SCHEMA = z
   .string()
@@ -52,13 +51,18 @@ export async function saveSecret(projectId: string, name: string, value: string)
   const checked = z.safeParse(SECRET_VALUE_SCHEMA, value);
   if (!checked.success) throw new Error(checked.error.issues[0]?.message);
   const body = {value: checked.data};
-  return api(secretPath(projectId, name), {method: "PUT", body, schema: secretSchema, timeoutMs: TIMEOUT_MS});
+  return api(secretPath(projectId, name), {
+    method: "PUT",
+    body,
+    schema: secretSchema,
+    timeoutMs: REQUEST_TIMEOUT_MS,
+  });
 }
 
 /** Succeeds if another member has already removed the secret. */
 export async function removeSecret(projectId: string, name: string): Promise<void> {
   try {
-    await api(secretPath(projectId, name), {method: "DELETE", timeoutMs: TIMEOUT_MS});
+    await api(secretPath(projectId, name), {method: "DELETE", timeoutMs: REQUEST_TIMEOUT_MS});
   } catch (error) {
     if (errorStatus(error) !== 404) throw error;
   }

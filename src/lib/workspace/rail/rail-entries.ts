@@ -1,4 +1,5 @@
 import {UNTITLED_PROJECT} from "#src/lib/app/projects/recent-projects.ts";
+import {capitalize} from "#src/lib/text/text-limits.ts";
 import {RAIL_MARK_LABELS, type RailMark} from "./rail-marks.ts";
 
 const RAIL_ELSEWHERE_TEXT = "open in another window";
@@ -42,7 +43,7 @@ export function railItemTooltip({
   const detail = joinParts(status, elsewhere && RAIL_ELSEWHERE_TEXT);
   return {
     title: name || UNTITLED_PROJECT,
-    detail: detail.replace(/^./, first => first.toUpperCase()),
+    detail: capitalize(detail),
     shortcut,
   };
 }

@@ -1,5 +1,5 @@
 /** Pure operations on the project rail. Each returns the same state object when it changes nothing. */
-import {fieldOf, listOf, textOf} from "#shared/service/fields.ts";
+import {fieldOf, isFiniteNumber, listOf, textOf} from "#shared/service/fields.ts";
 import {isProjectId} from "#src/lib/app/windows/window-claims.ts";
 import {shallowEqual} from "#src/lib/state/shallow-equal.ts";
 import {takeCodeUnits} from "#src/lib/text/text-limits.ts";
@@ -30,7 +30,7 @@ export interface ProjectRailState {
 
 export const EMPTY_RAIL: ProjectRailState = {items: []};
 
-const finiteOr = (value: unknown, fallback: number) => (Number.isFinite(value) ? Number(value) : fallback);
+const finiteOr = (value: unknown, fallback: number) => (isFiniteNumber(value) ? value : fallback);
 
 /** Repairs a stored record item by item. Never throws. */
 export function parseProjectRail(record: unknown): ProjectRailState {
