@@ -11,7 +11,5 @@ export {
   createServiceClient,
   downloadApiFile,
   parseResponse,
+  REQUEST_TIMEOUT_MS,
 } from "./service/service-client.ts";
-
-/** For requests that need no limit of their own. */
-export const REQUEST_TIMEOUT_MS = 30_000;

@@ -14,6 +14,9 @@ import {CAPABILITY_HEADER, findRunRoute, runBoundRoom} from "./run-route.ts";
 
 export const API_ACCEPT_HEADER = REPOSITORY_CLIENT_ACCEPT;
 
+/** For requests that need no limit of their own. */
+export const REQUEST_TIMEOUT_MS = 30_000;
+
 const TIMED_OUT = "Your account server did not respond in time. Check your connection and try again.";
 const NOT_ENCRYPTED = "Your message could not be encrypted securely. Check your connection and try again.";
 const UNEXPECTED_RESPONSE = "The service answered in an unexpected way. Please try again.";
@@ -219,7 +222,7 @@ export function createServiceClient({
 
     /** Calls an `/auth` route: GET without a body, POST with one. */
     authApi: (path: string, body?: unknown): Promise<unknown> =>
-      api(`/auth${path}`, body === undefined ? {} : {method: "POST", body}),
+      api(`/auth${path}`, {method: body === undefined ? "GET" : "POST", body, timeoutMs: REQUEST_TIMEOUT_MS}),
 
     async downloadApiFile(path: string, options: DownloadOptions = {}): Promise<DownloadedFile> {
       const {describeStatus = status => `Download failed (${status}). Try again.`} = options;

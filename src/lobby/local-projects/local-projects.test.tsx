@@ -1,4 +1,4 @@
-import {expect, test, vi} from "vitest";
+import {expect, onTestFinished, test, vi} from "vitest";
 import type {DiscoveredCheckout} from "#shared/bridge/local-projects.ts";
 import type {FullImportProgress, FullImportSummary} from "#shared/bridge/project-copies.ts";
 import {setMemoryAccountToken} from "#src/lib/account/account-token.ts";
@@ -294,4 +294,20 @@ test("a chosen folder starts at once, unless that would create a GitHub reposito
 test("an older desktop app links to the installer", async () => {
   const {screen} = await setUp({members: {resumeProjectUpload: undefined}});
   await expect.element(screen.getByRole("link", {name: /Update to import$/})).toBeVisible();
+});
+
+test.for([
+  ["Import", "GET /project-import/capabilities"],
+  ["Open", "POST /rooms/room/open"],
+] as const)("%s times out instead of locking the Lobby when the service hangs", async ([action, route]) => {
+  if (action === "Open") record().update(map => withEntry(map, FOLDER, newEntry("room", serverUrl)));
+  // Fake timers do not affect `AbortSignal.timeout`.
+  const timeout = new AbortController();
+  const spy = vi.spyOn(AbortSignal, "timeout").mockReturnValue(timeout.signal);
+  onTestFinished(() => spy.mockRestore());
+  const hang = () => new Promise(() => timeout.abort(new DOMException("", "TimeoutError")));
+  const {screen, row} = await setUp({routes: {[route]: hang}});
+  await row(action).click();
+  await expect.element(screen.getByText(/did not respond in time/)).toBeVisible();
+  await expect.element(row(action)).toBeEnabled();
 });

@@ -3,7 +3,7 @@ import {
   type FullRepositoryCapability,
   parseFullRepositoryCapability,
 } from "#shared/service/upload-protocol.ts";
-import {type ApiRequest, errorStatus} from "#src/lib/api.ts";
+import {type ApiRequest, errorStatus, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {
   parseTranscriptCapability,
   type TranscriptCapability,
@@ -16,9 +16,11 @@ export interface ImportCapabilities {
 
 /** The kinds of import that the service accepts. A 404 means none; any other failure is thrown. */
 export async function readImportCapabilities(call: ApiRequest): Promise<ImportCapabilities> {
-  const response = await call("/project-import/capabilities").catch(error => {
-    if (errorStatus(error) !== 404) throw error;
-  });
+  const response = await call("/project-import/capabilities", {timeoutMs: REQUEST_TIMEOUT_MS}).catch(
+    error => {
+      if (errorStatus(error) !== 404) throw error;
+    },
+  );
   return {
     fullRepository: parseFullRepositoryCapability(fieldOf(response, "fullRepository")),
     transcripts: parseTranscriptCapability(fieldOf(response, "transcripts")),
