@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import {serviceId} from "#shared/service/ids.ts";
 import {apiPath} from "#src/lib/api.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
 import {utf8Length} from "#src/lib/text/utf8.ts";
@@ -31,7 +32,7 @@ const commitCount = z.nullable(z.int().check(z.gte(0)));
 const repositoryPart = z.string().check(z.minLength(1), z.maxLength(100));
 
 const participantSchema = z.object({
-  id: z.string().check(z.regex(/^[\w-]{1,128}$/)),
+  id: serviceId,
   kind: z.enum(["local", "hosted"]),
   tool: z.enum(["claude-code", "codex", "opencode", "pi"]),
   branch: z.string().check(
