@@ -16,7 +16,7 @@ await service.start();
 const {token, user} = service.signIn("ada@lumora.test", "Ada");
 await createExampleProject(service.core, user);
 const {browser, newContext} = await launchChromiumFor(service);
-const viewport = {width: 1440, height: 970};
+const viewport = {width: 1440, height: 1010};
 const page = await (
   await newContext(token, {viewport, deviceScaleFactor: 1.5, reducedMotion: "reduce"})
 ).newPage();
@@ -35,7 +35,9 @@ async function save(name: string): Promise<void> {
 try {
   await page.goto("/");
   await page.getByText("Welcome to Lumora").waitFor();
+  await page.setViewportSize({...viewport, height: 680});
   await save("lobby");
+  await page.setViewportSize(viewport);
 
   await press(/^Welcome to Lumora/);
   await press("Open browser");
