@@ -8,6 +8,7 @@ import {messages} from "../conversation/messages.ts";
 import {rooms} from "../projects/rooms.ts";
 import {startTestService} from "../testing/client.ts";
 import {collaboration} from "../workspace/collaboration.ts";
+import {repositories, repositoryFile} from "../workspace/repositories.ts";
 import {COMMANDS} from "./commands.ts";
 
 async function openProject() {
@@ -24,7 +25,7 @@ async function openProject() {
     await expect.poll(() => lastMessage()?.completedAt).toBeDefined();
     return lastMessage();
   }
-  return {ask, files: () => collaboration(service.core).readFiles(room)};
+  return {core: service.core, room, ask, files: () => collaboration(service.core).readFiles(room)};
 }
 
 test("ordinary sentences trigger nothing and get the list of commands", async () => {
@@ -38,7 +39,7 @@ test("ordinary sentences trigger nothing and get the list of commands", async ()
   expect(await ask("/fail")).toMatchObject({status: "error", tools: [{exitCode: 1, status: "error"}]});
 });
 
-test.each(COMMANDS.flatMap(({suggestion}) => suggestion ?? []))(
+test.each(["Build a landing page", "create a habit tracker.", "Plan the first version of our product"])(
   "the test results reported for “%s” are what its files really produce",
   async suggestion => {
     const {ask, files} = await openProject();
@@ -65,6 +66,18 @@ test.each(COMMANDS.flatMap(({suggestion}) => suggestion ?? []))(
     expect(await files()).toHaveProperty(["index.html"]);
   },
 );
+
+test("in a repository project the agent sees the text files, and declines to build", async () => {
+  const {core, room, ask, files} = await openProject();
+  repositories(core).create(room, [
+    repositoryFile("README.md", "# Pond"),
+    repositoryFile("logo.png", Buffer.from([0x89, 0x50, 0])),
+    repositoryFile("latest", "README.md", "120000"),
+  ]);
+  expect(await ask("Hello")).toMatchObject({tools: [{output: "README.md"}]});
+  expect((await ask("/landing"))?.content).toContain("can read but not change");
+  expect(await files()).toEqual({});
+});
 
 test("sub-agents run concurrently, nest, and own their tool calls", async () => {
   const {agents = [], tools = []} = (await (await openProject()).ask("/agents")) ?? {};

@@ -4,6 +4,7 @@ import type {Run, RunStep} from "../conversation/run-types.ts";
 import type {Core} from "../core.ts";
 import {rooms} from "../projects/rooms.ts";
 import {collaboration} from "../workspace/collaboration.ts";
+import {repositories} from "../workspace/repositories.ts";
 
 export type Steps<Result = void> = AsyncGenerator<RunStep, Result>;
 
@@ -28,7 +29,7 @@ interface ToolUse {
 export function createActor(core: Core, run: Run, agentId?: string) {
   const documents = collaboration(core);
   const time = () => new Date(core.now()).toISOString();
-  const readFiles = () => documents.readFiles(run.room);
+  const readFiles = () => repositories(core).readTexts(run.room);
 
   async function pause(ms: number): Promise<void> {
     const {signal} = run.abortController;
@@ -117,6 +118,17 @@ export function createActor(core: Core, run: Run, agentId?: string) {
       tool({name: "bash", subject: command, input: command, ms}, () => ({exitCode: 0, ...result})),
   };
 }
+
+/** Scripts only write shared files, which a project with a repository does not show. */
+export const withSharedFiles =
+  (script: Script): Script =>
+  (actor, argument) =>
+    repositories(actor.core).of(actor.run.room)
+      ? actor.say(
+          "This project has a repository, which a scripted agent can read but not change. " +
+            "Create a new project and send that there.",
+        )
+      : script(actor, argument);
 
 type Assignment = Pick<Subagent, "name" | "task" | "nickname" | "model" | "effort" | "background">;
 type Outcome = Pick<Subagent, "summary" | "error" | "toolUses" | "tokens">;

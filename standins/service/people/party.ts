@@ -6,7 +6,7 @@ import {runs} from "../conversation/runs.ts";
 import {threads} from "../conversation/threads.ts";
 import {defineModule} from "../core.ts";
 import {type Room, rooms} from "../projects/rooms.ts";
-import {collaboration} from "../workspace/collaboration.ts";
+import {repositories} from "../workspace/repositories.ts";
 import {type AccountSocket, accountNamespace, publicProfile} from "./account-sockets.ts";
 import {friends} from "./friends.ts";
 
@@ -84,7 +84,7 @@ export const party = defineModule(core => {
       return;
     }
     const {room, owner} = watched;
-    const files = await collaboration(core).readFiles(room);
+    const files = await repositories(core).readTexts(room);
     if (requested["party:watch"].get(client) !== watchId) return;
     client.update("party:watch", {
       id: room.id,

@@ -7,7 +7,10 @@ import {collaboration} from "./collaboration.ts";
 const filePath = z
   .string()
   .max(200)
-  .refine(path => path.split("/").every(part => part.trim() !== "" && part !== "." && part !== ".."));
+  .refine(
+    path => path.split("/").every(part => part.trim() !== "" && part !== "." && part !== ".."),
+    "Use a path inside the project, such as src/app.js.",
+  );
 
 /** Creates shared files. Edits go through the collaboration document. */
 export const files = defineModule(core => {

@@ -1,3 +1,4 @@
+import {isUtf8} from "node:buffer";
 import {createHash, randomBytes} from "node:crypto";
 import {isDeepStrictEqual} from "node:util";
 import {z} from "zod";
@@ -5,6 +6,7 @@ import {isGitHistoryRepository, type RepositoryReference} from "#shared/service/
 import {defineModule} from "../core.ts";
 import {HttpError} from "../http/router.ts";
 import {type Room, rooms} from "../projects/rooms.ts";
+import {collaboration} from "./collaboration.ts";
 
 const TEXT_MAX_BYTES = 512 * 1024;
 const RETRY_AFTER_MS = 250;
@@ -86,11 +88,23 @@ function withFile(
   );
 }
 
+/** Omits links, binary files and oversized files. */
+async function textsOf({files}: Repository): Promise<Record<string, string>> {
+  const texts: [string, string][] = [];
+  for (const file of files) {
+    if (file.mode === "120000" || file.bytes > TEXT_MAX_BYTES) continue;
+    const content = await file.read();
+    if (isUtf8(content) && !content.includes(0)) texts.push([file.path, content.toString()]);
+  }
+  return Object.fromEntries(texts);
+}
+
 /** Project repositories: listings, file bytes, edits against a version, and conflicts. */
 export const repositories = defineModule(core => {
   const {routes} = core;
   const projects = rooms(core);
   const byRoom = new WeakMap<Room, StoredRepository>();
+  const textCache = new WeakMap<Repository, Promise<Record<string, string>>>();
 
   const conflictsOf = (room: Room) =>
     (byRoom.get(room)?.conflicts ?? []).map(conflict => ({
@@ -174,6 +188,15 @@ export const repositories = defineModule(core => {
   return {
     attach,
     of: (room: Room): Repository | undefined => byRoom.get(room)?.latest,
+
+    /** The project's text files by path: its repository's, or the shared files if it has none. */
+    readTexts(room: Room): Promise<Record<string, string>> {
+      const latest = byRoom.get(room)?.latest;
+      if (!latest) return collaboration(core).readFiles(room);
+      const texts = textCache.get(latest) ?? textsOf(latest);
+      textCache.set(latest, texts);
+      return texts;
+    },
 
     /** Gives a room a repository with these files. Only the "bundle" form can have conflicts. */
     create(

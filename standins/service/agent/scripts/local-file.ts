@@ -2,7 +2,8 @@ import {type FileOutcome, localFiles} from "#standins/service/device/local-files
 import {type Actor, quote, type Steps} from "../script.ts";
 
 const REASONS = {
-  "not-allowed": "Local files are off for this session. Turn them on under **More message options**.",
+  "not-allowed":
+    "Local files are off for this session. In the desktop application, turn them on under **More message options**.",
   "not-readable": "It does not exist, is a link, or may not be read.",
   "not-regular": "It is not a regular file.",
   "too-large": "It is larger than 8 MiB, or still growing.",
