@@ -108,10 +108,11 @@ export function MenuList({id, label, items, startAt = "first", anchor, position,
     anchor.current?.focus({preventScroll: true});
     onClose();
   };
-  // For Escape on the anchor; `keyDown` handles it inside the menu, where no key may propagate.
+  // For Escape on the anchor; `keyDown` handles it inside the menu, where it does not propagate.
   useEscape("picker", closeAndReturn);
   const keyDown = (event: KeyboardEvent) => {
-    event.stopPropagation();
+    // Shortcuts such as Ctrl+K stay available.
+    if (!event.ctrlKey && !event.metaKey) event.stopPropagation();
     // Tab moves on from a menu button, but only dismisses a context menu.
     if (event.key === "Tab" && position) event.preventDefault();
     if (event.key === "Escape" || event.key === "Tab") return closeAndReturn();

@@ -225,7 +225,15 @@ test("a menu is one tab stop and restores the focus before running an item", asy
   await userEvent.keyboard("{Enter}");
   expect(focusWhenChosen).toEqual([button.element()]);
 
-  await userEvent.keyboard("{ArrowDown}{Tab}");
+  await userEvent.keyboard("{ArrowDown}");
+  const escapedKeys: string[] = [];
+  const listening = new AbortController();
+  window.addEventListener("keydown", event => escapedKeys.push(event.key), {signal: listening.signal});
+  await userEvent.keyboard("x{Control>}k{/Control}");
+  listening.abort();
+  expect(escapedKeys).toEqual(["Control", "k"]);
+
+  await userEvent.keyboard("{Tab}");
   await expect.element(screen.getByText("Next")).toHaveFocus();
   await expect.element(screen.getByRole("menu")).not.toBeInTheDocument();
 });

@@ -1,8 +1,9 @@
 import {Lock} from "lucide-react";
-import {useId, useRef} from "react";
+import {useEffect, useId, useRef} from "react";
 import {ErrorLine, Notice, TextButton, VisuallyHidden} from "#src/kit/controls.tsx";
 import {BROWSER_HANDOFF_LIMITS} from "#src/lib/studio/browser-handoff/handoff-protocol.ts";
 import {isOffSite} from "#src/lib/studio/browser-handoff/remote-page.ts";
+import {recoverComposerFocus} from "#src/lib/studio/state/studio-focus.ts";
 import {takeCodeUnits} from "#src/lib/text/text-limits.ts";
 import {HandoffActions, type HandoffProps} from "./handoff-actions.tsx";
 import {AddressField, TypeIntoPageField} from "./handoff-fields.tsx";
@@ -19,6 +20,7 @@ export function BrowserHandoffPane(props: HandoffProps) {
   const offSite = isOffSite(handoff, host);
   const reason = takeCodeUnits(handoff.reason.trim(), BROWSER_HANDOFF_LIMITS.reasonChars);
   const blocked = state.action !== null;
+  useEffect(() => recoverComposerFocus, []);
 
   return (
     <section className="browser-handoff" aria-labelledby={titleId}>

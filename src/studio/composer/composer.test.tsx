@@ -4,6 +4,7 @@ import {expect, onTestFinished, test, vi} from "vitest";
 import {page, userEvent} from "vitest/browser";
 import type {Room} from "#shared/service/records.ts";
 import {persist, stored} from "#src/lib/storage/preferences.ts";
+import {testQuestionRequest} from "#src/lib/studio/questions/testing/records.ts";
 import {type FakeRoutes, fakeService} from "#src/testing/fake-service.ts";
 import {testMessage, testModel, testThread, testUserMessage} from "#src/testing/records.ts";
 import {signIn} from "#src/testing/render-signed-in.tsx";
@@ -114,6 +115,22 @@ test("the stop button cancels once, is usable again after a failure, and hands i
   await expect.element(field).toHaveFocus();
   // Every cancel starts with this lookup, so a third one would show here at once.
   expect(requests.filter(request => request.endsWith("/run-route"))).toHaveLength(2);
+});
+
+test("answering the agent's question hands the focus to the field", async () => {
+  const request = testQuestionRequest();
+  const list = "GET /rooms/r/threads/t/questions";
+  const routes: FakeRoutes = {
+    [list]: {questions: [request]},
+    "POST /rooms/r/threads/t/questions/q/answer": () => {
+      routes[list] = {questions: []};
+      return {question: {...request, status: "answered"}};
+    },
+  };
+  await renderComposer(routes, {room: LIVE_RUN});
+  await page.getByLabelText("Fresh").click();
+  await button("Send answer").click();
+  await expect.element(field).toHaveFocus();
 });
 
 test.each([

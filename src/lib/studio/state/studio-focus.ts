@@ -1,4 +1,4 @@
-import {focusableElements, isElementVisible} from "#src/lib/focus.ts";
+import {focusableElements, isCoarsePointer, isElementVisible} from "#src/lib/focus.ts";
 
 export const COMPOSER_ID = "composer";
 export const BROWSER_PANE_ID = "shared-project";
@@ -19,6 +19,13 @@ export function focusNextFrame(...selectors: readonly string[]): void {
 
 /** Focuses the composer on the next frame. */
 export const focusComposer = (): void => focusNextFrame(`#${COMPOSER_ID}`);
+
+/** For a card above the composer that unmounts: focuses the composer if the focus went with the card. */
+export function recoverComposerFocus(): void {
+  requestAnimationFrame(() => {
+    if (document.activeElement === document.body && !isCoarsePointer()) focusFirstVisible(`#${COMPOSER_ID}`);
+  });
+}
 
 /** On the next frame, focuses the composer or, where the browser pane covers it, that pane's first control. */
 export function focusVisiblePane(): void {
