@@ -33,7 +33,10 @@ const vite = await createServer({
     proxy: {"/api/": proxy, "/socket.io/": proxy, "/collaboration": proxy},
   },
 });
-await vite.listen();
+await vite.listen().catch((error: Error) => {
+  console.error(`${error.message}. To choose another: npm run dev -- --port <number>`);
+  process.exit(1);
+});
 
 if (electron) await launchWithStandIn(electron, service, {KIVO_DEV_URL: rendererOrigin});
 else printBrowserUrl(rendererOrigin);

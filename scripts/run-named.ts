@@ -7,6 +7,7 @@
 import {spawnSync} from "node:child_process";
 import {readdirSync, readFileSync} from "node:fs";
 import {basename, join} from "node:path";
+import {buildProgram} from "./build.ts";
 
 const [folderName = "", name, ...args] = process.argv.slice(2);
 const folder = join(import.meta.dirname, folderName);
@@ -28,6 +29,7 @@ function printEntries(): void {
 
 if (name === undefined) printEntries();
 else if (names.includes(name)) {
+  if (folderName === "benchmarks") await buildProgram();
   const {status} = spawnSync(process.execPath, [join(folder, `${name}.ts`), ...args], {stdio: "inherit"});
   process.exitCode = status ?? 1;
 } else {

@@ -1,7 +1,7 @@
 /**
  * Measures opening, typing, scrolling and streaming in a long session, against an empty session and a short reply.
  *
- *   npm run build && npm run bench -- conversation [--messages 2000] [--chars 200000]
+ *   npm run bench -- conversation [--messages 2000] [--chars 200000]
  */
 import {loadavg} from "node:os";
 import {setTimeout as sleep} from "node:timers/promises";

@@ -1,7 +1,7 @@
 /**
  * Measures the main-thread cost of emblems in a long project list, idle and while scrolling.
  *
- *   npm run build && npm run bench -- emblems [--projects 60]
+ *   npm run bench -- emblems [--projects 60]
  */
 import {join} from "node:path";
 import {parseArgs} from "node:util";

@@ -2,7 +2,7 @@
  * Opens and filters a large model catalog, and counts the catalog requests of a session full of routed replies.
  * Targets: no task over 50 ms, and at most one request beyond the picker's own.
  *
- *   npm run build && npm run bench -- models [--models 500] [--replies 200]
+ *   npm run bench -- models [--models 500] [--replies 200]
  */
 import {loadavg} from "node:os";
 import {parseArgs} from "node:util";

@@ -2,7 +2,7 @@
  * Keeps two members working in five projects while the service restarts twice, then checks for errors, lost or
  * doubled messages, and leaks.
  *
- *   npm run build && npm run bench -- soak [--minutes 10]
+ *   npm run bench -- soak [--minutes 10]
  */
 import {loadavg} from "node:os";
 import {setTimeout as sleep} from "node:timers/promises";

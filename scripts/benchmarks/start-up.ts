@@ -1,7 +1,7 @@
 /**
  * Times launch to first paint against the bare runtime showing an empty page.
  *
- *   npm run build && npm run bench -- start-up [--runs 7]
+ *   npm run bench -- start-up [--runs 7]
  *
  * The first run of each creates the user data folder and is excluded.
  */

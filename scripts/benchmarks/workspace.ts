@@ -1,7 +1,7 @@
 /**
  * Measures the longest main-thread task while editing a long shared file, filtering many paths and listing many pages.
  *
- *   npm run build && npm run bench -- workspace
+ *   npm run bench -- workspace
  */
 import {loadavg} from "node:os";
 import type {Page} from "playwright-core";
