@@ -1,5 +1,6 @@
 import {StrictMode} from "react";
 import {describe, expect, test, vi} from "vitest";
+import {cdp} from "vitest/browser";
 import {renderHook} from "vitest-browser-react";
 import {createStore} from "./store.ts";
 import {useAction} from "./use-action.ts";
@@ -29,6 +30,20 @@ describe("useStore", () => {
     );
     await rerender(1);
     expect(result.current).toEqual(["b"]);
+  });
+
+  test("does not retain the value that the component mounted with", async () => {
+    const store = createStore({});
+    const first = new WeakRef(store.get());
+    const {act} = await renderHook(() => void useStore(store));
+    // React keeps the previous render's state in the alternate fiber, so one update is not enough.
+    for (let update = 0; update < 3; update++) await act(() => store.set({}));
+    await expect
+      .poll(async () => {
+        await cdp().send("HeapProfiler.collectGarbage");
+        return first.deref();
+      })
+      .toBeUndefined();
   });
 });
 

@@ -1,4 +1,4 @@
-import {useEffect, useMemo, useRef, useSyncExternalStore} from "react";
+import {type RefObject, useEffect, useMemo, useRef, useSyncExternalStore} from "react";
 import type {ReadableStore} from "./store.ts";
 
 export {shallowEqual} from "./shallow-equal.ts";
@@ -6,6 +6,27 @@ export {shallowEqual} from "./shallow-equal.ts";
 export type IsEqual<Value> = (a: Value, b: Value) => boolean;
 
 const identity = (state: unknown) => state;
+
+/**
+ * React loops unless repeated calls return the same reference for the same state. This must stay outside the hook: a
+ * closure created there shares that render's scope, and would retain its selection for the component's lifetime.
+ */
+function memoizeSelection(
+  store: ReadableStore<unknown>,
+  selector: (state: unknown) => unknown,
+  isEqual: IsEqual<unknown>,
+  committed: RefObject<{selected: unknown} | undefined>,
+): () => unknown {
+  let cache: {state: unknown; selected: unknown} | undefined;
+  return () => {
+    const state = store.get();
+    if (cache && Object.is(cache.state, state)) return cache.selected;
+    const previous = cache ?? committed.current;
+    const next = selector(state);
+    cache = {state, selected: previous && isEqual(previous.selected, next) ? previous.selected : next};
+    return cache.selected;
+  };
+}
 
 /**
  * Subscribes to a store and re-renders when the selected value changes. The selector may be inline and may build a
@@ -25,18 +46,10 @@ export function useStore(
   // Keeps an equal selection's identity when an inline selector resets the cache below.
   const committed = useRef<{selected: unknown}>(undefined);
 
-  const getSelected = useMemo(() => {
-    // React loops unless repeated calls return the same reference for the same state.
-    let cache: {state: unknown; selected: unknown} | undefined;
-    return () => {
-      const state = store.get();
-      if (cache && Object.is(cache.state, state)) return cache.selected;
-      const previous = cache ?? committed.current;
-      const next = selector(state);
-      cache = {state, selected: previous && isEqual(previous.selected, next) ? previous.selected : next};
-      return cache.selected;
-    };
-  }, [store, selector, isEqual]);
+  const getSelected = useMemo(
+    () => memoizeSelection(store, selector, isEqual, committed),
+    [store, selector, isEqual],
+  );
 
   const selected = useSyncExternalStore(store.subscribe, getSelected);
   useEffect(() => {

@@ -4,7 +4,6 @@ import {IconButton} from "#src/kit/controls.tsx";
 import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {UNTITLED_PROJECT} from "#src/lib/app/projects/recent-projects.ts";
 import {collaborationDock, OPEN_COLLABORATION_EVENT} from "#src/lib/people/panel-events.ts";
-import {useStore} from "#src/lib/state/use-store.ts";
 import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
 import {Avatar} from "#src/people/avatar.tsx";
 import {ProjectBadge} from "#src/people/emblems/emblem-variants.tsx";
@@ -34,7 +33,8 @@ export function Sidebar({rail, onLeave, onAccount}: SidebarProps) {
   const [archiveDock, setArchiveDock] = useState<HTMLElement | null>(null);
 
   useMobileSidebarFocus(sidebar, isModal);
-  useEventListener(useStore(collaborationDock), OPEN_COLLABORATION_EVENT, () => closeMobileSidebar());
+  // Not on the dock: during the first render it is still the previous Studio's, which this one would then retain.
+  useEventListener(window, OPEN_COLLABORATION_EVENT, () => closeMobileSidebar());
 
   const openAccount = () => {
     closeMobileSidebar();
