@@ -30,6 +30,7 @@ import {
   knowledgeProjectFromUrl,
   lobbyRequested,
   projectFromUrl,
+  removeKnowledgeLink,
   syncWindowUrl,
 } from "../lib/window-address.ts";
 import {invitationKind, type PendingInvitation} from "./pending-invitation.ts";
@@ -275,6 +276,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
         resetAttachmentDrafts();
         interrupted = null;
         persist(ACTIVE_ROOM, null);
+        removeKnowledgeLink();
         releaseWindowProject();
         leaveAccount(notice);
         for (const key of VERIFICATION_KEYS) sessionArea()?.removeItem(key);

@@ -136,9 +136,11 @@ test("reopens the project after session expiry, but not after sign-out", async (
   changeTokenElsewhere("second-token");
   await expect.element(project).toBeVisible();
 
+  history.replaceState(null, "", "?knowledgeProject=pond&knowledgePage=1");
   await screen.getByRole("button", {name: "Account"}).click();
   await screen.getByRole("button", {name: "Sign out of Lumora"}).click();
   await expect.element(screen.getByText(/The server could not be reached/)).toBeVisible();
+  expect(location.search).toBe("");
   expect(localStorage.getItem(ACTIVE_ROOM)).toBe("null");
   changeTokenElsewhere("third-token");
   await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
