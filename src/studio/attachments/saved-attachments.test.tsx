@@ -1,5 +1,7 @@
-import {expect, test} from "vitest";
+import {expect, test, vi} from "vitest";
 import {userEvent} from "vitest/browser";
+import {render} from "vitest-browser-react";
+import {Modal} from "#src/kit/dialogs/modal.tsx";
 import {type FakeRoutes, fakeService} from "#src/testing/fake-service.ts";
 import {renderSignedIn} from "#src/testing/render-signed-in.tsx";
 import {SavedAttachments} from "./saved-attachments.tsx";
@@ -36,6 +38,19 @@ test("the preview pages through the images, retries a failed load, and returns t
 
   await userEvent.keyboard("{Escape}");
   await expect.element(opener).toHaveFocus();
+});
+
+test("a dialog that opens during the preview is shown above it", async () => {
+  const screen = await renderFiles({"GET /rooms/r/attachments/two": new Response(GIF)});
+  await screen.getByRole("button", {name: "Preview two"}).click();
+  const onClose = vi.fn();
+  await render(
+    <Modal title="Search" onClose={onClose}>
+      Results
+    </Modal>,
+  );
+  await screen.getByRole("dialog", {name: "Search"}).getByRole("button").click();
+  expect(onClose).toHaveBeenCalled();
 });
 
 test("an SVG is offered as a download only, and a failed download says why", async () => {
