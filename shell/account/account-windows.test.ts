@@ -143,7 +143,7 @@ test("children are notified whether test accounts are available", async () => {
   });
   owner.token = "regular-token";
   primary.windows.refreshOwnerState();
-  await vi.waitFor(() => expect(windows.getState().canUseTestAccounts).toBe(true));
+  await expect.poll(() => windows.getState().canUseTestAccounts).toBe(true);
   end();
   expect(child("window-1").states.at(-1)?.canUseTestAccounts).toBe(false);
 });

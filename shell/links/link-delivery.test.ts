@@ -75,19 +75,19 @@ test("a running application delivers links to the lead window", async () => {
   routeMagicLink.mockRejectedValueOnce(new Error("a child closed"));
   state.accepts = false;
   links.deliverUrl(signIn);
-  await vi.waitFor(() => expect(send).toHaveBeenLastCalledWith("kivo:magic-link", ""));
+  await expect.poll(() => send).toHaveBeenLastCalledWith("kivo:magic-link", "");
 
   send.mockClear();
   routeMagicLink.mockResolvedValueOnce(true);
   links.deliverUrl(signIn);
-  await vi.waitFor(() => expect(routeMagicLink).toHaveBeenCalledTimes(2));
+  await expect.poll(() => routeMagicLink).toHaveBeenCalledTimes(2);
   expect(send).not.toHaveBeenCalled();
 });
 
 test("a link restores the windows if none is open, except during start-up", async () => {
   const {links, window, restoreWindows} = await setUp();
   window.close();
-  await vi.waitFor(() => expect(window.destroyed).toBe(true));
+  await expect.poll(() => window.destroyed).toBe(true);
   links.focusLead();
   expect(restoreWindows).not.toHaveBeenCalled();
   await links.deliverQueued();

@@ -102,10 +102,10 @@ test("strips injected wrapper blocks in linear time", () => {
     ).join(""),
     `${"<bash-input>".repeat(50_000)}${"</bash-input>".repeat(50_000)}`,
   ];
-  const start = performance.now();
+  const start = process.cpuUsage();
   for (const given of hostile) withoutWrappers(given);
-  // Linear time is milliseconds here; quadratic would be minutes.
-  expect(performance.now() - start).toBeLessThan(2_000);
+  // In microseconds of CPU. Linear time is milliseconds here; quadratic would be minutes.
+  expect(process.cpuUsage(start).user).toBeLessThan(2_000_000);
 });
 
 const listed = () => claudeSessions(agents.checkout, join(agents.home, ".claude"));

@@ -164,7 +164,7 @@ describe("the health check", () => {
   test("accepts a page that rendered without reporting ready", async () => {
     const {updater} = await applied(async () => true);
     await vi.advanceTimersByTimeAsync(20_000);
-    await vi.waitFor(() => expect(updater.getState().message).toBe("Interface 1.2.0 is active."), 15_000);
+    await expect.poll(() => updater.getState().message).toBe("Interface 1.2.0 is active.");
   });
 
   test.each([

@@ -269,7 +269,7 @@ test("relays a link to the requesting tab, which reports the outcome", async () 
   const failed = requestingTab.finishSignInLink();
   await requestingTab.endWait();
   await expect(failed).rejects.toThrow("This sign-in link has expired.");
-  await vi.waitFor(() => expect(results).toEqual([{ok: false, message: "This sign-in link has expired."}]));
+  await expect.poll(() => results).toEqual([{ok: false, message: "This sign-in link has expired."}]);
   stop();
 
   browser.local.values.clear();
@@ -309,7 +309,7 @@ test("reports a sign-in completed in another tab unless it is superseded", async
   const stop = openTab().followSignInFromOtherTabs(session => sessions.push(session.token));
   announceToken("first");
   announceToken("second");
-  await vi.waitFor(() => expect(sessions).toEqual(["second"]));
+  await expect.poll(() => sessions).toEqual(["second"]);
   announceToken("expired");
   stop();
   announceToken("third");

@@ -118,7 +118,7 @@ async function setUp({checkouts = [testCheckout()], members, routes}: Scene = {}
     finish: upload.resolve,
     async startImport(action = "Import") {
       await row(action).click();
-      await vi.waitFor(() => expect(shell.exportFullProject).toHaveBeenCalled());
+      await expect.poll(() => shell.exportFullProject).toHaveBeenCalled();
     },
     progress: (event: Partial<FullImportProgress> = {}) =>
       emit("onProjectUploadProgress", {...summary("uploading"), fraction: null, ...event}),
@@ -177,14 +177,14 @@ test("a paused upload of a folder that is no longer listed resumes by its id", a
     .toBeVisible();
   await screen.getByRole("button", {name: "Try again"}).click();
   finish(FINISHED);
-  await vi.waitFor(() => expect(join).toHaveBeenCalled());
+  await expect.poll(() => join).toHaveBeenCalled();
   expect(shell.resumeProjectUpload).toHaveBeenCalledExactlyOnceWith("import-1");
 });
 
 test("a copy that paused during its export is exported again", async () => {
   const {screen, shell} = await setUp({members: {getProjectUploads: async () => [summary("paused")]}});
   await screen.getByRole("button", {name: "Try again"}).click();
-  await vi.waitFor(() => expect(shell.exportFullProject).toHaveBeenCalledWith("checkout-1"));
+  await expect.poll(() => shell.exportFullProject).toHaveBeenCalledWith("checkout-1");
   expect(shell.resumeProjectUpload).not.toHaveBeenCalled();
 });
 
@@ -195,7 +195,7 @@ test("a conversation that the service rejects is named in the notice", async () 
   });
   await startImport();
   finish(FINISHED);
-  await vi.waitFor(() => expect(join).toHaveBeenCalled());
+  await expect.poll(() => join).toHaveBeenCalled();
   expect(join.mock.calls[0]?.[1].conversationsRejected).toEqual(["Codex session 01234567"]);
 });
 
@@ -251,7 +251,7 @@ test("a failed connect becomes a notice line, and Connect finishes it later", as
   finish(FINISHED);
   const connect = screen.getByRole("button", {name: "Connect tidepool"});
   await connect.click();
-  await vi.waitFor(() => expect(record().read().entries[FOLDER]?.githubPendingLink).toBeUndefined());
+  await expect.poll(() => record().read().entries[FOLDER]?.githubPendingLink).toBeUndefined();
   await expect.element(connect).not.toBeInTheDocument();
   expect(join.mock.calls[0]?.[1].github).toEqual([
     "Imported. Couldn't connect to GitHub (You are offline). Choose Connect to try again.",
@@ -267,9 +267,9 @@ test("a repository that already has a project opens it without an upload", async
   });
   const {row, join, shell} = await setUp({checkouts: [testCheckout({remote: "github"})], members: github});
   await row("Connect").click();
-  await vi.waitFor(() =>
-    expect(join).toHaveBeenCalledWith(expect.anything(), null, "guard", {checkoutPath: FOLDER}),
-  );
+  await expect
+    .poll(() => join)
+    .toHaveBeenCalledWith(expect.anything(), null, "guard", {checkoutPath: FOLDER});
   expect(github.connectTobbleProject).toHaveBeenCalledWith("checkout-1", "room");
   expect(shell.exportFullProject).not.toHaveBeenCalled();
 });

@@ -83,7 +83,7 @@ test.each<[string, (shell: ReturnType<typeof openShell>) => void]>([
   const shell = openShell();
   const {store, listener} = shell;
   settle(shell);
-  await vi.waitFor(() => expect(listener).toHaveBeenCalledOnce());
+  await expect.poll(() => listener).toHaveBeenCalledOnce();
   expect([store.loaded(), store.get()]).toEqual([true, {count: 0, claims: []}]);
 });
 
