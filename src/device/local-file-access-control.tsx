@@ -17,7 +17,6 @@ import "./local-file-access-control.css";
 /** The "Local files" switch of one session. */
 export function LocalFileAccessControl(session: LocalFileSession) {
   const shell = bridge();
-
   const key = scopeKey(session);
   if (offersLocalFiles(shell)) return <SessionAccess key={key} shell={shell} session={session} />;
 

@@ -36,7 +36,6 @@ export interface SignInScreenProps {
 export function SignInScreen(props: SignInScreenProps) {
   const {invite, relay, pending, completing, completionError} = props;
   const [email, setEmail] = useState("");
-
   const [success, setSuccess] = useState("");
   const [isInvitationValid, setInvitationValid] = useState(false);
 

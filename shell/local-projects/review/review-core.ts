@@ -79,7 +79,6 @@ async function commitOf(
   objectFormat: GitObjectFormat,
 ): Promise<string | null> {
   const commit = await nameOrNone(root, "rev-parse", ["--verify", "--quiet", "HEAD"]);
-
   if (commit === null ? branch === null : !oidPattern(objectFormat).test(commit)) throw unavailable();
   return commit;
 }

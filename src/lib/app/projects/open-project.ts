@@ -9,7 +9,7 @@ import {API_ACCEPT_HEADER, ApiError, api, apiPath, parseResponse, REQUEST_TIMEOU
 import {serverUrl} from "#src/lib/service/addresses.ts";
 
 /** Generous, because the response holds the whole room. */
-const OPEN_TIMEOUT_MS = 60_000;
+export const OPEN_TIMEOUT_MS = 60_000;
 const LINKED_OPEN_TIMEOUT_MS = 20_000;
 const NOT_OPENED = "The linked project could not be opened.";
 

@@ -1,6 +1,7 @@
 import {type FullImportReceipt, SERVER_PAUSED} from "#shared/bridge/project-copies.ts";
 import {type SessionBundle, sessionBundleSchema} from "#shared/service/records.ts";
-import {type ApiRequest, apiPath, parseResponse, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
+import {type ApiRequest, apiPath, parseResponse} from "#src/lib/api.ts";
+import {OPEN_TIMEOUT_MS} from "#src/lib/app/projects/open-project.ts";
 import type {ShellBridge} from "#src/lib/bridge.ts";
 import {runTranscriptCopy} from "../transcript-copy/copier/transcript-copier.ts";
 import {failedSessionName} from "../transcript-copy/failure-text.ts";
@@ -60,7 +61,7 @@ export async function openImportedProject(
   const response = await api(apiPath`/rooms/${roomId}/open`, {
     method: "POST",
     body: {},
-    timeoutMs: REQUEST_TIMEOUT_MS,
+    timeoutMs: OPEN_TIMEOUT_MS,
   });
   return isSessionBundle(response, roomId) ? parseResponse(sessionBundleSchema, response) : undefined;
 }

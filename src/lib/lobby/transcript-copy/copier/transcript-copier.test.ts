@@ -64,6 +64,16 @@ async function setUp(...files: FakeSessionFile[]) {
   };
 }
 
+test.for([
+  ["cannot be read", () => Promise.reject(new Error("The disk is gone."))],
+  ["are malformed", async () => JSON.parse(`{"mirrors": null}`)],
+] as const)("copies everything, but not as a clean run, if the hints %s", async ([, readTranscriptHints]) => {
+  const {copy, stored, archive} = await setUp(session("a", 1));
+  const result = await copy({bridge: {...archive.bridge, readTranscriptHints}});
+  expect(result.issues).toEqual([{tool: "codex", code: "UNREADABLE_SOURCE"}]);
+  expect(stored()).toEqual({a: [1]});
+});
+
 describe("continuing a source", () => {
   test("skips an unchanged file, and sends only the anchor and the new records of a grown one", async () => {
     const file = session("a", 1, 2, 3, 4, 5, 6, 7);

@@ -65,9 +65,10 @@ const noHints = (ledger: TranscriptHints["ledger"]): TranscriptHints => ({
 });
 
 async function readHints({hints, bridge}: TranscriptCopyInput): Promise<TranscriptHints> {
-  return (
-    hints ?? (await bridge.readTranscriptHints?.().catch(() => noHints("unreadable"))) ?? noHints("absent")
-  );
+  if (!hints && !bridge.readTranscriptHints) return noHints("absent");
+  const found = hints ?? (await bridge.readTranscriptHints?.().catch(() => undefined));
+  // The shell can be older or newer than the renderer.
+  return Array.isArray(found?.mirrors) ? found : noHints("unreadable");
 }
 
 function failureOf(
