@@ -159,11 +159,15 @@ try {
   console.log(`${rounds} rounds, load average ${loadavg()[0]?.toFixed(1)}`);
   report(errors.length === 0, `${errors.length} uncaught errors ${errors.join("\n")}`);
   await checkDelivery();
-  for (const [index, {name}] of members.entries())
+  for (const [index, {name}] of members.entries()) {
     for (const key of ["heapMb", "listeners", "timers", "sockets"] as const) {
       const [from = 0, to = 0] = [before[index]?.[key], after[index]?.[key]];
       report(to - from <= TOLERANCE[key], `${name}: ${key} ${from} → ${to} (at most +${TOLERANCE[key]})`);
     }
+    console.log(
+      `       timer delays in ms: ${before[index]?.timerDelaysMs} → ${after[index]?.timerDelaysMs}`,
+    );
+  }
 } finally {
   await browser.close();
   await service.stop();

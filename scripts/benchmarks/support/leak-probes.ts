@@ -7,23 +7,28 @@ export interface ResourceCounts {
   readonly sockets: number;
 }
 
-/** Runs in the page before the app, and tracks the ids of pending timeouts and intervals. */
+export interface ResourceSample extends ResourceCounts {
+  /** Sorted. A delay is usually enough to find the code that set the timer. */
+  readonly timerDelaysMs: readonly number[];
+}
+
+/** Runs in the page before the app, and tracks the delays of pending timeouts and intervals. */
 const TRACK_TIMERS = `{
-  const pending = (window.pendingTimers = new Set());
+  const pending = (window.pendingTimers = new Map());
   const {setTimeout, setInterval, clearTimeout} = window;
   window.setTimeout = (callback, ...rest) => {
     const id = setTimeout((...args) => (pending.delete(id), callback(...args)), ...rest);
-    return pending.add(id), id;
+    return pending.set(id, rest[0] ?? 0), id;
   };
   window.setInterval = (...args) => {
     const id = setInterval(...args);
-    return pending.add(id), id;
+    return pending.set(id, args[1] ?? 0), id;
   };
   window.clearTimeout = window.clearInterval = id => (pending.delete(id), clearTimeout(id));
 }`;
 
 /** Call before the page navigates. Returns a function that collects garbage and counts what the page holds. */
-export async function attachLeakProbes(page: Page): Promise<() => Promise<ResourceCounts>> {
+export async function attachLeakProbes(page: Page): Promise<() => Promise<ResourceSample>> {
   await page.addInitScript(TRACK_TIMERS);
   let sockets = 0;
   page.on("websocket", socket => {
@@ -37,7 +42,13 @@ export async function attachLeakProbes(page: Page): Promise<() => Promise<Resour
     for (let pass = 0; pass < 2; pass++) await session.send("HeapProfiler.collectGarbage");
     const {usedSize} = await session.send("Runtime.getHeapUsage");
     const {jsEventListeners} = await session.send("Memory.getDOMCounters");
-    const timers = await page.evaluate<number>("pendingTimers.size");
-    return {heapMb: Math.round(usedSize / 1e5) / 10, listeners: jsEventListeners, timers, sockets};
+    const delays = await page.evaluate<number[]>("[...pendingTimers.values()]");
+    return {
+      heapMb: Math.round(usedSize / 1e5) / 10,
+      listeners: jsEventListeners,
+      timers: delays.length,
+      sockets,
+      timerDelaysMs: delays.toSorted((a, b) => a - b),
+    };
   };
 }

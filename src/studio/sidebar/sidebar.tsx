@@ -33,7 +33,7 @@ export function Sidebar({rail, onLeave, onAccount}: SidebarProps) {
   const [archiveDock, setArchiveDock] = useState<HTMLElement | null>(null);
 
   useMobileSidebarFocus(sidebar, isModal);
-  // Not on the dock: during the first render it is still the previous Studio's, which this one would then retain.
+  // Listens on the window: during the first render, the dock store still holds the previous Studio's element.
   useEventListener(window, OPEN_COLLABORATION_EVENT, () => closeMobileSidebar());
 
   const openAccount = () => {
