@@ -37,6 +37,7 @@ test("a desktop user and a browser user form a party, watch, join a project, poi
   await guest.goto(await desktop.clipboardText());
   await button(guest, "Join Ada’s party").click();
   await guest.getByText("Here · building privately").waitFor();
+  await expect.poll(() => guest.url()).not.toContain("invite");
   await host.getByText("Your friend joined. Create a new invitation for someone else.").waitFor();
   await button(host, "Back to party").click();
 

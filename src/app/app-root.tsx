@@ -170,7 +170,7 @@ export function AppRoot() {
             account={account}
             project={session}
             invitation={inviteKind === "party" ? state.invite : ""}
-            onInvitationHandled={() => invitation.set("")}
+            onInvitationHandled={invitation.dismiss}
             onJoinProject={joinLater}
           />
         </ErrorBoundary>
