@@ -1,11 +1,12 @@
 import {Bot, ChevronRight, User} from "lucide-react";
-import {useState} from "react";
+import {useEffect, useState} from "react";
 import type {SessionMessage} from "#shared/service/records.ts";
 import {Button, ErrorLine, Spinner} from "#src/kit/controls.tsx";
 import {apiPath, errorText} from "#src/lib/api.ts";
 import {useAction} from "#src/lib/state/use-action.ts";
 import {shallowEqual} from "#src/lib/state/use-store.ts";
 import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
+import {recoverComposerFocus} from "#src/lib/studio/state/studio-focus.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
 import {useStudio, useStudioState} from "../studio-context.ts";
 import "./session-inbox.css";
@@ -100,6 +101,7 @@ function DecisionButtons({message, onError}: CardProps) {
     );
   });
   const disabled = !connected || decide.pending;
+  useEffect(() => recoverComposerFocus, []);
   return (
     <>
       <p>Add this message to your AI’s next context?</p>
