@@ -17,6 +17,11 @@ if (!KIVO_API_URL !== !KIVO_COLLAB_URL) {
   console.error("Set both KIVO_API_URL and KIVO_COLLAB_URL to use your own service, or neither.");
   process.exit(1);
 }
+for (const [name, url] of Object.entries({KIVO_API_URL, KIVO_COLLAB_URL}))
+  if (url && !URL.parse(url)?.host) {
+    console.error(`${name} must be a complete URL, starting with its scheme: ${url}`);
+    process.exit(1);
+  }
 
 /** Without a shell to supply them, the service's addresses are compiled into the renderer. */
 async function serveForService(serviceUrl: string, collaborationUrl: string): Promise<void> {
