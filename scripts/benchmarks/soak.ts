@@ -15,10 +15,12 @@ import {type Room, rooms} from "#standins/service/projects/rooms.ts";
 import {createService} from "#standins/service/service.ts";
 import {collaboration} from "#standins/service/workspace/collaboration.ts";
 import {INTERFACE_FOLDER, launchChromiumFor} from "../web-app.ts";
-import {attachLeakProbes, type ResourceCounts} from "./support/leak-probes.ts";
+import {attachLeakProbes, type ResourceCounts, waitForTimers} from "./support/leak-probes.ts";
 
 /** How far a count may rise: pollers are caught at different phases, and the JIT keeps compiling. */
 const TOLERANCE: ResourceCounts = {heapMb: 5, listeners: 5, timers: 3, sockets: 0};
+/** A member who leaves a project during a completion check misses its end event, and the mark expires instead. */
+const COMPLETION_MARK_MS = 120_000;
 
 const {values} = parseArgs({options: {minutes: {type: "string", default: "10"}}});
 const durationMs = Number(values.minutes) * 60_000;
@@ -107,6 +109,7 @@ const sample = () =>
       await switchTo(page, idleProject);
       // Lets toasts, typing marks and closing sockets end.
       await sleep(12_000);
+      await waitForTimers(page, COMPLETION_MARK_MS);
       return countResources();
     }),
   );

@@ -1,3 +1,4 @@
+import {setTimeout as sleep} from "node:timers/promises";
 import type {Page} from "playwright-core";
 
 export interface ResourceCounts {
@@ -27,6 +28,8 @@ const TRACK_TIMERS = `{
   window.clearTimeout = window.clearInterval = id => (pending.delete(id), clearTimeout(id));
 }`;
 
+const pendingDelays = (page: Page) => page.evaluate<number[]>("[...pendingTimers.values()]");
+
 /** Call before the page navigates. Returns a function that collects garbage and counts what the page holds. */
 export async function attachLeakProbes(page: Page): Promise<() => Promise<ResourceSample>> {
   await page.addInitScript(TRACK_TIMERS);
@@ -42,7 +45,7 @@ export async function attachLeakProbes(page: Page): Promise<() => Promise<Resour
     for (let pass = 0; pass < 2; pass++) await session.send("HeapProfiler.collectGarbage");
     const {usedSize} = await session.send("Runtime.getHeapUsage");
     const {jsEventListeners} = await session.send("Memory.getDOMCounters");
-    const delays = await page.evaluate<number[]>("[...pendingTimers.values()]");
+    const delays = await pendingDelays(page);
     return {
       heapMb: Math.round(usedSize / 1e5) / 10,
       listeners: jsEventListeners,
@@ -51,4 +54,13 @@ export async function attachLeakProbes(page: Page): Promise<() => Promise<Resour
       timerDelaysMs: delays.toSorted((a, b) => a - b),
     };
   };
+}
+
+/** Waits until no timer with this delay is pending. Throws if one repeats or keeps being renewed. */
+export async function waitForTimers(page: Page, delayMs: number): Promise<void> {
+  const deadline = performance.now() + 2 * delayMs;
+  while ((await pendingDelays(page)).includes(delayMs)) {
+    if (performance.now() > deadline) throw new Error(`A ${delayMs} ms timer is still pending.`);
+    await sleep(1_000);
+  }
 }
