@@ -59,6 +59,7 @@ test("creates, renames, archives and finds sessions, and keeps the draft of a de
     .locator("[aria-current]", {hasText: "New session"})
     .waitFor();
   expect(await composer.inputValue()).toBe("Count the frogs twice");
+  await waitForFocus(composer);
   expect(sessions.list(room)).toHaveLength(sessionCount);
   expect(await accessibilityViolations(page)).toEqual([]);
 });

@@ -3,7 +3,7 @@ import {type Thread, threadSchema} from "#shared/service/records.ts";
 import {api, apiPath, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {addSeenThreads, asUnconfirmed, initialThreadId, pickActiveThread} from "../sessions/session-order.ts";
 import type {StudioCore} from "./studio-core.ts";
-import {focusComposer} from "./studio-focus.ts";
+import {focusComposer, recoverComposerFocus} from "./studio-focus.ts";
 
 const archiveResponseSchema = z.pick(threadSchema, {archivedAt: true});
 
@@ -62,7 +62,9 @@ export function createSessionOperations(core: StudioCore) {
     const target = created?.id ?? initialThreadId(threads, messages);
     if (!target || target === from) return;
     work.moveWork(from, target);
-    if (state.get().threadId === from) show(target);
+    if (state.get().threadId !== from) return;
+    show(target);
+    recoverComposerFocus();
   };
 
   const reconcileSelection = (work: UnsentWork) => {

@@ -20,7 +20,7 @@ export function focusNextFrame(...selectors: readonly string[]): void {
 /** Focuses the composer on the next frame. */
 export const focusComposer = (): void => focusNextFrame(`#${COMPOSER_ID}`);
 
-/** For a card above the composer that unmounts: focuses the composer if the focus went with the card. */
+/** Focuses the composer if the focus was lost, as when a card above it unmounts or it was briefly disabled. */
 export function recoverComposerFocus(): void {
   requestAnimationFrame(() => {
     if (document.activeElement === document.body && !isCoarsePointer()) focusFirstVisible(`#${COMPOSER_ID}`);
