@@ -11,6 +11,7 @@ import {rooms} from "#standins/service/projects/rooms.ts";
 import type {StandInService} from "#standins/service/service.ts";
 import {uploads} from "#standins/service/uploads/uploads.ts";
 import {repositoryFolder} from "#standins/service/uploads/verification.ts";
+import {syncStatus} from "#standins/service/workspace/sync-status.ts";
 import {launchDesktopFor, signInDesktop} from "./support/desktop.ts";
 import {
   claudeRow,
@@ -237,6 +238,7 @@ test("a project that was imported without GitHub is converted", async () => {
   expect(workshop.at(repository.path).git("rev-parse", "tobble/imported-work^{tree}")).toBe(
     checkout.expectedCopy.workingTree,
   );
+  expect(room && syncStatus(service.core).of(room).main?.ref).toBe("refs/heads/main");
   expect(workshop.at(checkout.path).git("config", "tobble.project")).toBe(room?.id);
   await button(page, "Convert tidepool").waitFor({state: "detached"});
 });

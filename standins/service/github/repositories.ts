@@ -104,8 +104,7 @@ export const githubRepositories = defineModule(core => {
     const {user, repository, body} = await named(ctx, z.strictObject({...fullName, roomId: z.string()}));
     const {room} = projects.accessFor(user, body.roomId);
     link(repository, room.id);
-    const {id, owner, name} = repository;
-    syncStatus(core).update(room, {repository: {id, owner, name}});
+    syncStatus(core).update(room, observe(repository));
     return {project: linkOf(repository)};
   });
 
@@ -133,6 +132,14 @@ export const githubRepositories = defineModule(core => {
     reservedFor: (requestId: string) => reservations.get(requestId),
   };
 });
+
+/** The sync status of a newly linked repository. Its default branch may not exist yet. */
+export function observe({id, owner, name, defaultBranch, path}: HostedRepository) {
+  const ref = `refs/heads/${defaultBranch}`;
+  const args = ["--git-dir", path, "for-each-ref", "--format=%(objectname)", ref];
+  const commit = execFileSync("git", args, {encoding: "utf8"}).trim();
+  return {repository: {id, owner, name}, main: commit ? {ref, commit} : null};
+}
 
 const describe = ({id, owner, name, private: isPrivate, defaultBranch}: HostedRepository) => ({
   id,
