@@ -42,7 +42,8 @@ export default defineConfig({
           },
         },
       },
-      {test: {...timeouts, name: "journeys", include: ["e2e/**/*.test.ts"]}},
+      // Journeys keep their state in services and browser contexts of their own, so files can share a worker.
+      {test: {...timeouts, name: "journeys", include: ["e2e/**/*.test.ts"], isolate: false}},
     ],
   },
 });

@@ -8,17 +8,17 @@ import sharp from "sharp";
 import {createExampleProject} from "#standins/service/examples/example-project.ts";
 import {createService} from "#standins/service/service.ts";
 import {buildProgram} from "./build.ts";
-import {INTERFACE_FOLDER, launchChromiumFor} from "./web-app.ts";
+import {INTERFACE_FOLDER, launchChromiumFor, newProfile} from "./web-app.ts";
 
 await buildProgram();
 const service = createService({interfaceFolder: INTERFACE_FOLDER, agentPace: 0.4});
 await service.start();
 const {token, user} = service.signIn("ada@lumora.test", "Ada");
 await createExampleProject(service.core, user);
-const {browser, newContext} = await launchChromiumFor(service);
+const browser = await launchChromiumFor(service);
 const viewport = {width: 1440, height: 1010};
 const page = await (
-  await newContext(token, {viewport, deviceScaleFactor: 1.5, reducedMotion: "reduce"})
+  await newProfile(browser, service, token, {viewport, deviceScaleFactor: 1.5, reducedMotion: "reduce"})
 ).newPage();
 const press = (name: string | RegExp) => page.getByRole("button", {name}).first().click();
 

@@ -13,7 +13,7 @@ import {sampleExchange, sampleHistory} from "#standins/service/conversation/samp
 import {threads} from "#standins/service/conversation/threads.ts";
 import {type Room, rooms} from "#standins/service/projects/rooms.ts";
 import {createService} from "#standins/service/service.ts";
-import {INTERFACE_FOLDER, launchChromiumFor} from "../web-app.ts";
+import {INTERFACE_FOLDER, launchChromiumFor, newProfile} from "../web-app.ts";
 import {attachProbes, disableNetworkInspector, type Task} from "./support/conversation-probes.ts";
 
 const DELTA_INTERVAL_MS = 1000 / 30;
@@ -31,7 +31,7 @@ await service.start();
 const {core} = service;
 const ada = service.signIn("ada@lumora.test", "Ada");
 const grace = service.signIn("grace@lumora.test", "Grace");
-const {browser: chrome, newContext} = await launchChromiumFor(service);
+const chrome = await launchChromiumFor(service);
 
 function report(name: string, value: number, limit: number, detail = ""): void {
   const verdict = value <= limit ? "ok    " : "MISSED";
@@ -70,7 +70,7 @@ async function until(page: Page, condition: string, intervalMs = 5): Promise<voi
 /** Opens a project from the Lobby, and times the click until the composer shows a typed character. */
 async function openProject(room: Room, token: string) {
   const origin = service.address();
-  const browser = await newContext(token);
+  const browser = await newProfile(chrome, service, token);
   const page = await browser.newPage();
   const probes = await attachProbes(page);
   await page.goto(origin, {waitUntil: "networkidle"});

@@ -11,7 +11,7 @@ import {threads} from "#standins/service/conversation/threads.ts";
 import {MODELS} from "#standins/service/models/catalog.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
 import {createService} from "#standins/service/service.ts";
-import {INTERFACE_FOLDER, launchChromiumFor} from "../web-app.ts";
+import {INTERFACE_FOLDER, launchChromiumFor, newProfile} from "../web-app.ts";
 
 const {values} = parseArgs({
   options: {models: {type: "string", default: "500"}, replies: {type: "string", default: "200"}},
@@ -63,11 +63,11 @@ function longestTask(trace: Buffer) {
   return {wallMs: longest("dur"), cpuMs: longest("tdur")};
 }
 
-const {browser: chrome, newContext} = await launchChromiumFor(service);
+const chrome = await launchChromiumFor(service);
 
 try {
   const origin = service.address();
-  const browser = await newContext(token);
+  const browser = await newProfile(chrome, service, token);
   const page = await browser.newPage();
   await page.goto(`${origin}/?project=${room.id}`);
   await page

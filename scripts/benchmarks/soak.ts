@@ -14,7 +14,7 @@ import {humanChat} from "#standins/service/people/human-chat.ts";
 import {type Room, rooms} from "#standins/service/projects/rooms.ts";
 import {createService} from "#standins/service/service.ts";
 import {collaboration} from "#standins/service/workspace/collaboration.ts";
-import {INTERFACE_FOLDER, launchChromiumFor} from "../web-app.ts";
+import {INTERFACE_FOLDER, launchChromiumFor, newProfile} from "../web-app.ts";
 import {attachLeakProbes, type ResourceCounts, waitForTimers} from "./support/leak-probes.ts";
 
 /** How far a count may rise: pollers are caught at different phases, and the JIT keeps compiling. */
@@ -43,12 +43,14 @@ async function createProject(name: string): Promise<Room> {
 const projects = await Promise.all(["Pond", "Reef", "Tide", "Kelp", "Cove"].map(createProject));
 // Stays empty, so that both samples are taken on the same content.
 const idleProject = await createProject("Idle");
-const {browser, newContext} = await launchChromiumFor(service);
+const browser = await launchChromiumFor(service);
 const errors: string[] = [];
 const sent: {readonly room: Room; readonly text: string}[] = [];
 
 async function signInMember({token, user}: typeof ada) {
-  const page = await (await newContext(token, {viewport: {width: 1700, height: 900}})).newPage();
+  const page = await (
+    await newProfile(browser, service, token, {viewport: {width: 1700, height: 900}})
+  ).newPage();
   page.on("pageerror", error => errors.push(`${user.name}: ${error.stack}`));
   const countResources = await attachLeakProbes(page);
   await page.goto(`/?project=${idleProject.id}`);

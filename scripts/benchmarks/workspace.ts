@@ -10,7 +10,7 @@ import {createService} from "#standins/service/service.ts";
 import {collaboration} from "#standins/service/workspace/collaboration.ts";
 import {knowledgePages} from "#standins/service/workspace/knowledge-pages.ts";
 import {repositories, repositoryFile} from "#standins/service/workspace/repositories.ts";
-import {INTERFACE_FOLDER, launchChromiumFor} from "../web-app.ts";
+import {INTERFACE_FOLDER, launchChromiumFor, newProfile} from "../web-app.ts";
 
 const LIMIT_MS = 50;
 const KEY_DELAY_MS = 60;
@@ -29,11 +29,11 @@ const service = createService({interfaceFolder: INTERFACE_FOLDER});
 await service.start();
 const {core} = service;
 const {token, user} = service.signIn("ada@lumora.test", "Ada");
-const {browser: chrome, newContext} = await launchChromiumFor(service);
+const chrome = await launchChromiumFor(service);
 
 async function open(room: Room): Promise<Page> {
   const origin = service.address();
-  const page = await (await newContext(token)).newPage();
+  const page = await (await newProfile(chrome, service, token)).newPage();
   await page.goto(`${origin}/?project=${room.id}`);
   await page.getByText("Live", {exact: true}).waitFor();
   return page;
