@@ -1,7 +1,7 @@
 import {Lock} from "lucide-react";
 import {useEffect, useId, useRef} from "react";
+import {BROWSER_HANDOFF_LIMITS} from "#shared/service/handoff-requests.ts";
 import {ErrorLine, Notice, TextButton, VisuallyHidden} from "#src/kit/controls.tsx";
-import {BROWSER_HANDOFF_LIMITS} from "#src/lib/studio/browser-handoff/handoff-protocol.ts";
 import {isOffSite} from "#src/lib/studio/browser-handoff/remote-page.ts";
 import {recoverComposerFocus} from "#src/lib/studio/state/studio-focus.ts";
 import {takeCodeUnits} from "#src/lib/text/text-limits.ts";

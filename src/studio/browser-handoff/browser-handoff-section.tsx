@@ -1,6 +1,6 @@
 import {memo} from "react";
 import {Notice, TextButton} from "#src/kit/controls.tsx";
-import type {BrowserHandoff} from "#src/lib/studio/browser-handoff/handoff-protocol.ts";
+import type {BrowserHandoff} from "#src/lib/studio/browser-handoff/handoff-responses.ts";
 import {
   type BrowserHandoffOptions,
   useBrowserHandoff,

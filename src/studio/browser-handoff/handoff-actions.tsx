@@ -4,7 +4,7 @@ import type {
   BrowserHandoffController,
   BrowserHandoffState,
 } from "#src/lib/studio/browser-handoff/browser-handoff-controller.ts";
-import type {BrowserHandoff} from "#src/lib/studio/browser-handoff/handoff-protocol.ts";
+import type {BrowserHandoff} from "#src/lib/studio/browser-handoff/handoff-responses.ts";
 
 export interface HandoffProps {
   readonly handoff: BrowserHandoff;

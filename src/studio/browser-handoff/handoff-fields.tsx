@@ -1,8 +1,8 @@
 import {ArrowRight, CornerDownLeft, Eye, EyeOff} from "lucide-react";
 import {type FormEvent, type Ref, useId, useState} from "react";
+import {BROWSER_HANDOFF_LIMITS} from "#shared/service/handoff-requests.ts";
 import {IconButton} from "#src/kit/controls.tsx";
 import type {BrowserHandoffController} from "#src/lib/studio/browser-handoff/browser-handoff-controller.ts";
-import {BROWSER_HANDOFF_LIMITS} from "#src/lib/studio/browser-handoff/handoff-protocol.ts";
 import {normalizeAddress} from "#src/lib/studio/browser-handoff/remote-page.ts";
 
 interface HandoffFieldProps {

@@ -1,7 +1,7 @@
 import {describe, expect, onTestFinished, test, vi} from "vitest";
 import {ApiError} from "#src/lib/api.ts";
 import {createBrowserHandoffController, type HandoffService} from "./browser-handoff-controller.ts";
-import type {BrowserHandoff} from "./handoff-protocol.ts";
+import type {BrowserHandoff} from "./handoff-responses.ts";
 
 const LIVE: BrowserHandoff = {
   id: "h",

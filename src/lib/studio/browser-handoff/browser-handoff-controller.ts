@@ -1,15 +1,13 @@
+import {
+  BROWSER_HANDOFF_LIMITS,
+  type HandoffInputEvent,
+  parseInputEvent,
+} from "#shared/service/handoff-requests.ts";
 import {errorStatus} from "#src/lib/api.ts";
 import {createStore, type ReadableStore} from "#src/lib/state/store.ts";
 import {takeCodeUnits} from "#src/lib/text/text-limits.ts";
 import {type FrameLoop, startFrameLoop} from "./frame-loop.ts";
-import {
-  BROWSER_HANDOFF_LIMITS,
-  type BrowserHandoff,
-  type HandoffFrame,
-  type HandoffInputEvent,
-  isRouteUnavailable,
-  parseInputEvent,
-} from "./handoff-protocol.ts";
+import {type BrowserHandoff, type HandoffFrame, isRouteUnavailable} from "./handoff-responses.ts";
 import {createInputQueue, type InputQueue} from "./input-queue.ts";
 import type {PagePoint} from "./remote-page.ts";
 

@@ -1,6 +1,6 @@
 import {errorStatus} from "#src/lib/api.ts";
 import {createPoller} from "#src/lib/state/poller.ts";
-import {type HandoffFrame, isRouteUnavailable} from "./handoff-protocol.ts";
+import {type HandoffFrame, isRouteUnavailable} from "./handoff-responses.ts";
 
 const RETRY_STEP_MS = 1500;
 const MAX_RETRY_MS = 10_000;

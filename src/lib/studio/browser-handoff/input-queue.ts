@@ -3,7 +3,7 @@ import {
   type HandoffInputEvent,
   MAX_BATCH_EVENTS,
   MAX_SCROLL_PX,
-} from "./handoff-protocol.ts";
+} from "#shared/service/handoff-requests.ts";
 
 const FLUSH_DELAY_MS = 100;
 

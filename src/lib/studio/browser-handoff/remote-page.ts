@@ -1,13 +1,14 @@
 /** Translates local input into events for the remote page. */
-import {clamp} from "#src/lib/clamp.ts";
+
 import {
-  type BrowserHandoff,
   HANDOFF_KEYS,
   HANDOFF_MODIFIERS,
   type HandoffInputEvent,
   isWebAddress,
   MAX_SCROLL_PX,
-} from "./handoff-protocol.ts";
+} from "#shared/service/handoff-requests.ts";
+import {clamp} from "#src/lib/clamp.ts";
+import type {BrowserHandoff} from "./handoff-responses.ts";
 
 interface Size {
   readonly width: number;

@@ -1,4 +1,9 @@
 import * as z from "zod/mini";
+import {
+  BROWSER_HANDOFF_LIMITS,
+  type HandoffDoneRequest,
+  type HandoffInputBatch,
+} from "#shared/service/handoff-requests.ts";
 import {filteredList, lenient} from "#shared/service/lenient.ts";
 import {api, apiPath} from "#src/lib/api.ts";
 import {createStore} from "#src/lib/state/store.ts";
@@ -13,13 +18,7 @@ import {
   emptyBrowserHandoffState,
   type HandoffService,
 } from "./browser-handoff-controller.ts";
-import {
-  BROWSER_HANDOFF_LIMITS,
-  browserHandoffSchema,
-  type HandoffDoneRequest,
-  type HandoffInputBatch,
-  handoffFrameSchema,
-} from "./handoff-protocol.ts";
+import {browserHandoffSchema, handoffFrameSchema} from "./handoff-responses.ts";
 
 const FRAME_WAIT_MS = BROWSER_HANDOFF_LIMITS.ownerFrameWaitMs;
 const FRAME_TIMEOUT_MS = FRAME_WAIT_MS + 8000;
