@@ -182,8 +182,9 @@ test("stays signed in and in the party if the shell rejects the sign-out", async
     await screen.getByRole("button", {name: "Sign out of Lumora"}).click();
   };
   await expect.poll(() => partyConnection.current?.refs).toBeGreaterThan(0);
-  await signOut();
-  await expect.element(screen.getByText("The account could not be saved.", {exact: true})).toBeVisible();
+  // The toast can expire before the click returns.
+  const toast = screen.getByText("The account could not be saved.", {exact: true});
+  await Promise.all([expect.element(toast).toBeVisible(), signOut()]);
   expect(getAccountToken()).toBe("token-of-ada");
   expect(partyConnection.current?.token).toBe("token-of-ada");
   await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();

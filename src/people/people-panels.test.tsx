@@ -140,13 +140,20 @@ test("a friend's chat opens once it is listed, keeps its draft, and closes when 
   await expectText("Your people, a message away.");
 });
 
+/** Dispatched in the page: on a busy machine the toast could expire before a real click arrives. */
+async function clickToast() {
+  const toast = button("Open message from Mira in Pond");
+  await expect.element(toast).toBeVisible();
+  toast.element().dispatchEvent(new MouseEvent("click", {bubbles: true}));
+}
+
 test("a toast from another project opens that project, or shows why it could not", async () => {
   const routes: FakeRoutes = {"POST /rooms/pond/open": Response.json({error: "No access."}, {status: 403})};
   const {chat, onJoinProject} = await renderPanels(routes);
   const channel = testChannel({kind: "project", id: "pond", name: "Pond"});
   const openToast = (sequence: number) => {
     chat.receive("human-chat:message", {channel, message: testChatMessage(sequence)});
-    return button("Open message from Mira in Pond").click();
+    return clickToast();
   };
   chat.receive("human-chat:state", {channels: [channel]});
   await openToast(1);
@@ -164,7 +171,7 @@ test("a project that a toast is still opening stays closed after sign-out", asyn
   const channel = testChannel({kind: "project", id: "pond", name: "Pond"});
   chat.receive("human-chat:state", {channels: [channel]});
   chat.receive("human-chat:message", {channel, message: testChatMessage(1)});
-  await button("Open message from Mira in Pond").click();
+  await clickToast();
   const request = vi.mocked(fetch).mock.lastCall?.[1];
   expect(request?.signal?.aborted).toBe(false);
 

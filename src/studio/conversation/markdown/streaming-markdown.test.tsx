@@ -98,6 +98,10 @@ test("copies once at a time, reports a failure, and forgets a copy of outdated t
   outcome.resolve();
   await expect.element(button).toHaveTextContent("Copy answer");
   await expect.element(status).toBeEmptyDOMElement();
+
+  // The confirmation is brief, and a click can take longer than that to return.
+  outcome = Promise.withResolvers();
   await button.click();
+  outcome.resolve();
   await expect.element(status).toHaveTextContent("Copied");
 });
