@@ -21,6 +21,9 @@ export default defineConfig({
           ...timeouts,
           name: "node",
           include: ["{shell,shared,src,standins,scripts,tobble,native,assets}/**/*.test.ts"],
+          // Each worker thread loads Node's WebAssembly type stripper. Garbage-collecting its code
+          // can crash V8 ("Check failed: jit_page.has_value()").
+          execArgv: ["--no-wasm-code-gc"],
         },
       },
       {
