@@ -52,6 +52,21 @@ export function launchElectron(
   });
 }
 
+/**
+ * Passes each `orbelle:` link entered in the terminal to `launch`, and the default link for an empty line. The
+ * operating system opens these links only for an installed app.
+ */
+export function openEnteredLinks(
+  launch: (link: string) => void,
+  defaultLink: () => string | undefined = () => undefined,
+): void {
+  createInterface({input: process.stdin}).on("line", line => {
+    const link = line.trim() || defaultLink();
+    if (link?.startsWith("orbelle:")) launch(link);
+    else if (link) console.log("Enter a link that starts with orbelle:");
+  });
+}
+
 /** Runs the app against `service`, and exits when the app does. */
 export async function launchWithStandIn(
   executable: string,
@@ -77,10 +92,7 @@ export async function launchWithStandIn(
     );
   console.log(`\nLumora is opening. ${SIGN_IN_HINT}`);
   signIn(service.core).onMail(() => console.log("Press Enter to open it in Lumora."));
-  createInterface({input: process.stdin}).on("line", () => {
-    const mail = service.outbox.at(-1);
-    if (mail) launch(mail.link);
-  });
+  openEnteredLinks(launch, () => service.outbox.at(-1)?.link);
   launch().on("exit", code => void service.stop().then(() => process.exit(code ?? 0)));
 }
 

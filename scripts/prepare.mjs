@@ -4,6 +4,11 @@ import {spawnSync} from "node:child_process";
 import {createHash} from "node:crypto";
 import {existsSync, readFileSync, writeFileSync} from "node:fs";
 
+if (process.platform === "win32") {
+  console.error("Lumora runs on macOS and Linux only.");
+  process.exit(1);
+}
+
 const stamp = "node_modules/.installed";
 const wanted = createHash("sha256").update(readFileSync("package-lock.json")).digest("hex");
 

@@ -8,7 +8,14 @@ import {join} from "node:path";
 import {parseArgs} from "node:util";
 import {build, preview} from "vite";
 import {buildProgram} from "./build.ts";
-import {findElectron, launchElectron, launchWithStandIn, printBrowserUrl, startService} from "./launcher.ts";
+import {
+  findElectron,
+  launchElectron,
+  launchWithStandIn,
+  openEnteredLinks,
+  printBrowserUrl,
+  startService,
+} from "./launcher.ts";
 
 const root = join(import.meta.dirname, "..");
 const {values} = parseArgs({options: {github: {type: "boolean"}}});
@@ -41,8 +48,11 @@ if (!electron)
 
 if (KIVO_API_URL && KIVO_COLLAB_URL) {
   console.log(`Using the service at ${KIVO_API_URL}.`);
-  if (electron) launchElectron(electron).on("exit", code => process.exit(code ?? 0));
-  else await serveForService(KIVO_API_URL, KIVO_COLLAB_URL);
+  if (electron) {
+    console.log("To sign in, paste the orbelle: link from your e-mail here and press Enter.");
+    openEnteredLinks(link => launchElectron(electron, [link]));
+    launchElectron(electron).on("exit", code => process.exit(code ?? 0));
+  } else await serveForService(KIVO_API_URL, KIVO_COLLAB_URL);
 } else if (electron) {
   const githubFolder = values.github ? join(root, ".cache/github") : undefined;
   if (githubFolder)

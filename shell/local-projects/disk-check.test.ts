@@ -3,8 +3,8 @@ import {type BriefRunOptions, runBriefly, TimeoutError} from "./brief-run.ts";
 import {createDiskCheck} from "./disk-check.ts";
 
 test("abandons an unkillable process at the timeout", async () => {
-  // The escaped child keeps stdout open, like a process stuck in uninterruptible I/O.
-  const unkillable = ["-c", "setsid sleep 20 & wait"];
+  // A child in a process group of its own keeps stdout open, like a process stuck in uninterruptible I/O.
+  const unkillable = ["-c", "perl -e 'setpgrp; sleep 20' & wait"];
   await expect(runBriefly("sh", unkillable, {timeoutMs: 50, maxBytes: 99})).rejects.toThrow(TimeoutError);
   expect(await runBriefly("sh", ["-c", "echo done"], {timeoutMs: 9_000, maxBytes: 99})).toBe("done\n");
   await expect(runBriefly("sh", ["-c", "echo too much"], {timeoutMs: 9_000, maxBytes: 5})).rejects.toThrow();
