@@ -34,14 +34,20 @@ test("a desktop user and a browser user form a party, watch, join a project, poi
   await button(host, "Copy party invitation").click();
   await host.getByText("Party invitation copied.").waitFor();
   const guest = await (await newBrowser(service.signIn("grace@lumora.test", "Grace").token)).newPage();
+  const panelsCode = /people-panels-[^/]*\.js$/;
+  await guest.route(panelsCode, route => route.abort());
   await guest.goto(await desktop.clipboardText());
+  await guest.getByText("Chats and party could not be loaded.").waitFor();
+  await guest.unroute(panelsCode);
+  await button(guest, "Try again").click();
   await button(guest, "Join Ada’s party").click();
   await guest.getByText("Here · building privately").waitFor();
   await expect.poll(() => guest.url()).not.toContain("invite");
   await host.getByText("Your friend joined. Create a new invitation for someone else.").waitFor();
   await button(host, "Back to party").click();
 
-  await host.getByLabel("Private to project members").click();
+  const visibility = host.getByRole("switch", {name: "Let your party watch"});
+  await visibility.click();
   await button(guest, "Watch").click();
   await sendMessage(host, "When is high tide?");
   await guest
@@ -51,7 +57,7 @@ test("a desktop user and a browser user form a party, watch, join a project, poi
   await guest.getByRole("tab", {name: "Files 1"}).click();
   expect(await guest.getByLabel("Read-only contents of notes.md").textContent()).toBe("High tide at six.");
   expect(await accessibilityViolations(guest)).toEqual([]);
-  await host.getByLabel("Visible to your party").click();
+  await visibility.click();
   await guest.getByText("This project is no longer shared with your party.").waitFor();
   expect(await guest.getByText("Tide tables").count()).toBe(0);
 

@@ -19,6 +19,7 @@ import {ErrorScreen} from "./error-screen.tsx";
 import {AccountDialog, Lobby, PeoplePanels, preloadScreens} from "./lazy-screens.tsx";
 import {useLocalImports} from "./local-imports.ts";
 import {invitationKind} from "./pending-invitation.ts";
+import {PeoplePanelsFailure} from "./people-panels-failure.tsx";
 import {ProjectScreen} from "./project-screen.tsx";
 import {useProjectShortcuts} from "./project-shortcuts.ts";
 import {useAttentionAnnouncement, useRailTracking, useRoomSignals} from "./rail-inputs.ts";
@@ -165,7 +166,11 @@ export function AppRoot() {
         {screen()}
       </ErrorBoundary>
       {hasPanels && (
-        <ErrorBoundary key={accountId} resetKey={session?.room.id} fallback={() => null}>
+        <ErrorBoundary
+          key={accountId}
+          resetKey={session?.room.id}
+          fallback={(_error, reset) => <PeoplePanelsFailure onRetry={reset} />}
+        >
           <PeoplePanels
             account={account}
             project={session}

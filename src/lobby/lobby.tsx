@@ -152,7 +152,7 @@ function NoProjects({list, userId}: {readonly list: ProjectListState; readonly u
     );
   return (
     <EmptyState
-      emblem={<WelcomeCube seed={seed} size={132} className="projects-empty-tobble" />}
+      emblem={<WelcomeCube seed={seed} className="projects-empty-tobble" />}
       title="Your first project starts here"
     >
       Create a project for your idea, or use an invitation to join your friends.

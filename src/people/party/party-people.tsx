@@ -1,6 +1,7 @@
 import {Eye, LogIn, MessageCircle, UserMinus, UserPlus} from "lucide-react";
+import {useId} from "react";
 import type {Room, SessionBundle} from "#shared/service/records.ts";
-import {Button, EmptyState, IconButton} from "#src/kit/controls.tsx";
+import {Button, EmptyState, IconButton, Switch} from "#src/kit/controls.tsx";
 import {openHumanChat} from "#src/lib/people/panel-events.ts";
 import type {PartyController} from "#src/lib/people/party/party-controller.ts";
 import type {PartyFriend, PartyOffer, PartyProject} from "#src/lib/people/party/party-records.ts";
@@ -90,23 +91,23 @@ function Offers({party, offers}: SectionProps & {readonly offers: readonly Party
 function Visibility({party, room}: SectionProps & {readonly room: Room}) {
   const {partyState, busy, live} = useStore(party.store);
   const isVisible = partyState.visibleProjectIds.includes(room.id);
-  const label = isVisible ? "Visible to your party" : "Private to project members";
+  const headingId = useId();
+  const state = isVisible ? "Visible to your party" : "Private to project members";
   return (
     <section className="party-card">
-      <h3>Let your party watch</h3>
+      <h3 id={headingId}>Let your party watch</h3>
       <p className="hint">
         Share {room.name} with your friends. They can read its sessions and files. Editing needs a separate
         invitation.
       </p>
-      <label className="people-row">
-        <input
-          type="checkbox"
-          checked={isVisible}
-          disabled={busy || !live}
-          onChange={event => party.setVisibility(room.id, {visible: event.target.checked})}
-        />
-        {live ? label : "Loading visibility…"}
-      </label>
+      <Switch
+        aria-labelledby={headingId}
+        checked={isVisible}
+        disabled={busy || !live}
+        onChange={visible => party.setVisibility(room.id, {visible})}
+      >
+        {live ? state : "Loading visibility…"}
+      </Switch>
     </section>
   );
 }
