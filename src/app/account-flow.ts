@@ -242,12 +242,13 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
     /** Refetches the user and the open project after a profile change. */
     async refreshAccount({token}: AccountSession): Promise<void> {
       const isValid = () => token === getAccountToken();
-      const user = isValid() ? await loadVerifiedUser({token, fresh: true}) : undefined;
+      const signal = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
+      const user = isValid() ? await loadVerifiedUser({token, fresh: true, signal}) : undefined;
       if (!user || !isValid()) return;
       root.set({account: {user, token}});
       const projectId = openProjectId();
       if (!projectId) return;
-      const session = await openProject(projectId, {token});
+      const session = await openProject(projectId, {token, signal});
       const shown = root.get().session;
       if (isValid() && shown?.room.id === session.room.id && shown.member.id === user.id) root.set({session});
     },

@@ -98,15 +98,15 @@ export function useRailTracking(root: RootStore, state: RootState, rail: Project
 
 /** The screen-reader announcement for when another project needs attention and the rail is hidden. */
 export function useAttentionAnnouncement({attention}: ProjectRailController): string {
-  const [announcement, setAnnouncement] = useState("");
+  const [announcedId, setAnnouncedId] = useState<string>();
   const known = useRef(attention);
   useEffect(() => {
     const added = attention.find(({id}) => !known.current.some(project => project.id === id));
     known.current = attention;
-    if (added && !isRailVisible())
-      setAnnouncement(`Another project needs you: ${added.name || UNTITLED_PROJECT}`);
+    if (added && !isRailVisible()) setAnnouncedId(added.id);
   }, [attention]);
-  return announcement;
+  const announced = attention.find(({id}) => id === announcedId);
+  return announced ? `Another project needs you: ${announced.name || UNTITLED_PROJECT}` : "";
 }
 
 /** Wakes the open project's pollers, which slow down while other windows are open. */
