@@ -7,6 +7,7 @@ import {
   composerField,
   sendMessage,
   startExampleProject,
+  unreachableControls,
   waitUntilLive,
 } from "./support/studio.ts";
 
@@ -40,6 +41,7 @@ test("the main screens have no accessibility violations", async () => {
   const audit = async (screen: string, content: Locator) => {
     await content.first().waitFor();
     for (const line of await accessibilityViolations(page)) violations.push(`${screen}: ${line}`);
+    for (const line of await unreachableControls(page)) violations.push(`${screen}: ${line}`);
   };
 
   await button(page, "New session").click();
@@ -78,6 +80,10 @@ test("the main screens have no accessibility violations", async () => {
   await page.getByTitle("Back to your projects").click();
   await audit("Lobby", button(page, /^Pond API/));
   await page.getByTitle("Your account").click();
+  for (const tab of await page.getByRole("dialog").getByRole("tab").all()) {
+    await tab.click();
+    await audit(`account, ${await tab.textContent()}`, button(page, "Sign out of Lumora"));
+  }
   await button(page, "Sign out of Lumora").click();
   await audit("sign-in", button(page, "Continue with email"));
 

@@ -126,3 +126,46 @@ export async function accessibilityViolations(page: Page): Promise<string[]> {
     }
   return lines;
 }
+
+/** The desktop's smallest window, and a laptop's browser under its toolbars. */
+const SMALL_WINDOWS = [
+  {width: 850, height: 600},
+  {width: 1366, height: 650},
+];
+
+/** Runs in the page. Lists the controls that stay cut off, or covered by their own panel, after scrolling to them. */
+function unreachableControlsInPage(): string[] {
+  const panelOf = (element: Element) => element.closest(".modal, [role=dialog], aside");
+  const modal = [...document.querySelectorAll("[aria-modal=true]")].at(-1);
+  const controls = (modal ?? document).querySelectorAll<HTMLElement>(
+    "a[href], button, input, select, textarea",
+  );
+  const isReachable = (control: HTMLElement): boolean => {
+    control.scrollIntoView({block: "center", inline: "center", behavior: "instant"});
+    const {x, y, width, height} = control.getBoundingClientRect();
+    const hit = document.elementFromPoint(x + width / 2, y + height / 2);
+    if (!hit) return false;
+    const isControl =
+      control.contains(hit) || hit.contains(control) || hit.closest("label")?.control === control;
+    // Side panels may float over the content behind them.
+    return isControl || panelOf(hit) !== panelOf(control);
+  };
+  return [...controls]
+    .filter(control => control.checkVisibility({visibilityProperty: true, opacityProperty: true}))
+    .filter(control => !control.closest("[inert], .skip-link") && !isReachable(control))
+    .map(control => control.ariaLabel || control.textContent || control.outerHTML);
+}
+
+/** The controls that cannot be scrolled into view in a small window. */
+export async function unreachableControls(page: Page): Promise<string[]> {
+  const size = page.viewportSize();
+  const lines: string[] = [];
+  for (const small of SMALL_WINDOWS) {
+    await page.setViewportSize(small);
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+    for (const control of await page.evaluate(unreachableControlsInPage))
+      lines.push(`${small.width} × ${small.height}: ${control}`);
+  }
+  if (size) await page.setViewportSize(size);
+  return lines;
+}
