@@ -144,7 +144,6 @@ function CreatedInvitation({invitation, inviter, disabled, onCopy}: CreatedInvit
   const isPending = invitation.status === "pending";
   return (
     <div className="settings-stack">
-      <SignupInvitationCard compact invitation={{...invitation, inviter}} />
       {isPending && error && <ErrorLine>{error}</ErrorLine>}
       {isPending && link && (
         <InvitationLinkField
@@ -159,6 +158,7 @@ function CreatedInvitation({invitation, inviter, disabled, onCopy}: CreatedInvit
           ? "Copy this link before leaving this screen. Keep it between you and your friend."
           : `This link is ${invitation.status} and can no longer be used.`}
       </p>
+      <SignupInvitationCard compact invitation={{...invitation, inviter}} />
     </div>
   );
 }
