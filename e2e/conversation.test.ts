@@ -89,6 +89,13 @@ test("a long session reopens where it was read, and two members see each other's
   const restored = await page.locator(`[data-message-id="${place.id}"]`).boundingBox();
   expect(Math.abs((restored?.y ?? 0) - place.top)).toBeLessThanOrEqual(2);
 
+  const scroller = page.locator(".transcript-scroller");
+  await scroller.press("Home");
+  await expect.poll(() => page.evaluate(`${SCROLLER}.scrollTop`)).toBe(0);
+  await scroller.press("End");
+  const toEnd = `${SCROLLER}.scrollHeight - ${SCROLLER}.clientHeight - ${SCROLLER}.scrollTop`;
+  await expect.poll(() => page.evaluate(toEnd)).toBeLessThan(1);
+
   const grace = await join("Grace");
   const latest = (member: Page) => member.locator(".message").last();
   await latest(grace).getByRole("button", {name: "Add reaction"}).click();

@@ -4,7 +4,7 @@ import {
   isNearEnd,
   READING_POSITION_SAVE_DELAY_MS,
 } from "#src/lib/workspace/preferences/reading-positions.ts";
-import {anchorScroll, firstChildBelow, followBottom, moveScroll} from "./scroll-anchor.ts";
+import {anchorScroll, firstChildBelow, followBottom, moveScroll, scrollToEnd} from "./scroll-anchor.ts";
 
 const RESTORE_HOLD_MS = 800;
 /** Following pauses this long after an upward scroll, or a fast stream would undo the start of a gesture. */
@@ -64,6 +64,15 @@ export function trackReadingPlace(
     scheduleSave();
   }
 
+  /** The browser's own jump is animated, and would end at the first layout shift on its way. */
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.target !== scroller || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
+    if (event.key === "Home") moveScroll(scroller, 0);
+    else if (event.key === "End") scrollToEnd(scroller);
+    else return;
+    event.preventDefault();
+  }
+
   const stopAnchoring = anchorScroll(scroller, content, list);
   const stopFollowing = followBottom(
     list,
@@ -75,11 +84,13 @@ export function trackReadingPlace(
     },
   );
   scroller.addEventListener("scroll", onScroll, {passive: true});
+  scroller.addEventListener("keydown", onKeyDown);
 
   return () => {
     if (saveTimer !== undefined) save();
     clearTimeout(saveTimer);
     scroller.removeEventListener("scroll", onScroll);
+    scroller.removeEventListener("keydown", onKeyDown);
     stopFollowing();
     stopAnchoring();
   };
