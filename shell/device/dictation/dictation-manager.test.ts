@@ -94,10 +94,13 @@ test("a helper that hangs is killed after the deadline and the grace period", as
   expect([manager.getDictation(id).error, isRunning(pids[0])]).toEqual([UNEXPECTED, false]);
 });
 
-test("a stop that cannot be written to a finished helper does not lose its text", async () => {
-  const {manager, id, reaches} = setUp(`exec <&-; ${FINAL} sleep 0.1`);
+test("a stop that cannot be written to a finishing helper does not lose its text", async () => {
+  const {manager, id, reaches} = setUp(`exec <&-; ${LISTENING} sleep 0.5; ${FINAL}`);
   await manager.startDictation({requestId: id});
+  await reaches("listening");
+  manager.stopDictation(id);
   await reaches("complete");
+  expect(manager.getDictation(id)).toMatchObject({finalText: "high tide", error: null});
 });
 
 test("a cancel or stop that overtakes the launch never starts the helper", async () => {
