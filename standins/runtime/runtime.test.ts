@@ -134,22 +134,28 @@ test("loadURL recovers a crashed renderer", async () => {
   expect(await invoke(page, "echo", "'back'")).toBe("back");
 });
 
-test("after SIGKILL, Chromium exits, the instance lock is released and storage is intact", async () => {
+test("a quit keeps the pages' storage, and a crash loses what Chromium has not written yet", async () => {
   const home = await mkdtemp(join(tmpdir(), "lumora-home-"));
   onTestFinished(() => rm(home, {recursive: true, force: true, maxRetries: 10}));
-  const first = await launchDesktop({program, home, storePhrase: "phrase"});
+  const launch = () => launchDesktop({program, home, storePhrase: "phrase"});
+  const first = await launch();
   const page = await first.window();
-  await page.evaluate("localStorage.kept = 'yes'");
-  const sealed = await page.evaluate("fixture.request('store', 'secret').then(bytes => [...bytes])");
-  await first.launchAgain("orbelle://open");
-  await printed(first, "second-instance orbelle://open");
-  const ended = new Promise(resolve => page.context().browser()?.on("disconnected", resolve));
-  await first.kill();
+  await page.evaluate("localStorage.kept = 'before the quit'");
+  await first.quit();
+  await first.waitForExit();
+
+  const second = await launch();
+  const crashing = await second.window();
+  const sealed = await crashing.evaluate("fixture.request('store', 'secret').then(bytes => [...bytes])");
+  await second.launchAgain("orbelle://open");
+  await printed(second, "second-instance orbelle://open");
+  const ended = new Promise(resolve => crashing.context().browser()?.on("disconnected", resolve));
+  await crashing.evaluate("localStorage.kept = 'before the crash'");
+  await second.kill();
   await ended;
 
-  const second = await launchDesktop({program, home, storePhrase: "phrase"});
-  const again = await second.window();
-  expect(await again.evaluate("localStorage.kept")).toBe("yes");
+  const again = await (await launch()).window();
+  expect(await again.evaluate("localStorage.kept")).toBe("before the quit");
   expect(await invoke(again, "read", `new Uint8Array(${JSON.stringify(sealed)})`)).toBe("secret");
 });
 

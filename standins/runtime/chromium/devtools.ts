@@ -50,8 +50,8 @@ const FLAGS = [
 ];
 
 /**
- * Launches a private Chromium with extra command-line `switches`. It is controlled through a pipe, so it exits
- * whenever this process does, even after SIGKILL.
+ * Launches a private Chromium with extra command-line `switches`. It ends with this process, as if it were part of it:
+ * it exits cleanly after an orderly exit, and crashes when this process does.
  */
 export async function startBrowser(profile: string, switches: readonly string[]): Promise<Browser> {
   await waitForProfileUnlock(profile);
@@ -85,6 +85,7 @@ export async function startBrowser(profile: string, switches: readonly string[])
     process.exit(1);
   });
 
+  crashTogether(child);
   const [output, input] = pipes(child);
   // Chromium may exit mid-command; the exit handler above reports that.
   output.on("error", () => {});
@@ -98,6 +99,8 @@ export async function startBrowser(profile: string, switches: readonly string[])
     }
     if (chunk.length > 0) rest.push(chunk);
   });
+  // Sharing the stream with the watcher has paused it.
+  input.resume();
 
   function receive(message: Parsed) {
     const request = pending.get(message.id);
@@ -138,6 +141,17 @@ export async function startBrowser(profile: string, switches: readonly string[])
       session((await browser.send("Target.attachToTarget", {targetId, flatten: true})).sessionId),
     address,
   };
+}
+
+/**
+ * Kills Chromium when this process ends without an exit event. Otherwise Chromium would notice the closed pipes and
+ * write the pages' storage to disk, which a crash of Electron loses. The watcher holds the pipes open until then.
+ */
+function crashTogether(chromium: ChildProcess): void {
+  const watcher = spawn("sh", ["-c", `read -r _; kill -9 ${chromium.pid}`], {
+    stdio: ["pipe", "ignore", "ignore", ...chromium.stdio.slice(3)],
+  });
+  process.on("exit", () => watcher.kill("SIGKILL"));
 }
 
 /** The previous run's Chromium may still be flushing storage to the profile. */
