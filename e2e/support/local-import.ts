@@ -21,7 +21,10 @@ const codexItem = (payload: object) => ({type: "response_item", payload});
 const codexMessage = (role: "user" | "assistant", text: string) =>
   codexItem({type: "message", role, content: [{type: role === "user" ? "input_text" : "output_text", text}]});
 
-/** A home folder with the checkout "tidepool", a Claude Code session with a sub-agent, and a long Codex session. */
+/**
+ * A home folder with the checkout "tidepool", a Claude Code session with a sub-agent, one that never got a message, and
+ * a long Codex session.
+ */
 export function createImportHome(assetBytes: number) {
   const workshop = createGitWorkshop();
   onTestFinished(workshop.remove);
@@ -30,7 +33,7 @@ export function createImportHome(assetBytes: number) {
   const agents = makeAgentHome(workshop.home, checkout.path);
 
   const claudeFile = agents.claude(uuid(1), [
-    claudeRow("user", "Why is the tide table empty?"),
+    claudeRow("user", "<ide_opened_file>src/main.ts</ide_opened_file>\nWhy is the tide table empty?"),
     claudeRow("assistant", [{type: "tool_use", id: "call-1", name: "Bash", input: {command: "cat .env"}}]),
     claudeRow("user", [
       {type: "tool_result", tool_use_id: "call-1", content: `KEY ${TRANSCRIPT_SECRETS[1]}`},
@@ -39,6 +42,7 @@ export function createImportHome(assetBytes: number) {
     claudeRow("user", `Log in with password=${TRANSCRIPT_SECRETS[0]} and add it.`),
     claudeRow("assistant", [{type: "text", text: "The table is filled now."}]),
   ]);
+  agents.claude(uuid(3), []);
   const agentFile = agents.claudeAgent(uuid(1), "scout", [
     claudeRow("user", "Find the station list."),
     claudeRow("assistant", [{type: "tool_use", id: "call-2", name: "Grep", input: {pattern: "station"}}]),

@@ -52,7 +52,7 @@ interface Head {
 /** Returns the session a row identifies, null for another checkout's row, or undefined to keep reading. */
 type HeadRule = (row: JsonRow) => Head | null | undefined;
 
-/** Identifies a transcript's session from its first lines; returns null if it belongs to another checkout. */
+/** Identifies a transcript's session from its first lines; returns null if there is nothing to copy for the checkout. */
 export function identify(
   tool: AgentTool,
   relative: string,
@@ -97,14 +97,19 @@ export function identify(
 
 function readHead(lineAt: LineAt, size: number, rule: HeadRule): Head | null {
   const {metadataBytes} = HISTORY_ARCHIVE_LIMITS;
+  let hasMessages = false;
   let offset = 0;
   while (offset < size && offset < metadataBytes) {
     const line = headLine(lineAt, offset);
-    const head = rule(parseLine(line, offset));
+    const row = parseLine(line, offset);
+    const head = rule(row);
     if (head !== undefined) return head;
+    hasMessages ||= row.message !== undefined;
     offset = line.end;
   }
-  return refuse(offset < metadataBytes ? "UNSUPPORTED_SOURCE" : "METADATA_TOO_LARGE");
+  if (offset < size) refuse("METADATA_TOO_LARGE");
+  // Both tools leave files behind that never got a message.
+  return hasMessages ? refuse("UNSUPPORTED_SOURCE") : null;
 }
 
 /** Reads the line at an offset, which must end within the metadata limit. */

@@ -80,7 +80,7 @@ test("reports an issue for a transcript whose checkout cannot be verified", asyn
     "a row of another session": () => agents.claude(uuid(1), [{...prompt, sessionId: uuid(2)}]),
     "a Codex session without its metadata row": () =>
       writeFileSync(agents.codex(uuid(1), []), '{"type":"event_msg","payload":{}}\n'),
-    "an empty file": () => agents.claude(uuid(1), []),
+    "a message without a working directory": () => agents.claude(uuid(1), [{...prompt, cwd: undefined}]),
     "a first line over the metadata limit": () =>
       agents.claude(uuid(1), [{...prompt, text: "x".repeat(262_144)}]),
     "a line that is not an object": () => agents.claude(uuid(1), ["[]\n"]),
@@ -105,13 +105,21 @@ test("reports an issue for a transcript whose checkout cannot be verified", asyn
     "a row from a subfolder": "FOREIGN_SOURCE",
     "a row of another session": "FOREIGN_SOURCE",
     "a Codex session without its metadata row": "UNSUPPORTED_SOURCE",
-    "an empty file": "UNSUPPORTED_SOURCE",
+    "a message without a working directory": "UNSUPPORTED_SOURCE",
     "a first line over the metadata limit": "METADATA_TOO_LARGE",
     "a line that is not an object": "MALFORMED_RECORD",
     "a line being written": "INCOMPLETE_RECORD",
     "a second hard link": "UNSAFE_SOURCE",
     "a link": "UNSAFE_SOURCE",
   });
+});
+
+test("ignores files without any message", async () => {
+  agents.claude(uuid(1), []);
+  agents.claude(uuid(2), [{type: "summary", summary: "Tides", cwd: undefined, sessionId: undefined}]);
+  writeFileSync(agents.codex(uuid(3), []), "");
+  const {pages} = await listAll(openArchive(agents));
+  expect(pages).toMatchObject([{sources: [], issues: []}]);
 });
 
 test("reports unsafe folders and continues the walk", async () => {

@@ -20,13 +20,16 @@ function contentText(holder: unknown, name: string): string {
   );
 }
 
-/** Both tools save context for the model as user messages wrapped in a tag. */
-const isInjectedContext = (content: string) => /^\s*(?:<[a-z_-]+>|# AGENTS\.md)/.test(content);
+/**
+ * Both tools save context for the model in the user's messages: alone, or in front of the prompt. Their tags have
+ * compound names, unlike the HTML that a prompt may begin with.
+ */
+const INJECTED_CONTEXT = /^(?:\s*<([a-z]+[_-][a-z_-]+)>.*?<\/\1>)+\s*|^\s*# AGENTS\.md.*/s;
 
 function spoken(role: unknown, content: string, at: string | undefined): TranscriptEvent[] {
-  if (content === "") return [];
-  if (role === "assistant") return [{kind: "text", text: content, at}];
-  return role === "user" && !isInjectedContext(content) ? [{kind: "prompt", text: content, at}] : [];
+  if (role === "assistant" && content !== "") return [{kind: "text", text: content, at}];
+  const prompt = role === "user" ? content.replace(INJECTED_CONTEXT, "") : "";
+  return prompt === "" ? [] : [{kind: "prompt", text: prompt, at}];
 }
 
 export function claudeEvents(row: unknown): TranscriptEvent[] {
