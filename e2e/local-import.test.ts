@@ -206,6 +206,26 @@ test("an import can be cancelled, survives a reload, a restart and a sign-out, a
   for (const token of tokens) expect(filesContaining(workshop.home, token)).toEqual([]);
 });
 
+test("a crash during the conversation copy does not lose the project", async () => {
+  const {workshop} = createImportHome(16);
+  const service = await startService();
+  let {desktop, page} = await launchSignedIn(service, workshop.home);
+  const hold = holdRequest(service, "POST", /\/records$/);
+  await folderButton(page, "Import").click();
+  await hold.reached;
+  await desktop.kill();
+  hold.release();
+
+  ({desktop, page} = await launch(service, workshop.home));
+  await folderButton(page, "Open").waitFor();
+  await desktop.quit();
+  await desktop.waitForExit();
+  ({page} = await launch(service, workshop.home));
+  await folderButton(page, "Open").waitFor();
+  await expect.poll(() => readdirSync(join(workshop.home, ".config/Orbelle/project-uploads"))).toEqual([]);
+  expect(rooms(service.core).all()).toHaveLength(1);
+});
+
 test("a project that was imported without GitHub is converted", async () => {
   const {workshop, checkout} = createImportHome(16);
   // A folder with withheld files is never published.

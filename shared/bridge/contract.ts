@@ -110,7 +110,8 @@ export interface BridgeRequests {
   "kivo:projects:upload-resume": (importId: string) => FullImportResult;
   "kivo:projects:upload-cancel": (importId: string) => UploadCancelOutcome;
   "kivo:projects:upload-status": () => readonly FullImportSummary[];
-  "kivo:projects:upload-ack": (importId: string) => void;
+  /** The renderer has recorded the project. `survivedLaunch`: the record was there before the current launch. */
+  "kivo:projects:upload-ack": (importId: string, survivedLaunch?: boolean) => void;
   "kivo:projects:uploads-busy": () => boolean;
   "kivo:projects:transcript-hints": () => TranscriptHints;
   "kivo:projects:history": (checkoutId: string) => ProjectHistoryResult;

@@ -95,6 +95,9 @@ export function importError(
   };
 }
 
+/** For work of an account that is not the current one. */
+export const otherAccount = (owner: string | null) => importError(owner ? "ACCOUNT_CHANGED" : "SIGNED_OUT");
+
 const QUIT_PAUSED = "Lumora quit before this project finished copying. Try again to finish it.";
 
 export const quitPaused = () => importError("NETWORK", {message: QUIT_PAUSED});

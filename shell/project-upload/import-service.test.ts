@@ -86,6 +86,30 @@ test("copies a checkout once, and returns the same project until it is acknowled
   expect(lab.exporter).toHaveBeenCalledOnce();
 
   await imports.acknowledge([idOf(first)]);
+  expect(await imports.list()).toEqual([]);
+  expect(await imports.resume([idOf(first)])).toMatchObject({error: {code: "INVALID_REQUEST"}});
+  const second = idOf(await imports.exportFull(["app"]));
+  expect(await readdir(lab.root)).toEqual([second]);
+  expect(lab.projectCount()).toBe(2);
+});
+
+test("keeps a receipt until its own account finds the project recorded after a later launch", async () => {
+  const {imports, ...lab} = await setUp();
+  const first = await imports.exportFull(["app"]);
+  const importId = idOf(first);
+  await imports.acknowledge([importId]);
+  await imports.acknowledge([importId, true]);
+
+  const next = lab.launch();
+  const offered = [{importId, stage: "complete"}];
+  expect(await next.list()).toMatchObject(offered);
+  expect(await next.exportFull(["app"])).toEqual(first);
+  const {token} = lab.account;
+  lab.account.token = lab.signIn("grace@lumora.test");
+  await next.acknowledge([importId, true]);
+  lab.account.token = token;
+  expect(await next.list()).toMatchObject(offered);
+  await next.acknowledge([importId, true]);
   expect(await readdir(lab.root)).toEqual([]);
 });
 
@@ -112,7 +136,9 @@ test("runs one job at a time, which only its own account can join", async () => 
   expect(lab.events[0]).toMatchObject({importId, stage: "uploading"});
   const {token} = lab.account;
   lab.account.token = lab.signIn("grace@lumora.test");
-  expect(await imports.exportFull(["app"])).toMatchObject({error: {code: "ACCOUNT_CHANGED"}});
+  const otherAccount = {error: {code: "ACCOUNT_CHANGED"}};
+  expect(await imports.exportFull(["app"])).toMatchObject(otherAccount);
+  expect(await imports.list()).toMatchObject([{importId, stage: "paused", ...otherAccount}]);
   lab.account.token = token;
 
   release();
@@ -218,6 +244,14 @@ test("pauses with its parts when the account changes during the export", async (
   expect(await imports.exportFull(["app"])).toMatchObject({error: {code: "ACCOUNT_CHANGED"}});
   expect(await imports.list()).toMatchObject([{stage: "paused", totalBytes: 1010}]);
   expect(lab.requested()).toEqual(["capabilities"]);
+});
+
+test("does not resume a job if the account changes during the decision", async () => {
+  const {imports, ...lab} = await setUp();
+  const resumed = imports.resume([await lab.pause()]);
+  lab.account.token = lab.signIn("grace@lumora.test");
+  expect(await resumed).toMatchObject({error: {code: "ACCOUNT_CHANGED"}});
+  expect(lab.sessionStatuses()).toEqual(["receiving"]);
 });
 
 test("a cancel during the export wins over an account change", async () => {

@@ -1,6 +1,7 @@
 import {randomUUID} from "node:crypto";
 import {basename, isAbsolute} from "node:path";
 import type {
+  FullImportError,
   FullImportResult,
   FullImportSummary,
   UploadCancelOutcome,
@@ -13,7 +14,7 @@ import type {Broadcast} from "../bridge/channels.ts";
 import {createFullProjectExport} from "../complete-export/complete-export.ts";
 import {createProjectUploadClient, type ProjectUploadClient} from "./client/upload-client.ts";
 import type {BeforeProjectUploadCreate} from "./client/upload-run.ts";
-import {importError, oneLine, quitPaused} from "./import-errors.ts";
+import {importError, oneLine, otherAccount, quitPaused} from "./import-errors.ts";
 import {createImportProgress, progressEvent} from "./import-progress.ts";
 import {currentIdOf, failure, type ImportSlot, matchesSlot} from "./import-slot.ts";
 import {createImportSteps, type Exporter} from "./import-steps.ts";
@@ -23,6 +24,7 @@ import {
   accountKeyOf,
   canResumeImport,
   canUpload,
+  isOwnedBy,
   MAX_NAME_LENGTH,
   partBytes,
   UPLOADABLE_STAGES,
@@ -64,7 +66,7 @@ export interface ProjectImportService {
   cancel(args: readonly unknown[]): Promise<UploadCancelOutcome>;
   /** The running job comes first. */
   list(): Promise<readonly FullImportSummary[]>;
-  /** Deletes a complete job's receipt, once the renderer has recorded the project. */
+  /** Ends a complete job whose project the renderer has recorded. */
   acknowledge(args: readonly unknown[]): Promise<void>;
   transcriptHints(): Promise<TranscriptHints>;
   /** Pauses the running job and accepts no new ones. Call it only when the quit can no longer be cancelled. */
@@ -117,11 +119,18 @@ export function createProjectImportService({
     homeDirectory,
     now,
   });
+  /**
+   * Complete jobs whose project was recorded since this launch. Chromium writes web storage lazily, so a crash can
+   * lose the record. Their receipts therefore stay on disk, and are offered again after the next launch.
+   */
+  const recorded = new Set<string>();
   let closed = false;
   let lastSweep = Number.NEGATIVE_INFINITY;
 
   /** Serialises decisions, so that two clicks start one job and a sweep sees a job that is starting. */
   const onGate = createSerialQueue();
+
+  const isRecorded = ({state}: UploadJob) => recorded.has(state.importId);
 
   const isSweepDue = () => now() - lastSweep >= SWEEP_INTERVAL_MS;
 
@@ -134,8 +143,16 @@ export function createProjectImportService({
     for (const state of removed) void client.cancelUpload({state});
   }
 
+  /** Checked right before a job starts, because the account can change while a decision waits. */
+  function startError(token: string): FullImportError | undefined {
+    if (closed) return quitPaused();
+    const owner = getOwner();
+    return owner === token ? undefined : otherAccount(owner);
+  }
+
   function startFresh(checkoutPath: string, name: string, token: string): Decision {
-    if (closed) return failure(quitPaused());
+    const error = startError(token);
+    if (error) return failure(error);
     return runner.start(
       {checkoutPath, name, startingId: randomUUID(), accountKey: accountKeyOf(token)},
       {stage: "reading"},
@@ -144,7 +161,8 @@ export function createProjectImportService({
   }
 
   function startUpload({directory, state}: UploadJob, token: string): Decision {
-    if (closed) return failure(quitPaused());
+    const error = startError(token);
+    if (error) return failure(error);
     const {checkoutPath, name, importId, stage} = state;
     const job = {directory, state: {...state, resumeOnLaunch: undefined}};
     return runner.start(
@@ -155,7 +173,7 @@ export function createProjectImportService({
   }
 
   function join(running: RunningJob, token: string): Decision {
-    if (running.slot.accountKey !== accountKeyOf(token)) return failure(importError("ACCOUNT_CHANGED"));
+    if (!isOwnedBy(token, running.slot)) return failure(otherAccount(token));
     // A reloaded renderer gets the import id from this event.
     const latest = running.slot.progress.latest();
     if (latest) progress.send(latest);
@@ -168,11 +186,15 @@ export function createProjectImportService({
     if (running)
       return running.slot.checkoutPath === checkoutPath ? join(running, token) : failure(importError("BUSY"));
     await sweepIfDue();
-    const jobs = (await listImportJobs(root)).filter(
-      ({state}) => state.checkoutPath === checkoutPath && state.serviceOrigin === serviceOrigin,
-    );
+    const jobs: UploadJob[] = [];
+    for (const job of await listImportJobs(root)) {
+      if (job.state.checkoutPath !== checkoutPath || job.state.serviceOrigin !== serviceOrigin) continue;
+      if (!isRecorded(job)) jobs.push(job);
+      // A renderer that knows the project and still asks for a copy wants a new one.
+      else if (isOwnedBy(token, job.state)) await removeImportJob(job.directory);
+    }
 
-    const isOwn = ({state}: UploadJob) => Number(state.accountKey === accountKeyOf(token));
+    const isOwn = ({state}: UploadJob) => Number(isOwnedBy(token, state));
     const receipts = jobs.filter(({state}) => state.stage === "complete").sort((a, b) => isOwn(b) - isOwn(a));
     for (const receipt of receipts) {
       const project = await steps.projectFromReceipt(receipt, token);
@@ -193,7 +215,7 @@ export function createProjectImportService({
       return matchesSlot(running.slot, importId) ? join(running, token) : failure(importError("BUSY"));
     await sweepIfDue();
     const job = await findImportJob(root, importId);
-    if (job?.state.serviceOrigin !== serviceOrigin) return invalidRequest();
+    if (job?.state.serviceOrigin !== serviceOrigin || isRecorded(job)) return invalidRequest();
     const {state} = job;
     if (state.stage === "complete")
       return (await steps.projectFromReceipt(job, token)) ?? invalidRequest(state.importId);
@@ -253,19 +275,19 @@ export function createProjectImportService({
     return {ok: true};
   }
 
-  function summaryOfRunning(slot: ImportSlot): FullImportSummary {
+  function summaryOfRunning(slot: ImportSlot, token: string | null): FullImportSummary {
     const {checkoutPath, name} = slot;
     const {stage = "reading", completedBytes = 0, totalBytes = 0} = slot.progress.latest() ?? {};
-    const updatedAt = new Date(now()).toISOString();
     return {
       importId: currentIdOf(slot),
       checkoutPath,
       name,
       serviceOrigin,
-      updatedAt,
-      stage,
+      updatedAt: new Date(now()).toISOString(),
       completedBytes,
       totalBytes,
+      // To another account it is paused, which is what its next request makes it. A running job would be followed.
+      ...(isOwnedBy(token, slot) ? {stage} : {stage: "paused", error: otherAccount(token)}),
     };
   }
 
@@ -276,12 +298,14 @@ export function createProjectImportService({
     const jobs = await listImportJobs(root);
     const slot = (runner.running() ?? before)?.slot;
     const token = getOwner();
-    const kept = jobs.flatMap(({directory, state}) => {
+    const kept = jobs.flatMap(job => {
+      const {directory, state} = job;
+      if (isRecorded(job)) return [];
       if (slot && (directory === slot.job?.directory || matchesSlot(slot, state.importId))) return [];
       const rememberedBytes = progress.rememberedFor(state.importId)?.completedBytes ?? 0;
       return summaryOf(state, {token, serviceOrigin, now, rememberedBytes}) ?? [];
     });
-    return slot ? [summaryOfRunning(slot), ...kept] : kept;
+    return slot ? [summaryOfRunning(slot, token), ...kept] : kept;
   }
 
   return {
@@ -290,12 +314,16 @@ export function createProjectImportService({
     resume: args => request(args, (id, token) => onGate(() => decideResume(id, token))).catch(internalError),
     cancel: args => cancel(args).catch(internalError),
     list: () => list().catch(() => []),
-    async acknowledge(args) {
-      const id = idArgument(args);
+    async acknowledge([importId, survivedLaunch]) {
+      const id = idArgument([importId]);
       if (!id) return;
       await onGate(async () => {
         const job = await findImportJob(root, id);
-        if (job?.state.stage === "complete") await removeImportJob(job.directory);
+        // Another account's record says nothing about the owner's.
+        if (job?.state.stage !== "complete" || !isOwnedBy(getOwner(), job.state)) return;
+        // A window can find what another one has recorded since the launch.
+        if (survivedLaunch === true && !isRecorded(job)) await removeImportJob(job.directory);
+        else recorded.add(job.state.importId);
       });
     },
     transcriptHints,

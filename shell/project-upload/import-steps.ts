@@ -9,7 +9,7 @@ import type {FullExportOptions} from "../complete-export/export-session.ts";
 import {committedUpload, type UploadSuccess} from "./client/responses.ts";
 import type {ProjectUploadClient} from "./client/upload-client.ts";
 import type {UploadRunResult} from "./client/upload-run.ts";
-import {importError, quitPaused} from "./import-errors.ts";
+import {importError, otherAccount, quitPaused} from "./import-errors.ts";
 import {type ImportProgress, progressEvent} from "./import-progress.ts";
 import {conclude, currentIdOf, failure, type ImportSlot, report} from "./import-slot.ts";
 import {
@@ -118,8 +118,7 @@ export function createImportSteps(options: ImportStepOptions) {
     }
     // The upload would adopt the current account, but the copy belongs to the one that asked for it.
     const owner = getOwner();
-    if (owner !== token && !signal.aborted)
-      return await fail(slot, job, importError(owner ? "ACCOUNT_CHANGED" : "SIGNED_OUT"));
+    if (owner !== token && !signal.aborted) return await fail(slot, job, otherAccount(owner));
     return await upload(slot, job);
   }
 

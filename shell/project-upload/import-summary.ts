@@ -1,8 +1,8 @@
 import type {FullImportSummary} from "#shared/bridge/project-copies.ts";
-import {importError} from "./import-errors.ts";
+import {importError, otherAccount} from "./import-errors.ts";
 import {
-  accountKeyOf,
   canResumeImport,
+  isOwnedBy,
   type PersistedImportState,
   partBytes,
   receiptOf,
@@ -41,10 +41,9 @@ export function summaryOf(state: PersistedImportState, context: SummaryContext):
   const {token, rememberedBytes} = context;
   const unfinished = {...identity, completedBytes: Math.min(totalBytes, rememberedBytes), totalBytes};
   const interrupted = stage !== "paused" || state.resumeOnLaunch;
-  const owned = !accountKey || (token !== null && accountKeyOf(token) === accountKey);
   // Resuming under another account would discard the job.
-  if (interrupted && !owned)
-    return {...unfinished, stage: "paused", error: importError(token ? "ACCOUNT_CHANGED" : "SIGNED_OUT")};
+  if (interrupted && !isOwnedBy(token, {accountKey}))
+    return {...unfinished, stage: "paused", error: otherAccount(token)};
   if (interrupted && canResumeImport(state, context))
     return {...unfinished, stage: stage === "verifying" ? stage : "uploading"};
   return {...unfinished, stage: "paused", error: state.error ?? importError("NETWORK")};

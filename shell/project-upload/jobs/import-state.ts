@@ -189,6 +189,10 @@ export const patchedState = (state: PersistedImportState, patch: ImportStatePatc
 /** Identifies a token without revealing it. Two tokens of one account have different keys. */
 export const accountKeyOf = (token: string) => sha256Hex(`${ACCOUNT_KEY_SALT}\0${token}`);
 
+/** A new token of the same account does not own its earlier jobs. A job without a key belongs to everyone. */
+export const isOwnedBy = (token: string | null, {accountKey}: Pick<PersistedImportState, "accountKey">) =>
+  !accountKey || (token !== null && accountKeyOf(token) === accountKey);
+
 export const partBytes = ({parts}: Pick<PersistedImportState, "parts">) =>
   parts.reduce((sum, part) => sum + part.bytes, 0);
 

@@ -199,10 +199,33 @@ test("a conversation that the service rejects is named in the notice", async () 
   expect(join.mock.calls[0]?.[1].conversationsRejected).toEqual(["Codex session 01234567"]);
 });
 
-test("an upload that finished unobserved is recorded and acknowledged", async () => {
+test.for([false, true])("a finished upload is acknowledged; already recorded: %s", async wasRecorded => {
+  if (wasRecorded) record().update(map => withEntry(map, FOLDER, newEntry("room", serverUrl)));
   const {row, shell} = await setUp({members: {getProjectUploads: async () => [summary("complete")]}});
   await expect.element(row("Open")).toBeEnabled();
-  expect(shell.acknowledgeProjectUpload).toHaveBeenCalledExactlyOnceWith("import-1");
+  expect(shell.acknowledgeProjectUpload).toHaveBeenCalledExactlyOnceWith("import-1", wasRecorded);
+});
+
+test("a running upload is joined, and shows no error if another window finishes it first", async () => {
+  let uploads = [summary("verifying")];
+  const {screen, row, shell, finish} = await setUp({members: {getProjectUploads: async () => uploads}});
+  await expect.poll(() => shell.resumeProjectUpload).toHaveBeenCalledWith("import-1");
+  uploads = [];
+  record().update(map => withEntry(map, FOLDER, newEntry("room", serverUrl)));
+  finish({ok: false, error: {code: "INVALID_REQUEST", message: "Choose the project from the list."}});
+  await expect.element(row("Open")).toBeEnabled();
+  await expect.element(screen.getByRole("alert")).not.toBeInTheDocument();
+  expect(shell.exportFullProject).not.toHaveBeenCalled();
+});
+
+test("a folder that another window has just imported is opened instead", async () => {
+  const unlisted = openedProject("unlisted", "tidepool");
+  const {row, shell, join} = await setUp({routes: {"POST /rooms/unlisted/open": unlisted}});
+  await expect.element(row("Import")).toBeEnabled();
+  record().update(map => withEntry(map, FOLDER, newEntry("unlisted", serverUrl)));
+  await row("Import").click();
+  await expect.poll(() => join).toHaveBeenCalled();
+  expect(shell.exportFullProject).not.toHaveBeenCalled();
 });
 
 test("a folder whose project is gone is imported again", async () => {

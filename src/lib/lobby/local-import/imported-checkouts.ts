@@ -187,23 +187,38 @@ export function incompleteConversationCopyFor(
   );
 }
 
-/** Records the uploads that finished while no window was following them, and lists them for acknowledgement. */
+interface UploadAcknowledgement {
+  readonly importId: string;
+  /** The folder already had a project in the record. */
+  readonly wasRecorded: boolean;
+}
+
+/**
+ * Records the finished uploads that the record lacks, because no window followed them or a crash lost the entry, and
+ * lists them for acknowledgement.
+ */
 export function reconcileCompletedUploads(
   record: ImportedCheckouts,
   summaries: readonly FullImportSummary[],
   serverUrl: string,
   roomIds: ReadonlySet<string>,
   now: string,
-): {readonly map: ImportedCheckouts; readonly acknowledge: readonly string[]} {
+): {readonly map: ImportedCheckouts; readonly acknowledge: readonly UploadAcknowledgement[]} {
   let map = record;
-  const acknowledge: string[] = [];
+  const acknowledge: UploadAcknowledgement[] = [];
   for (const {importId, stage, roomId, serviceOrigin, checkoutPath, updatedAt} of summaries) {
-    if (stage !== "complete" || roomId === undefined || !roomIds.has(roomId)) continue;
+    if (stage !== "complete" || roomId === undefined) continue;
     if (!sameOrigin(serviceOrigin, serverUrl) || !isCheckoutPath(checkoutPath)) continue;
-    const importedAt = isDateTime(updatedAt) ? updatedAt : now;
-    if (map.entries[checkoutPath]?.roomId !== roomId)
+    // Another member's upload of the same folder must not replace this account's project.
+    const wasRecorded =
+      map.entries[checkoutPath]?.roomId === roomId ||
+      linkedRoomFor(map, checkoutPath, serverUrl, roomIds) !== undefined;
+    if (!wasRecorded) {
+      if (!roomIds.has(roomId)) continue;
+      const importedAt = isDateTime(updatedAt) ? updatedAt : now;
       map = withEntry(map, checkoutPath, {roomId, serverUrl, importedAt, conversationsComplete: false});
-    acknowledge.push(importId);
+    }
+    acknowledge.push({importId, wasRecorded});
   }
   return {map, acknowledge};
 }

@@ -11,12 +11,14 @@ import {
   hasGithubBridge,
   type ImportBridge,
   type ImportCheckout,
+  listUploads,
   offersConnect,
 } from "../import-bridge.ts";
 import {
   GithubStepError,
   IMPORT_FAILED,
   ImportCancelled,
+  ImportFailure,
   ImportStopped,
   importErrorText,
   throwIfInterrupted,
@@ -91,6 +93,15 @@ export function createImportSteps({scope, bridge, state}: ImportStepsOptions) {
     if (!(await join(bundle, notice, {checkoutPath: checkout.path}))) announceReady(checkout);
   }
 
+  /** Another window can finish or cancel an upload before this one has joined it. */
+  async function isUploadOver(path: string): Promise<boolean> {
+    const uploads = await listUploads(bridge, serverUrl);
+    if (uploads.some(({checkoutPath, stage}) => checkoutPath === path && stage !== "complete")) return false;
+    const committedProjects = state.get().committedProjects + 1;
+    if (isSameAccount()) state.patch({uploads, record: store.read(), committedProjects});
+    return true;
+  }
+
   async function startImport(
     checkout: ImportCheckout,
     join: JoinProject,
@@ -134,7 +145,8 @@ export function createImportSteps({scope, bridge, state}: ImportStepsOptions) {
       step.end();
       if (step.signal.aborted || !(await join(result.bundle, result.notice))) announceReady(checkout);
     } catch (error) {
-      step.fail(isSameAccount() ? error : new ImportStopped());
+      if (resumeImportId && error instanceof ImportFailure && (await isUploadOver(path))) step.end();
+      else step.fail(isSameAccount() ? error : new ImportStopped());
     }
   }
 

@@ -49,7 +49,14 @@ export function createImportsController({
   const remembered = new Map<string, ImportCheckout>();
 
   const canAct = () => isSameAccount() && !findBusyRow(state.get());
-  const linkedRoom = (path: string) => linkedRoomFor(store.read(), path, serverUrl, state.get().roomIds);
+
+  function linkedRoom(path: string): string | undefined {
+    const record = store.read();
+    const {record: shown, roomIds} = state.get();
+    // Another window has just imported the folder, so this one's project list may be older than the project.
+    const isNews = record.entries[path]?.roomId !== shown.entries[path]?.roomId;
+    return linkedRoomFor(record, path, serverUrl, isNews ? null : roomIds);
+  }
 
   function select(checkout: ImportCheckout): void {
     remembered.set(checkout.path, checkout);
@@ -148,28 +155,31 @@ export function createImportsController({
     else state.setRow(path, {kind: "error", message: FOLDER_MISSING, retryable: true});
   }
 
-  /** Shows the uploads that the shell paused, and follows those that outlived a reload or a restart. */
+  /**
+   * Shows the uploads that the shell paused, and follows those that outlived a reload or a restart. Only the listed
+   * job is followed: by the time the shell responds it can have finished, and copying the folder would double it.
+   */
   async function pickUpUploads(signal: AbortSignal): Promise<void> {
     const uploads = await listUploads(bridge, serverUrl);
     if (signal.aborted) return;
     state.patch({uploads});
     for (const {checkoutPath: path, stage, importId, totalBytes, error} of uploads) {
       const isRunning = UPLOAD_ACTIVE_STAGES.has(stage);
+      if (isRunning && !state.get().rows.has(path))
+        void steps.startImport({id: "", path}, prepareJoin(), {resumeImportId: importId});
       // A job that paused during its export has nothing to resume, so a retry must copy the checkout again.
-      const needsCheckout = isRunning || (stage === "paused" && totalBytes === 0);
-      const checkout = needsCheckout ? await findCheckout(bridge, path) : undefined;
-      if (signal.aborted) return;
-      if (state.get().rows.has(path)) continue;
-      if (checkout) remembered.set(path, checkout);
-      if (stage === "paused")
+      if (isRunning || (stage === "paused" && totalBytes === 0)) {
+        const checkout = await findCheckout(bridge, path);
+        if (signal.aborted) return;
+        if (checkout && !remembered.has(path)) remembered.set(path, checkout);
+      }
+      if (stage === "paused" && !state.get().rows.has(path))
         state.setRow(path, {
           kind: "error",
           message: error?.message || COPYING_PAUSED,
           retryable: true,
           importId,
         });
-      else if (checkout) void steps.startImport(checkout, prepareJoin());
-      else if (isRunning) void steps.startImport({id: "", path}, prepareJoin(), {resumeImportId: importId});
     }
   }
 
@@ -187,9 +197,10 @@ export function createImportsController({
     store.write(map);
     state.patch({
       record: store.read(),
-      uploads: uploads.filter(({importId}) => !acknowledge.includes(importId)),
+      uploads: uploads.filter(upload => !acknowledge.some(({importId}) => importId === upload.importId)),
     });
-    for (const importId of acknowledge) bridge.acknowledgeProjectUpload(importId).catch(ignoreFailure);
+    for (const {importId, wasRecorded} of acknowledge)
+      bridge.acknowledgeProjectUpload(importId, wasRecorded).catch(ignoreFailure);
   }
 
   async function checkGithub(): Promise<void> {
