@@ -13,6 +13,7 @@ import {configureDesktopIdentity, PRODUCT_NAME, readConfiguration} from "../conf
 import type {BrowserWindow, DesktopRuntime} from "../electron-types.ts";
 import {registerInvitationSharing} from "../links/invitation-sharing.ts";
 import {createLinkDelivery} from "../links/link-delivery.ts";
+import {enableErrorReports} from "../unexpected-errors.ts";
 import {createUpdateActions} from "../updates/update-actions.ts";
 import type {Updaters} from "../updates/updaters.ts";
 import {createAppWindows} from "../windows/app-windows.ts";
@@ -39,6 +40,8 @@ export function startShell(runtime: DesktopRuntime, {directory}: ShellOptions): 
   const environment = process.env;
   const configuration = readConfiguration(join(directory, "configuration.json"), environment);
   const {serverUrl, collaborationUrl, developmentUrl} = configuration;
+  // Only developers run a packaged application against another service.
+  if (!app.isPackaged || environment.KIVO_API_URL) enableErrorReports();
   registerInterfaceScheme(runtime.protocol);
 
   const profile = resolveAccountWindowProfile({app, environment});

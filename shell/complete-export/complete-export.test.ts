@@ -1,6 +1,6 @@
 import {existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
-import {expect, test} from "vitest";
+import {expect, onTestFinished, test, vi} from "vitest";
 import {writeTestFiles} from "../git/testing/repositories.ts";
 import {
   createFullProjectExport,
@@ -374,5 +374,12 @@ test("the worker thread delivers the result, progress and errors, and can be can
   const refusal = await createFullProjectExport(path, {outputDirectory}).catch((error: unknown) => error);
   expect(refusal).toBeInstanceOf(FullExportError);
   expect(refusal).toMatchObject({code: "UNSUPPORTED_PATH", path: "git~1", retryable: false});
+
+  vi.stubEnv("TMPDIR", join(lab.folder, "missing"));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await expect(createFullProjectExport(path, {outputDirectory})).rejects.toMatchObject({
+    code: "INTERNAL",
+    cause: expect.stringMatching(/ENOENT.+missing/),
+  });
   expect(existsSync(outputDirectory)).toBe(false);
 });

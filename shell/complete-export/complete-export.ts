@@ -1,6 +1,7 @@
 import {extname} from "node:path";
 import {MessageChannel} from "node:worker_threads";
 import {createWorkThread} from "../threads/work-thread.ts";
+import {reportUnexpected} from "../unexpected-errors.ts";
 import {FullExportError, gitFailureCode, normalize} from "./export-errors.ts";
 import type {FullProjectExport} from "./export-records.ts";
 import {type FullExportOptions, validOptions} from "./export-session.ts";
@@ -38,8 +39,8 @@ export async function createFullProjectExport(
   const {signal, onProgress, ...settings} = options;
   await using thread = createWorkThread<ExportWork, ExportFailure>({
     program: PROGRAM,
-    errorOf: ({code, message, path}) =>
-      new FullExportError(code, message, {path, retryable: code === "SOURCE_CHANGED"}),
+    errorOf: ({code, message, path, cause}) =>
+      new FullExportError(code, message, {path, retryable: code === "SOURCE_CHANGED", cause}),
   });
   const {port1: mainPort, port2: workerPort} = new MessageChannel();
   mainPort.on("message", progress => {
@@ -55,7 +56,9 @@ export async function createFullProjectExport(
   try {
     return await thread.call("exportProject", workerPort, checkoutPath, settings);
   } catch (error) {
-    throw normalize(error, signal);
+    const refusal = normalize(error, signal);
+    if (refusal.code === "INTERNAL") reportUnexpected("Complete export", refusal.cause);
+    throw refusal;
   } finally {
     signal?.removeEventListener("abort", cancel);
     mainPort.close();

@@ -12,6 +12,7 @@ export interface RefusalDetails {
   readonly version?: string;
   /** A location that is not a project path. */
   readonly where?: string;
+  readonly cause?: unknown;
 }
 
 type MessageTemplate = string | ((details: RefusalDetails) => string);
@@ -83,9 +84,9 @@ export class FullExportError extends Error {
   constructor(
     code: FullExportErrorCode,
     message: string,
-    details: {readonly path?: string; readonly retryable?: boolean} = {},
+    details: {readonly path?: string; readonly retryable?: boolean; readonly cause?: unknown} = {},
   ) {
-    super(message);
+    super(message, {cause: details.cause});
     this.code = code;
     if (details.path !== undefined) this.path = details.path;
     this.retryable = details.retryable === true;
@@ -95,7 +96,8 @@ export class FullExportError extends Error {
 export function refusal(code: FullExportErrorCode, details: RefusalDetails = {}): FullExportError {
   const template: MessageTemplate = COPY[code];
   const message = details.message ?? (typeof template === "string" ? template : template(details));
-  return new FullExportError(code, message, {path: details.path, retryable: code === "SOURCE_CHANGED"});
+  const {path, cause} = details;
+  return new FullExportError(code, message, {path, retryable: code === "SOURCE_CHANGED", cause});
 }
 
 export function refuse(code: FullExportErrorCode, details?: RefusalDetails): never {
@@ -126,10 +128,11 @@ export function normalize(error: unknown, userSignal?: AbortSignal): FullExportE
   if (error instanceof FullExportError) return error;
   if (error instanceof RepositoryTransferError) {
     if (error.code === "ABORTED") return cancelled();
-    return refusal(TRANSFER_CODES.find(code => code === error.code) ?? "REPOSITORY_DAMAGED");
+    const code = TRANSFER_CODES.find(code => code === error.code) ?? "REPOSITORY_DAMAGED";
+    return refusal(code, {cause: error});
   }
   const code = errnoCode(error);
-  return refusal(code === "ENOSPC" || code === "EDQUOT" ? "NOT_ENOUGH_DISK" : "INTERNAL");
+  return refusal(code === "ENOSPC" || code === "EDQUOT" ? "NOT_ENOUGH_DISK" : "INTERNAL", {cause: error});
 }
 
 const DISK_FULL = /No space left on device|Out of diskspace|Disk quota exceeded|\bENOSPC\b|\bEDQUOT\b/i;

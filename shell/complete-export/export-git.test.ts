@@ -42,9 +42,7 @@ test("maps an unexpected exit code by the caller's rule, unless the disk is full
   await expect(runGit(never, [], {...failing, failure: "REPOSITORY_DAMAGED"})).rejects.toMatchObject({
     code: "REPOSITORY_DAMAGED",
   });
-  const failure = await runGit(never, [], failing).catch((error: unknown) => error);
-  expect(failure).toBeInstanceOf(GitFailure);
-  expect(failure).toMatchObject({exit: 128, stderr: "broken pipe of dreams\n"});
+  await expect(runGit(never, [], failing)).rejects.toEqual(new GitFailure(128));
   await expect(
     runGit(never, [], {...fakeGit("echo 'No space left on device' >&2; exit 1"), failure: "INTERNAL"}),
   ).rejects.toMatchObject({code: "NOT_ENOUGH_DISK"});

@@ -66,16 +66,12 @@ export interface GitResult {
   readonly stderr: string;
 }
 
-/** An unexpected exit code that no `failure` rule mapped; the caller handles it. */
+/** An unexpected exit code that no `failure` rule mapped; the caller handles it. Does not keep Git's output. */
 export class GitFailure extends Error {
   override readonly name = "GitFailure";
-  readonly exit: number | null;
-  readonly stderr: string;
 
-  constructor(exit: number | null, stderr: string) {
-    super("Git failed.");
-    this.exit = exit;
-    this.stderr = stderr;
+  constructor(exit: number | null) {
+    super(`Git failed with exit code ${exit}.`);
   }
 }
 
@@ -111,15 +107,16 @@ export async function runGit(
   if (failure !== undefined) throw toError(failure);
   if (code !== null && ok.includes(code)) return {code, stdout, stderr};
   const errorCode = gitFailureCode(stderr, options.failure);
-  throw errorCode === undefined ? new GitFailure(code, stderr) : refusal(errorCode);
+  throw errorCode === undefined ? new GitFailure(code) : refusal(errorCode);
 }
 
 function toError(failure: ProcessFailure): unknown {
   if (failure.kind === "aborted") return cancelled();
   if (failure.kind === "consumer") return failure.cause;
-  return refusal(
-    failure.kind === "spawn" && isErrno(failure.cause, "ENOENT") ? "GIT_UNAVAILABLE" : "INTERNAL",
-  );
+  const cause = "cause" in failure ? failure.cause : new Error(`Git was stopped: ${failure.kind}.`);
+  return refusal(failure.kind === "spawn" && isErrno(cause, "ENOENT") ? "GIT_UNAVAILABLE" : "INTERNAL", {
+    cause,
+  });
 }
 
 type ProbeOptions = Omit<GitRunOptions, "cwd" | "env">;

@@ -1,5 +1,6 @@
 import type {MessagePort} from "node:worker_threads";
 import {serveWork} from "../threads/work-thread.ts";
+import {errorLine} from "../unexpected-errors.ts";
 import {normalize} from "./export-errors.ts";
 import type {FullExportOptions} from "./export-session.ts";
 import {exportProject} from "./project-export.ts";
@@ -31,8 +32,9 @@ export type ExportFailure = ReturnType<typeof failureOf>;
 
 /** Structured cloning drops an error's class and custom fields. */
 function failureOf(error: unknown) {
-  const {code, message, path} = normalize(error);
-  return {code, message, path};
+  const refusal = normalize(error);
+  const {code, message, path} = refusal;
+  return {code, message, path, cause: errorLine(refusal.cause ?? refusal)};
 }
 
 serveWork(work, failureOf);

@@ -12,6 +12,7 @@ import {textOf} from "#shared/service/fields.ts";
 import type {GetOwner} from "../account/account-transition.ts";
 import type {Broadcast} from "../bridge/channels.ts";
 import {createFullProjectExport} from "../complete-export/complete-export.ts";
+import {reportUnexpected} from "../unexpected-errors.ts";
 import {createProjectUploadClient, type ProjectUploadClient} from "./client/upload-client.ts";
 import type {BeforeProjectUploadCreate} from "./client/upload-run.ts";
 import {importError, oneLine, otherAccount, quitPaused} from "./import-errors.ts";
@@ -81,7 +82,10 @@ const idArgument = ([id, ...rest]: readonly unknown[]) =>
   typeof id === "string" && id.length > 0 && id.length <= MAX_ID_LENGTH && rest.length === 0 ? id : undefined;
 
 const invalidRequest = (importId?: string) => failure(importError("INVALID_REQUEST"), importId);
-const internalError = () => failure(importError("INTERNAL"));
+function internalError(error: unknown) {
+  reportUnexpected("Project copies", error);
+  return failure(importError("INTERNAL"));
+}
 
 /** Runs complete copies in the main process, one at a time, so that no window's reload interrupts them. */
 export function createProjectImportService({

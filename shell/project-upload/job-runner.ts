@@ -1,4 +1,5 @@
 import type {FullImportResult} from "#shared/bridge/project-copies.ts";
+import {reportUnexpected} from "../unexpected-errors.ts";
 import {importError, quitPaused} from "./import-errors.ts";
 import type {ImportProgress, ProgressFields} from "./import-progress.ts";
 import {conclude, currentIdOf, failure, type ImportSlot, report} from "./import-slot.ts";
@@ -70,11 +71,11 @@ export function createJobRunner({progress, keepAwake, now}: JobRunnerOptions) {
       setAwake(true);
       report(slot, firstEvent);
       const completion = work(slot)
-        .catch(() =>
-          slot.controller.signal.reason === ABORT_QUIT
-            ? failure(quitPaused(), currentIdOf(slot))
-            : conclude(slot, importError("INTERNAL")),
-        )
+        .catch(error => {
+          if (slot.controller.signal.reason === ABORT_QUIT) return failure(quitPaused(), currentIdOf(slot));
+          reportUnexpected("Project copy", error);
+          return conclude(slot, importError("INTERNAL"));
+        })
         .finally(() => {
           release(slot);
           running = undefined;

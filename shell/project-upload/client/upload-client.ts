@@ -10,6 +10,7 @@ import {
   UPLOAD_ID,
 } from "#shared/service/upload-protocol.ts";
 import type {GetOwner} from "#shell/account/account-transition.ts";
+import {reportUnexpected} from "#shell/unexpected-errors.ts";
 import {importError} from "../import-errors.ts";
 import type {SessionReference} from "../jobs/import-state.ts";
 import type {UploadJob} from "../jobs/job-files.ts";
@@ -61,7 +62,9 @@ const failure = (code: FullImportErrorCode) => ({ok: false, error: importError(c
 
 function requestFailure(error: unknown, signal: AbortSignal | undefined, fallback: FullImportErrorCode) {
   if (signal?.aborted) return {ok: false, error: abortError(signal)} as const;
-  return failure(isNetworkError(error) ? "NETWORK" : fallback);
+  if (isNetworkError(error)) return failure("NETWORK");
+  reportUnexpected("Upload service", error);
+  return failure(fallback);
 }
 
 function statusFailure(status: number, fallback: FullImportErrorCode) {

@@ -12,6 +12,7 @@ import {
   type ProjectUploadState,
   parseUploadState,
 } from "#shared/service/upload-protocol.ts";
+import {reportUnexpected} from "#shell/unexpected-errors.ts";
 import {ACCOUNT_DISCARDED, importError, verifyFailure} from "../import-errors.ts";
 import {
   accountKeyOf,
@@ -69,7 +70,9 @@ export async function runUpload(options: RunContextOptions & SessionOptions): Pr
     return {ok: true, value: await drive(run, options)};
   } catch (error) {
     if (signal.aborted) return {ok: false, error: abortError(signal)};
-    return {ok: false, error: error instanceof UploadStop ? error.error : importError("INTERNAL")};
+    const failure = error instanceof UploadStop ? error.error : importError("INTERNAL");
+    if (failure.code === "INTERNAL") reportUnexpected("Project upload", error);
+    return {ok: false, error: failure};
   } finally {
     await run?.reader.close();
   }
@@ -120,9 +123,10 @@ async function drive(
     const {checkoutPath, importId} = job.state;
     try {
       await beforeCreate({checkoutPath, importId, signal});
-    } catch {
+    } catch (error) {
       // An account change also fails the hook, and is the better explanation.
       run.currentToken();
+      if (!signal.aborted) reportUnexpected("GitHub preparation", error);
       stop("UPLOAD_REJECTED", {message: GITHUB_UNCONFIRMED, retryable: true});
     }
   }

@@ -5,6 +5,7 @@ import {FULL_PROJECT_PART_FILES} from "#shared/complete-copy/copy-names.ts";
 import {removePrivateFolder} from "#shared/files/plain-files.ts";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import type {FullProjectExport} from "#shell/complete-export/export-records.ts";
+import {reportUnexpected} from "#shell/unexpected-errors.ts";
 import {importError, oneLine} from "../import-errors.ts";
 import {stop, UploadStop} from "../upload-control.ts";
 import {
@@ -47,7 +48,10 @@ export function exportFailure(error: unknown): FullImportError {
   if (error instanceof UploadStop) return error.error;
   const code = FULL_IMPORT_ERROR_CODES.find(known => known === textOf(error, "code"));
   const message = textOf(error, "message");
-  if (!code || message === undefined) return importError("INTERNAL");
+  if (!code || message === undefined) {
+    reportUnexpected("Exported copy", error);
+    return importError("INTERNAL");
+  }
   // An unsupported project stays unsupported until it changes, so pausing would be pointless.
   const retryable = code.startsWith("UNSUPPORTED_") ? false : fieldOf(error, "retryable");
   return importError(code, {

@@ -2,6 +2,7 @@ import {hash} from "node:crypto";
 import type {InterfaceUpdateState} from "#shared/bridge/updates.ts";
 import {singleFlight} from "#shared/single-flight.ts";
 import type {App} from "#shell/electron-types.ts";
+import {reportUnexpected} from "#shell/unexpected-errors.ts";
 import type {ActiveInterfaceRoot} from "#shell/windows/interface/interface-files.ts";
 import {scheduleChecks} from "../feed.ts";
 import {readArchive} from "../format/archive-reader.ts";
@@ -100,7 +101,8 @@ export function createRendererUpdater({
       await store.open();
       await bootVerify(store, {appVersion, keys: settings.keys, now});
       if (applyStagedAtBoot) await applyStaged();
-    } catch {
+    } catch (error) {
+      reportUnexpected("Interface updates", error);
       store.reset();
       return publish(STATES.storageUnavailable);
     }
@@ -154,7 +156,11 @@ export function createRendererUpdater({
     const settings = await whenRunning();
     const staged = store.staged();
     if (settings && staged) publish(STATES.staged(staged.version));
-    else if (settings) await downloadLatest(settings).catch(() => publish(STATES.checkFailed));
+    else if (settings)
+      await downloadLatest(settings).catch(error => {
+        reportUnexpected("Interface update", error);
+        publish(STATES.checkFailed);
+      });
     return state.get();
   });
 
