@@ -133,28 +133,24 @@ const SMALL_WINDOWS = [
   {width: 1366, height: 650},
 ];
 
-/** Runs in the page. Lists the controls that stay cut off, or covered by their own panel, after scrolling to them. */
-function unreachableControlsInPage(): string[] {
-  const panelOf = (element: Element) => element.closest(".modal, [role=dialog], aside");
-  const modal = [...document.querySelectorAll("[aria-modal=true]")].at(-1);
-  const controls = (modal ?? document).querySelectorAll<HTMLElement>(
-    "a[href], button, input, select, textarea",
-  );
-  const isReachable = (control: HTMLElement): boolean => {
+/** Lists the page's controls that stay cut off, or covered by their own panel, after scrolling to them. */
+const LIST_UNREACHABLE = `(() => {
+  const panelOf = element => element.closest(".modal, [role=dialog], aside");
+  const isReachable = control => {
     control.scrollIntoView({block: "center", inline: "center", behavior: "instant"});
     const {x, y, width, height} = control.getBoundingClientRect();
     const hit = document.elementFromPoint(x + width / 2, y + height / 2);
     if (!hit) return false;
-    const isControl =
-      control.contains(hit) || hit.contains(control) || hit.closest("label")?.control === control;
+    const isControl = control.contains(hit) || hit.contains(control) || hit.closest("label")?.control === control;
     // Side panels may float over the content behind them.
     return isControl || panelOf(hit) !== panelOf(control);
   };
-  return [...controls]
+  const modal = [...document.querySelectorAll("[aria-modal=true]")].at(-1);
+  return [...(modal ?? document).querySelectorAll("a[href], button, input, select, textarea")]
     .filter(control => control.checkVisibility({visibilityProperty: true, opacityProperty: true}))
     .filter(control => !control.closest("[inert], .skip-link") && !isReachable(control))
     .map(control => control.ariaLabel || control.textContent || control.outerHTML);
-}
+})()`;
 
 /** The controls that cannot be scrolled into view in a small window. */
 export async function unreachableControls(page: Page): Promise<string[]> {
@@ -162,8 +158,8 @@ export async function unreachableControls(page: Page): Promise<string[]> {
   const lines: string[] = [];
   for (const small of SMALL_WINDOWS) {
     await page.setViewportSize(small);
-    await page.evaluate(() => new Promise(requestAnimationFrame));
-    for (const control of await page.evaluate(unreachableControlsInPage))
+    await page.evaluate("new Promise(requestAnimationFrame)");
+    for (const control of await page.evaluate<string[]>(LIST_UNREACHABLE))
       lines.push(`${small.width} × ${small.height}: ${control}`);
   }
   if (size) await page.setViewportSize(size);
