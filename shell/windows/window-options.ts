@@ -38,6 +38,8 @@ export function createWindowOptions({
         sandbox: true,
         webSecurity: true,
         spellcheck: true,
+        // A project's preview must not take the keyboard focus while the user types elsewhere.
+        enableBlinkFeatures: "BlockingFocusWithoutUserActivation",
         additionalArguments: [
           `--kivo-server=${serverUrl}`,
           `--kivo-collaboration=${collaborationUrl}`,

@@ -15,13 +15,18 @@ import {fileConflictSchema, repositoryConflictSchema, repositoryReferenceSchema}
 import {activeRunSchema, runStageSchema} from "./run.ts";
 import {threadSchema} from "./thread.ts";
 
+/** A colour and nothing else. Peers choose their own, and it becomes part of larger CSS values. */
+const colorSchema = z
+  .string()
+  .check(z.regex(/^(?:#[\da-f]{3,8}|[a-z]+|(?:rgb|hsl|hwb|(?:ok)?lab|(?:ok)?lch)a?\([\w\s.,%/+-]*\))$/i));
+
 export const memberSchema = z.object({
   id: nonEmptyString,
   name: stringOrEmpty,
   /** "owner" for the project's owner. */
   role: withFallback(z.string(), "editor"),
   image: lenient(z.nullable(z.string())),
-  color: lenientString,
+  color: lenient(colorSchema),
 });
 export type Member = Readonly<z.infer<typeof memberSchema>>;
 

@@ -9,6 +9,7 @@ import {PanePointers} from "../frame/pane-pointers.tsx";
 import {usePointerReports} from "../frame/use-pointer-reports.ts";
 import {useStudio, useStudioState} from "../studio-context.ts";
 import {CloudTool} from "./cloud-tool.tsx";
+import {PaneErrorBoundary} from "./pane-error.tsx";
 import {SharedWorkspace} from "./shared-workspace.tsx";
 import "./browser-pane.css";
 
@@ -34,13 +35,17 @@ export const BrowserPane = memo(function BrowserPane() {
     >
       {wasOpened && (
         <div className="pane-surface" hidden={knowledgeOpen}>
-          {repository ? <RepositoryFiles reference={repository} /> : <SharedWorkspace />}
+          <PaneErrorBoundary>
+            {repository ? <RepositoryFiles reference={repository} /> : <SharedWorkspace />}
+          </PaneErrorBoundary>
           <PanePointers pane={view} />
         </div>
       )}
       {knowledgeMounted && (
         <div className="pane-surface" hidden={!knowledgeOpen}>
-          <Knowledge active={open && knowledgeOpen} />
+          <PaneErrorBoundary>
+            <Knowledge active={open && knowledgeOpen} />
+          </PaneErrorBoundary>
         </div>
       )}
     </section>

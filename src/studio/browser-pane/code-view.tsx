@@ -1,8 +1,6 @@
 import {ChevronsUpDown, File} from "lucide-react";
-import {ErrorLine, StatusLine} from "#src/kit/controls.tsx";
-import {ErrorBoundary} from "#src/kit/error-boundary.tsx";
+import {StatusLine} from "#src/kit/controls.tsx";
 import {lazyComponent} from "#src/kit/lazy-component.tsx";
-import {errorText} from "#src/lib/api.ts";
 import {usePersonalCustomization} from "#src/lib/people/personal/personal-customization.ts";
 import {shallowEqual} from "#src/lib/state/use-store.ts";
 import {useConnectionStatus, useSharedFiles} from "#src/lib/studio/room/room-context.ts";
@@ -10,18 +8,13 @@ import {sortedFilePaths} from "#src/lib/studio/state/studio-state.ts";
 import {countLines, countText} from "#src/lib/text/text-limits.ts";
 import {useCurrentFile, useStudio} from "../studio-context.ts";
 import {PaneEmptyState} from "./pane-empty-state.tsx";
+import {PaneErrorBoundary} from "./pane-error.tsx";
 
 const CodeEditor = lazyComponent(
   async () => ({default: (await import("#src/workspace/code-editor/code-editor.tsx")).CodeEditor}),
   <div className="pane-empty">
     <StatusLine kind="busy">Opening editor…</StatusLine>
   </div>,
-);
-
-const editorFailure = (error: unknown, retry: () => void) => (
-  <div className="pane-empty">
-    <ErrorLine onRetry={retry}>{errorText(error)}</ErrorLine>
-  </div>
 );
 
 export function CodeView() {
@@ -37,9 +30,9 @@ export function CodeView() {
         {!documentConnected && <span className="tag">Reconnecting · read only</span>}
       </div>
       {doc && provider && path ? (
-        <ErrorBoundary fallback={editorFailure}>
+        <PaneErrorBoundary>
           <CodeEditor doc={doc} provider={provider} path={path} connected={connected} lineWrap={lineWrap} />
-        </ErrorBoundary>
+        </PaneErrorBoundary>
       ) : (
         <PaneEmptyState title={syncing ? "Opening the shared project…" : "No files yet"}>
           {syncing ? "Your files will be here in a moment." : "Create a file to start building."}

@@ -1,12 +1,14 @@
 import {Globe} from "lucide-react";
-import {useMemo} from "react";
+import {useMemo, useState} from "react";
 import {Button} from "#src/kit/controls.tsx";
+import {errorText} from "#src/lib/api.ts";
 import {useConnectionStatus, useRoom, useSharedFiles} from "#src/lib/studio/room/room-context.ts";
+import type {SharedFiles} from "#src/lib/studio/room/room-document.ts";
 import {focusComposer} from "#src/lib/studio/state/studio-focus.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
 import {buildPreviewDocument} from "#src/lib/workspace/preview/preview-document.ts";
 import {useStudio} from "../studio-context.ts";
-import {LivePreview} from "./live-preview.tsx";
+import {LivePreview, type PreviewAbuse} from "./live-preview.tsx";
 import {PaneEmptyState} from "./pane-empty-state.tsx";
 
 function sourceText(syncing: boolean, connected: boolean, hasFiles: boolean): string {
@@ -15,12 +17,26 @@ function sourceText(syncing: boolean, connected: boolean, hasFiles: boolean): st
   return hasFiles ? "From your shared files" : "Ready for your first idea";
 }
 
+const ABUSE_TEXTS: Readonly<Record<PreviewAbuse, string>> = {
+  focus: "The page kept taking the keyboard from the rest of the window.",
+  messages: "The page was slowing down the window.",
+};
+
+function build(files: SharedFiles): {readonly html: string; readonly error?: string} {
+  try {
+    return {html: buildPreviewDocument(files)};
+  } catch (error) {
+    return {html: "", error: errorText(error)};
+  }
+}
+
 export function PreviewView() {
   const name = useRoom(room => room.name);
   const files = useSharedFiles();
   const syncing = useConnectionStatus(status => status.syncing);
   const connected = useConnectionStatus(status => status.documentConnected);
-  const html = useMemo(() => buildPreviewDocument(files), [files]);
+  const {html, error} = useMemo(() => build(files), [files]);
+  const [abuse, setAbuse] = useState<PreviewAbuse | null>(null);
   const fileCount = Object.keys(files).length;
   return (
     <>
@@ -29,7 +45,17 @@ export function PreviewView() {
         <span>{html ? `${name.toLowerCase().replace(/\s+/g, "-")}.preview` : "Project preview"}</span>
         {html && <span className="tag">Local preview</span>}
       </p>
-      {html ? <LivePreview html={html} /> : <NoPreview syncing={syncing} hasFiles={fileCount > 0} />}
+      {error && <PaneEmptyState title="Preview unavailable">{error}</PaneEmptyState>}
+      {html && !abuse && <LivePreview html={html} onAbuse={setAbuse} />}
+      {html && abuse && (
+        <PaneEmptyState
+          title="Preview stopped"
+          action={<Button onClick={() => setAbuse(null)}>Run again</Button>}
+        >
+          {ABUSE_TEXTS[abuse]}
+        </PaneEmptyState>
+      )}
+      {!html && !error && <NoPreview syncing={syncing} hasFiles={fileCount > 0} />}
       <p className="status-bar">
         <span className="status-dot" data-offline={!connected || undefined} />
         <span>{sourceText(syncing, connected, fileCount > 0)}</span>

@@ -3,6 +3,7 @@ import {useId, useState} from "react";
 import {IconButton} from "#src/kit/controls.tsx";
 import {SegmentedControl} from "#src/kit/segmented-control.tsx";
 import {useRoom} from "#src/lib/studio/room/room-context.ts";
+import {isWorkSurfaceVisible} from "#src/lib/studio/state/studio-state.ts";
 import {useStudio, useStudioState} from "../studio-context.ts";
 import {CloudTool} from "./cloud-tool.tsx";
 import {CodeView} from "./code-view.tsx";
@@ -17,6 +18,7 @@ const VIEWS = [
 export function SharedWorkspace() {
   const {setView, reviewConflicts} = useStudio();
   const view = useStudioState(state => state.view);
+  const visible = useStudioState(isWorkSurfaceVisible);
   const conflicts = useRoom(room => room.conflicts.length);
   const [reloads, setReloads] = useState(0);
   const panelId = useId();
@@ -42,7 +44,9 @@ export function SharedWorkspace() {
         </IconButton>
       </div>
       <div id={panelId} className="pane-surface" role="tabpanel" aria-labelledby={`${panelId}-${view}`}>
-        {view === "preview" ? <PreviewView key={reloads} /> : <CodeView />}
+        {view === "code" && <CodeView />}
+        {/* A page that the user does not see must not run. */}
+        {view === "preview" && visible && <PreviewView key={reloads} />}
       </div>
     </>
   );

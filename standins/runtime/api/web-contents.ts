@@ -9,7 +9,7 @@ import type {
   WebPreferences,
   WindowOpenHandlerResponse,
 } from "electron";
-import type {Browser, DevtoolsSession} from "../chromium/devtools.ts";
+import {BLINK_FEATURES, type Browser, type DevtoolsSession} from "../chromium/devtools.ts";
 import {createNavigation} from "../chromium/navigation.ts";
 import {BINDING_NAME, type PageMessage, pageScript} from "../chromium/page-script.ts";
 import {createPageTarget, type PageTarget, type Size} from "../chromium/page-target.ts";
@@ -66,6 +66,8 @@ const frameAt = (url: string) => fakeApi<WebFrameMain>("WebFrameMain", {url});
 const NO_FRAME = frameAt("");
 
 export function createPage({id, browser, preferences, size, invoke, onDestroyed}: PageOptions): Page {
+  if (preferences.enableBlinkFeatures !== BLINK_FEATURES)
+    throw new Error(`The stand-in only supports windows with enableBlinkFeatures: "${BLINK_FEATURES}".`);
   const emitter = strictEmitter("webContents", EVENTS);
   const frames = new Map<string, WebFrameMain>();
   const contexts = new Map<number, {readonly frameId: string; readonly uniqueId: string}>();

@@ -29,6 +29,9 @@ export interface Browser extends DevtoolsSession {
   readonly address: Promise<string>;
 }
 
+/** Electron enables Blink features for each window, and Chromium only for all of them. */
+export const BLINK_FEATURES = "BlockingFocusWithoutUserActivation";
+
 const FLAGS = [
   "--headless",
   "--remote-debugging-pipe",
@@ -41,6 +44,7 @@ const FLAGS = [
   "--disable-quic",
   "--disable-gpu",
   "--password-store=basic",
+  `--enable-blink-features=${BLINK_FEATURES}`,
   // Keep timers and animation frames running in hidden and occluded windows.
   "--disable-background-timer-throttling",
   "--disable-backgrounding-occluded-windows",

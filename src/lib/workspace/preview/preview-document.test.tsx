@@ -33,6 +33,19 @@ test("an empty index.html falls back to the public one, and then to no preview",
   expect(buildPreviewDocument({"index.html": "", "app.js": "1"})).toBe("");
 });
 
+test.for([
+  ["unclosed tags", "<link ".repeat(400_000)],
+  ["blanks in a tag", `<script${" ".repeat(1_000_000)}></script>`],
+  ["unclosed quotes", `<link ${"a='\" ".repeat(300_000)}>`],
+  ["names without values", `<link ${"a".repeat(1_000_000)}>`],
+  ["unclosed scripts", "<script></script ".repeat(100_000)],
+])("takes linear time for %s", ([, page = ""]) => {
+  const startedAt = performance.now();
+  buildPreviewDocument({"index.html": page});
+  // Quadratic time would be minutes.
+  expect(performance.now() - startedAt).toBeLessThan(5000);
+});
+
 test("a script that contains </body> runs, and the frame takes short cursors from its parent only", async () => {
   const frame = document.createElement("iframe");
   frame.srcdoc = buildPreviewDocument({

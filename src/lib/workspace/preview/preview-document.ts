@@ -10,6 +10,8 @@ export const DEFAULT_PREVIEW_CURSOR = svgCursorCss(DEFAULT_CURSOR_SVG);
 
 const MAX_CURSOR_LENGTH = 16_000;
 const POINTER_THROTTLE_MS = 50;
+/** A page of a few kilobytes can include a large file thousands of times. */
+const MAX_DOCUMENT_LENGTH = 10_000_000;
 
 // `:where` has no specificity, so the page's own cursor rules win.
 const INJECTED_BLOCK = `<style>:where(html, body, a, button, summary, select) {cursor: var(--lumora-cursor, ${DEFAULT_PREVIEW_CURSOR})}</style>
@@ -31,14 +33,33 @@ const INJECTED_BLOCK = `<style>:where(html, body, a, button, summary, select) {c
   });
   root.addEventListener("pointerleave", () => report("leave", 0, 0));
   window.addEventListener("blur", () => report("leave", 0, 0));
+  // The document has the application's base URL, so a link would replace the page with the application.
+  window.addEventListener("click", event => {
+    const link = event.composedPath().find(node => node.matches?.("a[href], area[href]"));
+    if (!link || event.defaultPrevented) return;
+    const href = link.getAttribute("href").trim();
+    if (/^(?:javascript|data|blob):/i.test(href)) return;
+    event.preventDefault();
+    if (href.startsWith("#")) location.assign("about:srcdoc" + href);
+  });
 })();</script>`;
 
-/** Comments, scripts and styles match whole, so that text inside them is never mistaken for a tag. */
-const MARKUP =
-  /<!--[\s\S]*?(?:-->|$)|<(script|style)(?=[\s>])[\s\S]*?(?:<\/\1\s*>|$)|<link\s[^>]*>|<\/body>/gi;
-const EMPTY_SCRIPT = /^<script(\s[^>]*)>\s*<\/script>$/i;
-const HREF = /\shref\s*=\s*(["'])(.*?)\1/i;
-const SRC = /\s+src\s*=\s*(["'])(.*?)\1/i;
+const MARKUP = /<!--|<(?:script|style)(?=[\s/>])|<link(?=\s)|<\/body>/gi;
+const END_TAGS = {script: /<\/script(?=[\s/>])/gi, style: /<\/style(?=[\s/>])/gi};
+/** Always matches a whole name, so that no text is scanned twice. Unquoted values have no group. */
+const ATTRIBUTE = /([^\s"'>/=]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|[^\s"'>]*))?/g;
+
+/** The index of the next match, or the end of the text. */
+function search(text: string, pattern: RegExp, from: number): number {
+  pattern.lastIndex = from;
+  return pattern.exec(text)?.index ?? text.length;
+}
+
+/** The index after the next `mark`, or the end of the text. */
+function indexAfter(text: string, mark: string, from: number): number {
+  const index = text.indexOf(mark, from);
+  return index < 0 ? text.length : index + mark.length;
+}
 
 /** References are relative to the project root, wherever the page is. */
 function resolve(files: SharedFiles, reference: string | undefined): string | undefined {
@@ -46,32 +67,86 @@ function resolve(files: SharedFiles, reference: string | undefined): string | un
   return path !== undefined && Object.hasOwn(files, path) ? files[path] : undefined;
 }
 
-function inlineStyleSheet(files: SharedFiles, tag: string): string {
-  const css = resolve(files, HREF.exec(tag)?.[2]);
-  return css === undefined ? tag : `<style>${css.replace(/<\/style/gi, "<\\/style")}</style>`;
+function findAttribute(tag: string, name: string) {
+  for (const match of tag.matchAll(ATTRIBUTE))
+    if (match[1]?.toLowerCase() === name)
+      return {value: match[2] ?? match[3], start: match.index, end: match.index + match[0].length};
+  return undefined;
 }
 
-function inlineScript(files: SharedFiles, element: string): string {
-  const attributes = EMPTY_SCRIPT.exec(element)?.[1] ?? "";
-  const code = resolve(files, SRC.exec(attributes)?.[2]);
-  if (code === undefined) return element;
-  return `<script${attributes.replace(SRC, "")}>${code.replace(/<\/script/gi, "<\\/script")}</script>`;
+/** Returns undefined for a tag that stays. */
+function inlineStyleSheet(files: SharedFiles, tag: string): string | undefined {
+  const css = tag.endsWith(">") ? resolve(files, findAttribute(tag, "href")?.value) : undefined;
+  return css === undefined ? undefined : `<style>${css.replace(/<\/style/gi, "<\\/style")}</style>`;
+}
+
+/** `tag` is the start tag of a script without code. Returns undefined if it stays. */
+function inlineScript(files: SharedFiles, tag: string): string | undefined {
+  const src = findAttribute(tag, "src");
+  const code = resolve(files, src?.value);
+  if (!src || code === undefined) return undefined;
+  const startTag = tag.slice(0, src.start).trimEnd() + tag.slice(src.end);
+  return `${startTag}${code.replace(/<\/script/gi, "<\\/script")}</script>`;
 }
 
 /**
  * Bundles the project's page into one document for a sandboxed frame, which cannot fetch the other files.
- * Returns "" when the project has no page.
+ * Returns "" when the project has no page. Any member can write these files, so the time is linear in the length
+ * of the result, which is limited.
  */
 export function buildPreviewDocument(files: SharedFiles): string {
   const page = files["index.html"] || files["public/index.html"];
   if (!page) return "";
+
+  const parts: string[] = [];
+  let length = 0;
+  const add = (text: string) => {
+    length += text.length;
+    if (length > MAX_DOCUMENT_LENGTH)
+      throw new Error("The page and the files that it includes are too large to preview.");
+    parts.push(text);
+  };
+
   let isInjected = false;
-  const html = page.replace(MARKUP, markup => {
-    if (/^<link/i.test(markup)) return inlineStyleSheet(files, markup);
-    if (/^<script/i.test(markup)) return inlineScript(files, markup);
-    if (isInjected || markup.toLowerCase() !== "</body>") return markup;
-    isInjected = true;
-    return INJECTED_BLOCK + markup;
-  });
-  return isInjected ? html : html + INJECTED_BLOCK;
+  let copied = 0;
+  const replace = (start: number, end: number, text: string | undefined) => {
+    if (text === undefined) return;
+    add(page.slice(copied, start));
+    add(text);
+    copied = end;
+  };
+
+  // Comments, scripts and styles are skipped whole, so that text inside them is never mistaken for a tag.
+  MARKUP.lastIndex = 0;
+  for (let match = MARKUP.exec(page); match; match = MARKUP.exec(page)) {
+    const start = match.index;
+    const tagEnd = indexAfter(page, ">", start);
+    let end = tagEnd;
+    switch (match[0].toLowerCase()) {
+      case "<!--":
+        // `<!-->` is a whole comment.
+        end = indexAfter(page, "-->", start + 2);
+        break;
+      case "</body>":
+        if (!isInjected) replace(start, start, INJECTED_BLOCK);
+        isInjected = true;
+        break;
+      case "<link":
+        replace(start, end, inlineStyleSheet(files, page.slice(start, end)));
+        break;
+      case "<style":
+        end = indexAfter(page, ">", search(page, END_TAGS.style, tagEnd));
+        break;
+      case "<script": {
+        const codeEnd = search(page, END_TAGS.script, tagEnd);
+        end = indexAfter(page, ">", codeEnd);
+        if (codeEnd < page.length && !page.slice(tagEnd, codeEnd).trim())
+          replace(start, end, inlineScript(files, page.slice(start, tagEnd)));
+      }
+    }
+    MARKUP.lastIndex = end;
+  }
+  add(page.slice(copied));
+  if (!isInjected) add(INJECTED_BLOCK);
+  return parts.join("");
 }

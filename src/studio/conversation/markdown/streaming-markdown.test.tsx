@@ -8,7 +8,8 @@ import {StreamingMarkdown} from "./streaming-markdown.tsx";
 const HOSTILE = `<script>alert(1)</script>
 
 Inline <img src=x onerror=alert(1)> tag, [script](JaVaScRiPt:alert(1)), [entity](java&#115;cript:alert(1)),
-[file](file:///etc/passwd), [web](HTTPS://lumora.test/a), [mail](mailto:ada@lumora.test), [relative](docs/a:b),
+[file](file:///etc/passwd), [web](HTTPS://lumora.test/a), [mail](MAILTO:ada@lumora.test), [fragment](#a), [relative](docs/a:b),
+[no slashes](http:lumora.test/a), [no scheme](//lumora.test), [root](/a), [query](?a),
 ![picture](data:image/svg+xml,x)`;
 
 test("shows raw HTML as text and keeps only safe addresses", async () => {
@@ -27,8 +28,13 @@ test("shows raw HTML as text and keeps only safe addresses", async () => {
     ["entity", null, "", ""],
     ["file", null, "", ""],
     ["web", "HTTPS://lumora.test/a", "_blank", "noopener noreferrer"],
-    ["mail", "mailto:ada@lumora.test", "", ""],
-    ["relative", "docs/a:b", "", ""],
+    ["mail", "MAILTO:ada@lumora.test", "", ""],
+    ["fragment", "#a", "", ""],
+    ["relative", "docs/a:b", "_blank", "noopener noreferrer"],
+    ["no slashes", "http:lumora.test/a", "_blank", "noopener noreferrer"],
+    ["no scheme", "//lumora.test", "_blank", "noopener noreferrer"],
+    ["root", "/a", "_blank", "noopener noreferrer"],
+    ["query", "?a", "_blank", "noopener noreferrer"],
   ]);
 });
 

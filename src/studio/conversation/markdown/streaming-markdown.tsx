@@ -4,7 +4,7 @@ import {type ComponentProps, memo, useId} from "react";
 import {Fragment, jsx, jsxs} from "react/jsx-runtime";
 import {sameEntries} from "#src/lib/state/equal-entries.ts";
 import type {MarkdownBlock} from "#src/lib/studio/markdown/markdown-blocks.ts";
-import {safeUrl} from "#src/lib/studio/markdown/safe-url.ts";
+import {linkAttributes, safeUrl} from "#src/lib/studio/markdown/safe-url.ts";
 import {scopeFootnotes} from "#src/lib/studio/markdown/scope-footnotes.ts";
 import {useMarkdownBlocks} from "#src/lib/studio/markdown/use-markdown-blocks.ts";
 import {MarkdownCodeBlock, StreamingContext} from "./markdown-code-block.tsx";
@@ -22,9 +22,7 @@ function Pre({node, ...props}: ComponentProps<"pre"> & ExtraProps) {
 }
 
 function Link({node: _, href, ...props}: ComponentProps<"a"> & ExtraProps) {
-  const url = safeUrl(href);
-  const newWindow = /^https?:\/\//i.test(url ?? "") && {target: "_blank", rel: "noopener noreferrer"};
-  return <a {...props} href={url} {...newWindow} />;
+  return <a {...props} {...linkAttributes(href)} />;
 }
 
 function Image({src, alt = "", title}: ComponentProps<"img">) {

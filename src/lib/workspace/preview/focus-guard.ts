@@ -1,0 +1,130 @@
+/** How long a move of the focus into the frame may precede the report of the click that caused it. */
+const CLICK_REPORT_MS = 250;
+/** While the user types elsewhere, the focus is taken back without waiting for a report. */
+const TYPING_MS = 500;
+/** A field that lost the focus longer ago was left by the user, not robbed. */
+const FIELD_LEFT_MS = 250;
+const MAX_THEFTS = 5;
+const THEFT_WINDOW_MS = 60_000;
+
+export interface FocusGuardOptions {
+  readonly frame: () => HTMLIFrameElement | null;
+  /** The page keeps taking the focus. */
+  readonly onAbuse: () => void;
+}
+
+/**
+ * Lets a frame have the focus only after the user clicked in it or tabbed into it. A page can focus itself, and
+ * would then receive what the user types into the rest of the window.
+ */
+export function createFocusGuard({frame, onAbuse}: FocusGuardOptions) {
+  /** The user's last action led into the frame. */
+  let isInvited = false;
+  let isEntering = false;
+  let wasTakenBack = false;
+  let typedAt = Number.NEGATIVE_INFINITY;
+  let thefts: readonly number[] = [];
+  let pending: ReturnType<typeof setTimeout> | undefined;
+  let field: HTMLElement | null = null;
+  let fieldLeftAt = Number.POSITIVE_INFINITY;
+
+  const isInFrame = () => document.activeElement !== null && document.activeElement === frame();
+
+  const cancelPending = () => {
+    clearTimeout(pending);
+    pending = undefined;
+  };
+
+  const takeBack = (robbed: HTMLElement | null) => {
+    cancelPending();
+    if (!isInFrame()) return;
+    const now = performance.now();
+    wasTakenBack = true;
+    thefts = [...thefts.filter(at => now - at < THEFT_WINDOW_MS), now];
+    robbed?.focus({preventScroll: true});
+    if (isInFrame()) frame()?.blur();
+    if (thefts.length >= MAX_THEFTS) onAbuse();
+  };
+
+  /** Moves the focus into the frame. The browser first reports that the window itself has gained it. */
+  const enter = () => {
+    isEntering = true;
+    frame()?.focus();
+    isEntering = false;
+    isInvited = true;
+  };
+
+  const onFocusChange = () => {
+    if (!isInFrame()) cancelPending();
+    if (!isInFrame() || isInvited || pending !== undefined) return;
+    const now = performance.now();
+    const robbed = now - fieldLeftAt < FIELD_LEFT_MS ? field : null;
+    if (now - typedAt < TYPING_MS) takeBack(robbed);
+    else pending = setTimeout(takeBack, CLICK_REPORT_MS, robbed);
+  };
+
+  const onFocus = ({target}: FocusEvent) => {
+    if (isEntering) return;
+    if (!isInFrame()) {
+      isInvited = false;
+      if (target instanceof HTMLElement) {
+        field = target;
+        fieldLeftAt = Number.POSITIVE_INFINITY;
+      }
+    }
+    onFocusChange();
+  };
+
+  const onBlur = ({target}: FocusEvent) => {
+    if (isEntering) return;
+    // When the whole window loses the focus, the field stays the active element.
+    if (target === field && document.activeElement !== field) fieldLeftAt = performance.now();
+    onFocusChange();
+  };
+
+  /** The user acts outside the frame. */
+  const onInput = (event: Event) => {
+    wasTakenBack = false;
+    if (!isInFrame()) isInvited = false;
+    if (event.type === "keydown") typedAt = performance.now();
+  };
+
+  /** Runs after the page's handlers: an editor or a dialog may use the Tab key itself. */
+  const onKey = ({key, defaultPrevented}: KeyboardEvent) => {
+    if (key === "Tab" && !defaultPrevented) isInvited = true;
+  };
+
+  return {
+    hasFocus: () => isInvited && isInFrame(),
+
+    /** Keeps the focus in a frame that replaces one that had it. */
+    enter,
+
+    /** Call for each report that the user clicked in the frame. */
+    clicked(): void {
+      cancelPending();
+      isInvited = true;
+      if (!wasTakenBack) return;
+      // The report came late.
+      wasTakenBack = false;
+      thefts = thefts.slice(0, -1);
+      enter();
+    },
+
+    /** Returns a dispose function. */
+    watch(): () => void {
+      const listeners = new AbortController();
+      const options = {signal: listeners.signal, capture: true};
+      if (document.activeElement instanceof HTMLElement && !isInFrame()) field = document.activeElement;
+      addEventListener("focus", onFocus, options);
+      addEventListener("blur", onBlur, options);
+      for (const type of ["pointerdown", "keydown"]) addEventListener(type, onInput, options);
+      addEventListener("keydown", onKey, {signal: listeners.signal});
+      onFocusChange();
+      return () => {
+        cancelPending();
+        listeners.abort();
+      };
+    },
+  };
+}
