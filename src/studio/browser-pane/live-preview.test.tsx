@@ -56,10 +56,22 @@ test.for([
   await expect.element(frame).toBeVisible();
 });
 
-test("a page that gets round this is stopped, and can run again", async () => {
-  const {screen, message, frame} = await renderPreview(
-    '<iframe srcdoc="<script>setInterval(() => window.focus(), 30)</script>"></iframe>',
+/** A frame of its own is out of reach for the preview's script. */
+const STEALER = `<iframe srcdoc="<script>
+  onmessage = () => setInterval(() => window.focus(), 30);
+</script>"></iframe>`;
+
+test.for([
+  ["at once", 'onload = () => frames[0].postMessage("", "*")'],
+  ["after the user clicked in it", 'onclick = () => frames[0].postMessage("", "*")'],
+])("a page that gets round this %s is stopped, and can run again", async ([when = "", script = ""]) => {
+  const {screen, message, frame, preview} = await renderPreview(
+    `<button>Press</button>${STEALER}<script>${script}</script>`,
   );
+  if (when !== "at once") {
+    await preview.getByRole("button").click();
+    await message.click();
+  }
   await expect.element(screen.getByText("Preview stopped")).toBeVisible();
   await expect.element(message).toHaveFocus();
   await screen.getByRole("button", {name: "Run again"}).click();

@@ -8,8 +8,8 @@ import {BROWSER_PANE_ID} from "#src/lib/studio/state/studio-focus.ts";
 import {createFocusGuard} from "#src/lib/workspace/preview/focus-guard.ts";
 import {
   focusScript,
-  PREVIEW_CLICK_MESSAGE,
-  PREVIEW_CLICK_TOKEN,
+  PREVIEW_INPUT_MESSAGE,
+  PREVIEW_INPUT_TOKEN,
 } from "#src/lib/workspace/preview/focus-script.ts";
 import {createMessageBudget, isFromFrame} from "#src/lib/workspace/preview/message-budget.ts";
 import {
@@ -23,7 +23,11 @@ const type = z.literal(PREVIEW_POINTER_MESSAGE);
 const previewMessageSchema = z.union([
   z.object({type, kind: z.literal("leave")}),
   z.object({type, kind: z.literal("move"), x: z.number(), y: z.number()}),
-  z.object({type: z.literal(PREVIEW_CLICK_MESSAGE), token: z.literal(PREVIEW_CLICK_TOKEN)}),
+  z.object({
+    type: z.literal(PREVIEW_INPUT_MESSAGE),
+    token: z.literal(PREVIEW_INPUT_TOKEN),
+    isClick: z.boolean(),
+  }),
 ]);
 
 /** Accessing `data` deserializes the message, which takes long if it is large. */
@@ -54,7 +58,7 @@ export function LivePreview({html, onAbuse}: LivePreviewProps) {
   const [guard] = useState(() =>
     createFocusGuard({frame: () => frame.current, onAbuse: () => onAbuse("focus")}),
   );
-  useEffect(() => guard.watch(), [guard]);
+  useLayoutEffect(() => guard.watch(), [guard]);
   const page = useMemo(() => {
     const hasFocus = guard.hasFocus();
     return {hasFocus, srcDoc: focusScript(hasFocus) + html};
@@ -87,7 +91,7 @@ export function LivePreview({html, onAbuse}: LivePreviewProps) {
     const startedAt = performance.now();
     const message = event.source === element.contentWindow ? readMessage(event) : undefined;
     if (!budget.spend(performance.now() - startedAt)) onAbuse("messages");
-    else if (message?.type === PREVIEW_CLICK_MESSAGE) guard.clicked();
+    else if (message?.type === PREVIEW_INPUT_MESSAGE) guard.reported(message.isClick);
     else if (message?.kind === "leave") clearPointer();
     else if (message?.kind === "move") showPointer(element, message.x, message.y);
   };

@@ -1,6 +1,6 @@
 /** How long a move of the focus into the frame may precede the report of the click that caused it. */
 const CLICK_REPORT_MS = 250;
-/** While the user types elsewhere, the focus is taken back without waiting for a report. */
+/** While the user types elsewhere, the focus is taken back at once. */
 const TYPING_MS = 500;
 /** A field that lost the focus longer ago was left by the user, not robbed. */
 const FIELD_LEFT_MS = 250;
@@ -21,12 +21,15 @@ export function createFocusGuard({frame, onAbuse}: FocusGuardOptions) {
   /** The user's last action led into the frame. */
   let isInvited = false;
   let isEntering = false;
+  let isPointerOver = false;
   let wasTakenBack = false;
   let typedAt = Number.NEGATIVE_INFINITY;
   let thefts: readonly number[] = [];
   let pending: ReturnType<typeof setTimeout> | undefined;
   let field: HTMLElement | null = null;
   let fieldLeftAt = Number.POSITIVE_INFINITY;
+  /** Had the focus when the page took it. */
+  let robbed: HTMLElement | null = null;
 
   const isInFrame = () => document.activeElement !== null && document.activeElement === frame();
 
@@ -35,7 +38,7 @@ export function createFocusGuard({frame, onAbuse}: FocusGuardOptions) {
     pending = undefined;
   };
 
-  const takeBack = (robbed: HTMLElement | null) => {
+  const takeBack = () => {
     cancelPending();
     if (!isInFrame()) return;
     const now = performance.now();
@@ -55,12 +58,18 @@ export function createFocusGuard({frame, onAbuse}: FocusGuardOptions) {
   };
 
   const onFocusChange = () => {
-    if (!isInFrame()) cancelPending();
+    if (!isInFrame() && pending !== undefined) {
+      cancelPending();
+      // An update replaced the frame, and the focus went with it.
+      if (document.activeElement === document.body) robbed?.focus({preventScroll: true});
+    }
     if (!isInFrame() || isInvited || pending !== undefined) return;
     const now = performance.now();
-    const robbed = now - fieldLeftAt < FIELD_LEFT_MS ? field : null;
-    if (now - typedAt < TYPING_MS) takeBack(robbed);
-    else pending = setTimeout(takeBack, CLICK_REPORT_MS, robbed);
+    robbed = now - fieldLeftAt < FIELD_LEFT_MS ? field : null;
+    // Taking the focus back closes a menu that the click opened, so a plausible click may be reported first.
+    const mayBeClick = isPointerOver && thefts.length === 0 && now - typedAt > TYPING_MS;
+    // Not in this event: the browser would still give the keys to the frame.
+    pending = setTimeout(takeBack, mayBeClick ? CLICK_REPORT_MS : 0);
   };
 
   const onFocus = ({target}: FocusEvent) => {
@@ -89,6 +98,10 @@ export function createFocusGuard({frame, onAbuse}: FocusGuardOptions) {
     if (event.type === "keydown") typedAt = performance.now();
   };
 
+  const onPointerMove = ({target}: Event) => {
+    if (target !== frame()) isPointerOver = false;
+  };
+
   /** Runs after the page's handlers: an editor or a dialog may use the Tab key itself. */
   const onKey = ({key, defaultPrevented}: KeyboardEvent) => {
     if (key === "Tab" && !defaultPrevented) isInvited = true;
@@ -100,8 +113,10 @@ export function createFocusGuard({frame, onAbuse}: FocusGuardOptions) {
     /** Keeps the focus in a frame that replaces one that had it. */
     enter,
 
-    /** Call for each report that the user clicked in the frame. */
-    clicked(): void {
+    /** Call for each report that the pointer is over the frame, or that the user clicked in it. */
+    reported(isClick: boolean): void {
+      isPointerOver = true;
+      if (!isClick) return;
       cancelPending();
       isInvited = true;
       if (!wasTakenBack) return;
@@ -111,7 +126,7 @@ export function createFocusGuard({frame, onAbuse}: FocusGuardOptions) {
       enter();
     },
 
-    /** Returns a dispose function. */
+    /** Returns a dispose function, to call before the frame is removed. */
     watch(): () => void {
       const listeners = new AbortController();
       const options = {signal: listeners.signal, capture: true};
@@ -119,11 +134,13 @@ export function createFocusGuard({frame, onAbuse}: FocusGuardOptions) {
       addEventListener("focus", onFocus, options);
       addEventListener("blur", onBlur, options);
       for (const type of ["pointerdown", "keydown"]) addEventListener(type, onInput, options);
+      addEventListener("pointermove", onPointerMove, options);
       addEventListener("keydown", onKey, {signal: listeners.signal});
       onFocusChange();
       return () => {
-        cancelPending();
         listeners.abort();
+        cancelPending();
+        if (isInFrame() && !isInvited) robbed?.focus({preventScroll: true});
       };
     },
   };

@@ -1,8 +1,8 @@
-/** The `type` of the message in which the frame reports that the user clicked in it. */
-export const PREVIEW_CLICK_MESSAGE = "lumora:preview-click";
+/** The `type` of the message in which the frame reports that the pointer is over it, or that the user clicked. */
+export const PREVIEW_INPUT_MESSAGE = "lumora:preview-input";
 
 /** Proves that a report comes from this script. The page's own scripts never see it. */
-export const PREVIEW_CLICK_TOKEN = crypto.getRandomValues(new Uint32Array(4)).join("-");
+export const PREVIEW_INPUT_TOKEN = crypto.getRandomValues(new Uint32Array(4)).join("-");
 
 /**
  * Markup for the start of a preview, before any code of the page. It reports the user's clicks, and keeps pages
@@ -12,20 +12,32 @@ export const PREVIEW_CLICK_TOKEN = crypto.getRandomValues(new Uint32Array(4)).jo
 export const focusScript = (hasFocus: boolean): string => `<script>(() => {
   "use strict";
   document.currentScript.remove();
-  const report = parent.postMessage.bind(parent);
+  const post = parent.postMessage.bind(parent);
   const documentHasFocus = document.hasFocus.bind(document);
   let isActive = ${hasFocus};
   const mayFocus = () => isActive || documentHasFocus();
 
-  const onClick = ({isTrusted}) => {
+  const onInput = ({isTrusted, type}) => {
     if (!isTrusted) return;
-    isActive = true;
-    report({type: "${PREVIEW_CLICK_MESSAGE}", token: "${PREVIEW_CLICK_TOKEN}"}, "*");
+    const isClick = type !== "pointerover";
+    if (isClick) {
+      isActive = true;
+      clickedAt = performance.now();
+    }
+    post({type: "${PREVIEW_INPUT_MESSAGE}", token: "${PREVIEW_INPUT_TOKEN}", isClick}, "*");
   };
-  addEventListener("mousedown", onClick, true);
-  addEventListener("pointerup", onClick, true);
+  for (const type of ["pointerover", "mousedown", "pointerup"]) addEventListener(type, onInput, true);
+  // If the window takes the focus back before it hears of a click, the clicked field gets it again afterwards.
+  let clickedAt = -Infinity;
+  let clickedField;
   addEventListener("blur", ({target}) => {
     if (target === window) isActive = false;
+    else if (performance.now() - clickedAt < 1000) clickedField = target;
+  }, true);
+  addEventListener("focus", ({target}) => {
+    if (target !== window) return;
+    if (document.activeElement === document.body) clickedField?.focus();
+    clickedField = undefined;
   }, true);
 
   for (const owner of [window, HTMLElement.prototype, SVGElement.prototype]) {
