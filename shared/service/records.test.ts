@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {roomSchema, sessionBundleSchema} from "./records.ts";
+import {memberSchema, roomSchema, sessionBundleSchema} from "./records.ts";
 
 const message = {id: "m", threadId: "t", role: "user", status: "complete", content: "Hi", createdAt: "2026"};
 const room = {id: "r", name: "Pond", revision: 3, threads: [], messages: [message]};
@@ -53,3 +53,15 @@ test.each([{id: undefined}, {revision: 1.5}, {messages: undefined}, {threads: {}
     expect(sessionBundleSchema.safeParse({...session, room: {...room, ...change}}).success).toBe(false);
   },
 );
+
+test.each([
+  ["#3559b7", true],
+  ["rebeccapurple", true],
+  ["oklch(70% 0.1 20deg / 50%)", true],
+  ["red, 0 0 0 5000px #fff", false],
+  ["var(--shadow)", false],
+  ["url(https://lumora.test)", false],
+  ["red; position: fixed", false],
+])("a member's colour %s is kept: %s", (color, isKept) => {
+  expect(memberSchema.parse({id: "ada", color}).color).toBe(isKept ? color : undefined);
+});

@@ -41,9 +41,8 @@ export function createFocusGuard({frame, onAbuse}: FocusGuardOptions) {
   const takeBack = () => {
     cancelPending();
     if (!isInFrame()) return;
-    const now = performance.now();
     wasTakenBack = true;
-    thefts = [...thefts.filter(at => now - at < THEFT_WINDOW_MS), now];
+    thefts = [...thefts, performance.now()];
     robbed?.focus({preventScroll: true});
     if (isInFrame()) frame()?.blur();
     if (thefts.length >= MAX_THEFTS) onAbuse();
@@ -66,6 +65,7 @@ export function createFocusGuard({frame, onAbuse}: FocusGuardOptions) {
     if (!isInFrame() || isInvited || pending !== undefined) return;
     const now = performance.now();
     robbed = now - fieldLeftAt < FIELD_LEFT_MS ? field : null;
+    thefts = thefts.filter(at => now - at < THEFT_WINDOW_MS);
     // Taking the focus back closes a menu that the click opened, so a plausible click may be reported first.
     const mayBeClick = isPointerOver && thefts.length === 0 && now - typedAt > TYPING_MS;
     // Not in this event: the browser would still give the keys to the frame.

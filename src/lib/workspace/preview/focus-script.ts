@@ -5,8 +5,8 @@ export const PREVIEW_INPUT_MESSAGE = "lumora:preview-input";
 export const PREVIEW_INPUT_TOKEN = crypto.getRandomValues(new Uint32Array(4)).join("-");
 
 /**
- * Markup for the start of a preview, before any code of the page. It reports the user's clicks, and keeps pages
- * that focus a field, or open a dialog, from taking the focus from the rest of the window. A page can get round the
+ * Markup for the start of a preview, before any code of the page. It reports the pointer and clicks, and keeps pages
+ * that focus a field or open a dialog from taking the focus from the rest of the window. A page can get round the
  * latter; `createFocusGuard` handles that.
  */
 export const focusScript = (hasFocus: boolean): string => `<script>(() => {
@@ -17,18 +17,21 @@ export const focusScript = (hasFocus: boolean): string => `<script>(() => {
   let isActive = ${hasFocus};
   const mayFocus = () => isActive || documentHasFocus();
 
-  const onInput = ({isTrusted, type}) => {
+  let clickedAt = -Infinity;
+  // The page can replace every property of an event but \`isTrusted\`.
+  const reportInput = (target, type, isClick) => target.addEventListener(type, ({isTrusted}) => {
     if (!isTrusted) return;
-    const isClick = type !== "pointerover";
     if (isClick) {
       isActive = true;
       clickedAt = performance.now();
     }
     post({type: "${PREVIEW_INPUT_MESSAGE}", token: "${PREVIEW_INPUT_TOKEN}", isClick}, "*");
-  };
-  for (const type of ["pointerover", "mousedown", "pointerup"]) addEventListener(type, onInput, true);
+  }, {capture: target === window});
+  reportInput(document.documentElement, "pointerenter", false);
+  reportInput(window, "mousedown", true);
+  reportInput(window, "pointerup", true);
+
   // If the window takes the focus back before it hears of a click, the clicked field gets it again afterwards.
-  let clickedAt = -Infinity;
   let clickedField;
   addEventListener("blur", ({target}) => {
     if (target === window) isActive = false;

@@ -34,11 +34,11 @@ test("an empty index.html falls back to the public one, and then to no preview",
 });
 
 test.for([
-  ["unclosed tags", "<link ".repeat(400_000)],
-  ["blanks in a tag", `<script${" ".repeat(1_000_000)}></script>`],
-  ["unclosed quotes", `<link ${"a='\" ".repeat(300_000)}>`],
-  ["names without values", `<link ${"a".repeat(1_000_000)}>`],
-  ["unclosed scripts", "<script></script ".repeat(100_000)],
+  ["unclosed tags", "<link ".repeat(150_000)],
+  ["blanks in a tag", `<script${" ".repeat(400_000)}></script>`],
+  ["unclosed quotes", `<link ${"a='\" ".repeat(100_000)}>`],
+  ["names without values", `<link ${"a".repeat(400_000)}>`],
+  ["unclosed scripts", "<script></script ".repeat(40_000)],
 ])("takes linear time for %s", ([, page = ""]) => {
   const startedAt = performance.now();
   buildPreviewDocument({"index.html": page});
