@@ -12,6 +12,7 @@ import {
 } from "../lib/device/dictation-controller.ts";
 import {insertDictation, type SelectionSnapshot} from "../lib/device/insert-dictation.ts";
 import {useDictation} from "../lib/device/use-dictation.ts";
+import {isTyping} from "../lib/focus.ts";
 import "./dictation-control.css";
 
 export interface DictationControlProps {
@@ -74,7 +75,7 @@ function DictationControl({
       return setFeedback({note: insertion.reason ?? "Your message is unchanged.", preview: text.trim()});
     onChange(insertion.value);
     setFeedback({});
-    focusField();
+    if (!isTyping()) focusField();
   });
   const active = isDictationActive(recording);
   const stopping = recording?.state === "stopping";

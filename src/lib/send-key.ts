@@ -1,3 +1,5 @@
+import {isCoarsePointer} from "./focus.ts";
+
 type SendKeyEvent = Pick<KeyboardEvent, "key" | "shiftKey" | "ctrlKey" | "metaKey" | "isComposing">;
 
 /**
@@ -7,4 +9,12 @@ type SendKeyEvent = Pick<KeyboardEvent, "key" | "shiftKey" | "ctrlKey" | "metaKe
 export function isSendKey(event: SendKeyEvent, strict: boolean): boolean {
   if (event.key !== "Enter" || event.shiftKey || event.isComposing) return false;
   return !strict || event.ctrlKey || event.metaKey;
+}
+
+/** For a message field's `keydown`: calls `send` when the key sends. */
+export function sendOnKey(event: KeyboardEvent, send: () => void): void {
+  if (!isSendKey(event, isCoarsePointer())) return;
+  event.preventDefault();
+  // A held Enter may have begun on a button that has just handed its focus to the field.
+  if (!event.repeat) send();
 }

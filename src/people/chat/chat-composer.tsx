@@ -1,11 +1,11 @@
 import {ArrowUp} from "lucide-react";
-import {type KeyboardEvent, type RefObject, type SyntheticEvent, useEffect, useState} from "react";
+import {type FormEvent, type RefObject, useEffect, useState} from "react";
 import {AvailableDictationControl} from "#src/device/dictation-control.tsx";
 import {IconButton, StatusLine} from "#src/kit/controls.tsx";
-import {isCoarsePointer} from "#src/lib/focus.ts";
+import {isCoarsePointer, isTyping} from "#src/lib/focus.ts";
 import {channelKey, HUMAN_CHAT_MAX_CHARS, type HumanChatChannel} from "#src/lib/people/chat/chat-records.ts";
 import type {HumanChatController} from "#src/lib/people/chat/use-human-chat.ts";
-import {isSendKey} from "#src/lib/send-key.ts";
+import {sendOnKey} from "#src/lib/send-key.ts";
 import type {Store} from "#src/lib/state/store.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import "./chat-composer.css";
@@ -22,7 +22,7 @@ export interface ChatComposerProps {
   readonly onSent: () => void;
 }
 
-/** Key it by channel: it takes the focus when it mounts. */
+/** Key it by channel: it takes the focus when it mounts, which may be late, once the channel is listed. */
 export function ChatComposer({userId, chat, channel, drafts, field, onSent}: ChatComposerProps) {
   const key = channelKey(channel);
   const draft = useStore(drafts, all => all[key] ?? "");
@@ -31,18 +31,18 @@ export function ChatComposer({userId, chat, channel, drafts, field, onSent}: Cha
   const canSend = chat.connected && draft.trim() !== "" && draft.length <= HUMAN_CHAT_MAX_CHARS;
 
   useEffect(() => {
-    if (!isCoarsePointer()) field.current?.focus({preventScroll: true});
+    if (!isCoarsePointer() && !isTyping()) field.current?.focus({preventScroll: true});
   }, [field]);
 
-  const submit = (event: SyntheticEvent) => {
-    event.preventDefault();
+  const send = () => {
     if (!canSend) return;
     void chat.send(channel, draft.trim());
     setDraft("");
     onSent();
   };
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (isSendKey(event.nativeEvent, isCoarsePointer())) submit(event);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    send();
   };
 
   return (
@@ -59,7 +59,7 @@ export function ChatComposer({userId, chat, channel, drafts, field, onSent}: Cha
           placeholder="Say something human…"
           value={draft}
           onChange={event => setDraft(event.target.value)}
-          onKeyDown={onKeyDown}
+          onKeyDown={event => sendOnKey(event.nativeEvent, send)}
         />
         <AvailableDictationControl
           scopeKey={`${userId}:${key}`}

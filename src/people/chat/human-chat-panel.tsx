@@ -6,7 +6,7 @@ import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {SidePanel} from "#src/kit/panes/side-panel.tsx";
 import {SegmentedControl} from "#src/kit/segmented-control.tsx";
 import {eventDetail} from "#src/lib/event-detail.ts";
-import {isCoarsePointer, refocus} from "#src/lib/focus.ts";
+import {isCoarsePointer, isTyping, refocus} from "#src/lib/focus.ts";
 import {createChatPanelController} from "#src/lib/people/chat/chat-panel-controller.ts";
 import {channelKey, channelRefSchema, findChannel} from "#src/lib/people/chat/chat-records.ts";
 import {useHumanChatWithDemo} from "#src/lib/people/chat/use-human-chat.ts";
@@ -40,6 +40,8 @@ function useChatPanel(
       onJoinProject: session => latestJoin.current(session),
       onOpened: () =>
         requestAnimationFrame(() => {
+          // The panel may have waited for the channel to be listed.
+          if (isTyping()) return;
           // Focusing the field on a touch screen would open the software keyboard.
           const target = (!isCoarsePointer() && field.current) || panel.current;
           target?.focus({preventScroll: true});

@@ -1,10 +1,10 @@
 import {Lock} from "lucide-react";
-import {useEffect, useId, useRef} from "react";
+import {useId, useRef} from "react";
 import {BROWSER_HANDOFF_LIMITS} from "#shared/service/handoff-requests.ts";
 import {ErrorLine, Notice, TextButton, VisuallyHidden} from "#src/kit/controls.tsx";
 import {isOffSite} from "#src/lib/studio/browser-handoff/remote-page.ts";
-import {recoverComposerFocus} from "#src/lib/studio/state/studio-focus.ts";
 import {takeCodeUnits} from "#src/lib/text/text-limits.ts";
+import {useFocusOnRemoval} from "../use-focus-on-removal.ts";
 import {HandoffActions, type HandoffProps} from "./handoff-actions.tsx";
 import {AddressField, TypeIntoPageField} from "./handoff-fields.tsx";
 import {RemotePageSurface} from "./remote-page-surface.tsx";
@@ -14,16 +14,17 @@ export function BrowserHandoffPane(props: HandoffProps) {
   const {handoff, state, controller} = props;
   const {frame, routeUnavailable, inputError, error} = state;
   const titleId = useId();
+  const pane = useRef<HTMLElement>(null);
   const textField = useRef<HTMLInputElement>(null);
   const addressField = useRef<HTMLInputElement>(null);
   const host = frame?.host || handoff.host;
   const offSite = isOffSite(handoff, host);
   const reason = takeCodeUnits(handoff.reason.trim(), BROWSER_HANDOFF_LIMITS.reasonChars);
   const blocked = state.action !== null;
-  useEffect(() => recoverComposerFocus, []);
+  useFocusOnRemoval(pane, blocked);
 
   return (
-    <section className="browser-handoff" aria-labelledby={titleId}>
+    <section ref={pane} className="browser-handoff" aria-labelledby={titleId}>
       <div className="handoff-heading">
         <h2 id={titleId}>
           {handoff.mode === "login"

@@ -41,9 +41,9 @@ test("Enter sends; the field is empty and locked meanwhile, and gets its draft a
   const {screen} = await renderComposer({[SEND]: send});
   await expect.element(button("Send to AI")).toBeDisabled();
   await userEvent.type(field, "One{Shift>}{Enter}{/Shift}two");
-  field
-    .element()
-    .dispatchEvent(new KeyboardEvent("keydown", {key: "Enter", isComposing: true, bubbles: true}));
+  // Neither a composition's Enter sends, nor one that has been held since another control had the focus.
+  for (const held of [{isComposing: true}, {repeat: true}])
+    field.element().dispatchEvent(new KeyboardEvent("keydown", {key: "Enter", bubbles: true, ...held}));
   await userEvent.keyboard("!{Enter}");
   await expect.element(field).toBeDisabled();
   await expect.element(field).toHaveValue("");

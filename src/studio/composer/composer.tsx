@@ -51,7 +51,7 @@ export const Composer = memo(function Composer({transcriptEmpty: empty}: Compose
   };
 
   return (
-    <div className={classNames("composer-area", empty && "empty")}>
+    <section aria-label="Message composer" className={classNames("composer-area", empty && "empty")}>
       <div className="composer-panels">
         {empty && <WorkspaceWelcome active={hasSession} projectId={roomId} />}
         {empty && !hasSession && <NewSessionButton />}
@@ -67,7 +67,7 @@ export const Composer = memo(function Composer({transcriptEmpty: empty}: Compose
       <ComposerForm view={view} settings={settings} questions={questions} busy={busy} />
       {empty && hasSession && <StartSuggestions disabled={busy} onSelect={suggest} />}
       <ComposerNotices view={view} settings={settings} />
-    </div>
+    </section>
   );
 });
 

@@ -1,6 +1,5 @@
-import type {ClipboardEventHandler, KeyboardEvent, RefObject} from "react";
-import {isCoarsePointer} from "#src/lib/focus.ts";
-import {isSendKey} from "#src/lib/send-key.ts";
+import type {ClipboardEventHandler, RefObject} from "react";
+import {sendOnKey} from "#src/lib/send-key.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {COMPOSER_ID} from "#src/lib/studio/state/studio-focus.ts";
 import {useComposer} from "./composer-context.tsx";
@@ -33,12 +32,6 @@ export function DraftField({
   const value = useStore(composer.draft, draft => (sending ? "" : draft));
   useAutoHeight(ref, value, threadId);
 
-  const keyDown = (event: KeyboardEvent) => {
-    if (!isSendKey(event.nativeEvent, isCoarsePointer())) return;
-    event.preventDefault();
-    onSend();
-  };
-
   return (
     <div className="draft-field">
       <textarea
@@ -50,7 +43,7 @@ export function DraftField({
         aria-label={label}
         disabled={disabled}
         onChange={event => composer.changeDraft(event.target.value)}
-        onKeyDown={keyDown}
+        onKeyDown={event => sendOnKey(event.nativeEvent, onSend)}
         onPaste={onPaste}
       />
     </div>

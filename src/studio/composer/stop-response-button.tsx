@@ -5,7 +5,7 @@ import {messageModelLabel} from "#src/lib/models/model-names.ts";
 import {shallowEqual} from "#src/lib/state/use-store.ts";
 import {useRoom} from "#src/lib/studio/room/room-context.ts";
 import {lastStoppableReply} from "#src/lib/studio/sending/send-targets.ts";
-import {focusComposer} from "#src/lib/studio/state/studio-focus.ts";
+import {focusComposer, parkFocus} from "#src/lib/studio/state/studio-focus.ts";
 import {useStudioState} from "../studio-context.ts";
 import {useComposer} from "./composer-context.tsx";
 
@@ -32,7 +32,7 @@ interface StopResponseButtonProps {
   readonly modelName: string;
   /** Resolves to false if the run could not be stopped. */
   readonly onStop: (messageId: string) => Promise<boolean>;
-  /** Called when the button unmounts while it has the focus. */
+  /** Called when the button unmounts with the focus because the user stopped the reply. */
   readonly onVanishFocus: () => void;
 }
 
@@ -41,7 +41,8 @@ function StopResponseButton({messageId, modelName, onStop, onVanishFocus}: StopR
   const [stoppingId, setStoppingId] = useState<string>();
   const isStopping = stoppingId === messageId;
 
-  const vanish = useEffectEvent(onVanishFocus);
+  // When the reply ends by itself, an Enter meant for this button must not send the draft.
+  const vanish = useEffectEvent(() => (isStopping ? onVanishFocus() : parkFocus()));
   useLayoutEffect(() => {
     const element = button.current;
     return () => {

@@ -4,7 +4,7 @@ import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {useMediaQuery} from "#src/kit/hooks/use-media-query.ts";
 import {protectSharedEdits, SHARED_EDITS_WARNING} from "#src/lib/app/leaving/shared-edits.ts";
 import {OPEN_SWITCHER_EVENT} from "#src/lib/app/projects/switcher-menu.ts";
-import {isCoarsePointer} from "#src/lib/focus.ts";
+import {isCoarsePointer, isTyping} from "#src/lib/focus.ts";
 import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
 import {COMPOSER_ID, focusFirstVisible} from "#src/lib/studio/state/studio-focus.ts";
 import {NARROW_LAYOUT_QUERY} from "#src/lib/studio/state/studio-state.ts";
@@ -47,10 +47,10 @@ export function useShortcuts(onSwitcherOpened: (() => void) | undefined): void {
   );
 }
 
-/** Focuses the composer when the project opens. */
+/** Focuses the composer when the project opens, which may be long after the user asked for it. */
 export function useInitialFocus(railFocused: boolean): void {
   const focus = useEffectEvent(() => {
-    if (!railFocused && !isCoarsePointer()) focusFirstVisible(`#${COMPOSER_ID}`);
+    if (!railFocused && !isCoarsePointer() && !isTyping()) focusFirstVisible(`#${COMPOSER_ID}`);
   });
   useEffect(() => focus(), []);
 }

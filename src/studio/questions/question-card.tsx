@@ -1,5 +1,5 @@
 import {MessageCircleQuestion} from "lucide-react";
-import {type FormEvent, useEffect, useId, useState} from "react";
+import {type FormEvent, useId, useRef, useState} from "react";
 import {Button, Spinner, StatusLine} from "#src/kit/controls.tsx";
 import {useNow} from "#src/kit/hooks/use-now.ts";
 import {NO_LONGER_WAITING, type QuestionReply} from "#src/lib/studio/questions/hosted-question-controller.ts";
@@ -9,7 +9,7 @@ import {
   type QuestionAnswer,
   type QuestionRequest,
 } from "#src/lib/studio/questions/question-records.ts";
-import {recoverComposerFocus} from "#src/lib/studio/state/studio-focus.ts";
+import {useFocusOnRemoval} from "../use-focus-on-removal.ts";
 import {QuestionField} from "./question-field.tsx";
 
 interface QuestionCardProps {
@@ -36,7 +36,8 @@ export function QuestionCard({request, ready, reply, onAnswer, onRetry}: Questio
   const disabled = !ready || reply !== null || !isWaiting;
   const answers = disabled ? null : buildQuestionAnswers(request, drafts);
   const canSubmit = isRetry ? ready && isWaiting : answers !== null;
-  useEffect(() => recoverComposerFocus, []);
+  const card = useRef<HTMLFormElement>(null);
+  useFocusOnRemoval(card, ownReply !== null);
 
   function onSubmit(event: FormEvent): void {
     event.preventDefault();
@@ -45,7 +46,7 @@ export function QuestionCard({request, ready, reply, onAnswer, onRetry}: Questio
   }
 
   return (
-    <form className="question-card" aria-labelledby={headingId} onSubmit={onSubmit}>
+    <form ref={card} className="question-card" aria-labelledby={headingId} onSubmit={onSubmit}>
       <h2 id={headingId}>
         <MessageCircleQuestion size={16} />
         Your answer is needed

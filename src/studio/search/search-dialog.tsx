@@ -73,8 +73,7 @@ function useProjectContentItems(): CommandSearchItem[] {
       detail: "Create",
       icon: <SquarePen size={15} />,
       disabled: isCreating,
-      // Closes after a failure too, because the error line is behind the dialog.
-      onSelect: () => void createSession().then(closeDialog),
+      onSelect: () => void createSession(),
     },
     {
       id: "new-file",

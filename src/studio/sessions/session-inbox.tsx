@@ -1,14 +1,14 @@
 import {Bot, ChevronRight, User} from "lucide-react";
-import {useEffect, useState} from "react";
+import {useRef, useState} from "react";
 import type {SessionMessage} from "#shared/service/records.ts";
 import {Button, ErrorLine, Spinner} from "#src/kit/controls.tsx";
 import {apiPath, errorText} from "#src/lib/api.ts";
 import {useAction} from "#src/lib/state/use-action.ts";
 import {shallowEqual} from "#src/lib/state/use-store.ts";
 import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
-import {recoverComposerFocus} from "#src/lib/studio/state/studio-focus.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
 import {useStudio, useStudioState} from "../studio-context.ts";
+import {useFocusOnRemoval} from "../use-focus-on-removal.ts";
 import "./session-inbox.css";
 
 type Decision = "accepted" | "declined";
@@ -78,15 +78,14 @@ function MessageCard({message, onError}: CardProps) {
         <span className="session-message-state">{sessionMessageStateLabel(message)}</span>
       </p>
       <p className="session-message-content">{message.content}</p>
-      {message.status === "pending" && (
-        <div className="session-message-decision small-buttons">
-          {message.recipientId === memberId ? (
-            <DecisionButtons message={message} onError={onError} />
-          ) : (
+      {message.status === "pending" &&
+        (message.recipientId === memberId ? (
+          <DecisionButtons message={message} onError={onError} />
+        ) : (
+          <div className="session-message-decision">
             <p>The recipient can accept this message.</p>
-          )}
-        </div>
-      )}
+          </div>
+        ))}
     </article>
   );
 }
@@ -94,16 +93,22 @@ function MessageCard({message, onError}: CardProps) {
 function DecisionButtons({message, onError}: CardProps) {
   const {roomRequest} = useStudio();
   const connected = useConnectionStatus(status => status.connected);
+  const [isDecided, setDecided] = useState(false);
   const decide = useAction(async (decision: Decision) => {
     onError("");
-    await roomRequest(apiPath`/session-messages/${message.id}`, {decision}, "PATCH").catch((error: unknown) =>
-      onError(errorText(error, "This message could not be updated. Try again.")),
-    );
+    try {
+      await roomRequest(apiPath`/session-messages/${message.id}`, {decision}, "PATCH");
+      setDecided(true);
+    } catch (error) {
+      onError(errorText(error, "This message could not be updated. Try again."));
+    }
   });
   const disabled = !connected || decide.pending;
-  useEffect(() => recoverComposerFocus, []);
+  const container = useRef<HTMLDivElement>(null);
+  // The room's next snapshot removes the buttons, before or after the response.
+  useFocusOnRemoval(container, decide.pending || isDecided);
   return (
-    <>
+    <div ref={container} className="session-message-decision small-buttons">
       <p>Add this message to your AI’s next context?</p>
       <Button disabled={disabled} onClick={() => decide.run("declined")}>
         Decline
@@ -112,6 +117,6 @@ function DecisionButtons({message, onError}: CardProps) {
         {decide.pending && <Spinner />}
         Accept
       </Button>
-    </>
+    </div>
   );
 }

@@ -2,6 +2,7 @@ import {Archive, ArchiveRestore, ArrowLeft, BookOpen, Download, History, Plus} f
 import {useEffect, useRef} from "react";
 import {Button, EmptyState, IconButton, StatusLine} from "#src/kit/controls.tsx";
 import {SegmentedControl} from "#src/kit/segmented-control.tsx";
+import {isTyping} from "#src/lib/focus.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {formatRevisionTime} from "#src/lib/text/time.ts";
 import type {KnowledgePage} from "#src/lib/workspace/knowledge/knowledge-client.ts";
@@ -73,7 +74,8 @@ function OpenPage({knowledge, projectName, draft}: PageAreaProps & {draft: PageD
   const hasPendingSave = useStore(knowledge.unconfirmed, Boolean);
   const title = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    if (titleFocusRequest > 0) title.current?.focus();
+    // A page can load long after it was chosen, when the user is already typing a message.
+    if (titleFocusRequest > 0 && !isTyping()) title.current?.focus();
   }, [titleFocusRequest]);
 
   return (

@@ -10,7 +10,7 @@ import {pendingDecisionKind, type RoutingPreference} from "#src/lib/models/routi
 import {clearAttachmentDrafts, readAttachmentDrafts} from "../attachments/attachment-drafts.ts";
 import {answersFromChatReply} from "../questions/question-answers.ts";
 import type {HostedQuestions} from "../questions/use-hosted-questions.ts";
-import {COMPOSER_ID, focusComposer} from "../state/studio-focus.ts";
+import {COMPOSER_ID} from "../state/studio-focus.ts";
 import type {ComposerCore, ComposerView, SessionSend} from "./composer-core.ts";
 import {type MessageSubmission, pendingMessageStore, type SubmissionFields} from "./pending-messages.ts";
 
@@ -135,10 +135,7 @@ export function createSendFlow({studio, state, view, drafts, scopeOf, setTyping}
     // An answer only names the files; the message that follows delivers them.
     if (outcome === "rejected" || outgoing.files.length > 0) return false;
     clearSentDraft(outgoing);
-    if (isShown(threadId)) {
-      studio.keepAtBottom();
-      focusComposer();
-    }
+    if (isShown(threadId)) studio.keepAtBottom();
     return true;
   };
 

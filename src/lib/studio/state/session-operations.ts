@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
 import {type Thread, threadSchema} from "#shared/service/records.ts";
 import {api, apiPath, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
+import {isTyping} from "#src/lib/focus.ts";
 import {addSeenThreads, asUnconfirmed, initialThreadId, pickActiveThread} from "../sessions/session-order.ts";
 import type {StudioCore} from "./studio-core.ts";
 import {focusComposer, recoverComposerFocus} from "./studio-focus.ts";
@@ -92,18 +93,21 @@ export function createSessionOperations(core: StudioCore) {
 
     /** Never rejects: a failure goes to the error line. */
     async createSession(): Promise<void> {
-      if (state.get().creatingSession) return;
+      const {creatingSession, dialog} = state.get();
+      if (creatingSession) return;
+      const {activeElement} = document;
       state.patch({creatingSession: true, error: ""});
       try {
         const thread = await postThread();
+        // Otherwise the rest of what the user has begun to type elsewhere would go to the composer.
+        if (!isTyping() || document.activeElement === activeElement) focusComposer();
         selectSession(thread.id);
         addToRoom(thread);
-        state.patch({dialog: null});
-        focusComposer();
       } catch (error) {
         state.patch({error: errorText(error)});
       } finally {
-        state.patch({creatingSession: false});
+        // Not a dialog that has been opened since. After a failure too, because it covers the error line.
+        state.patch({creatingSession: false, ...(state.get().dialog === dialog && {dialog: null})});
       }
     },
 

@@ -27,6 +27,19 @@ export function recoverComposerFocus(): void {
   });
 }
 
+/**
+ * Focuses the composer's surroundings, which take no text. Use it when the focused control vanishes through no action
+ * of the user's: the rest of what they type, or the Enter meant for that control, must not reach another field.
+ */
+export function parkFocus(): void {
+  const area = document.querySelector<HTMLElement>(".composer-area");
+  if (!area) return;
+  // Only while it has the focus, so that a click on it does not focus it.
+  area.tabIndex = -1;
+  area.addEventListener("blur", () => area.removeAttribute("tabindex"), {once: true});
+  area.focus({preventScroll: true});
+}
+
 /** On the next frame, focuses the composer or, where the browser pane covers it, that pane's first control. */
 export function focusVisiblePane(): void {
   requestAnimationFrame(() => {
