@@ -13,6 +13,7 @@ test("malformed entries are dropped and malformed fields defaulted", () => {
       "text",
       {...message, content: null},
       {...message, role: "robot"},
+      {...message, status: "paused"},
       {
         ...message,
         steering: "yes",
@@ -26,7 +27,10 @@ test("malformed entries are dropped and malformed fields defaulted", () => {
     releaseCoordination: [],
   });
   expect(parsed.threads).toEqual([{id: "t", title: "", createdAt: ""}]);
-  expect(parsed.messages).toEqual([{...message, contentBreaks: [0, 2], tools: [tool]}]);
+  expect(parsed.messages).toEqual([
+    {...message, status: "unknown"},
+    {...message, contentBreaks: [0, 2], tools: [tool]},
+  ]);
   expect(parsed.activeRuns).toEqual([{messageId: "m", threadId: "t"}]);
   expect(parsed).toMatchObject({sessionMessages: [], conflicts: [], releaseCoordination: undefined});
 });

@@ -11,7 +11,8 @@ import {
 } from "../lenient.ts";
 
 export const MESSAGE_ROLES = ["user", "assistant", "system"] as const;
-export const MESSAGE_STATUSES = ["complete", "queued", "streaming", "error", "cancelled"] as const;
+/** A newer service may add statuses, which read as "unknown". */
+const MESSAGE_STATUSES = ["complete", "queued", "streaming", "error", "cancelled", "unknown"] as const;
 export const IMPORTED_MESSAGE_TOOLS = ["codex", "claude-code"] as const;
 
 /** Per field, how much the service cut from the text. Above 0, the field is only a preview. */
@@ -73,7 +74,7 @@ export const messageSchema = z.object({
   id: nonEmptyString,
   threadId: z.string(),
   role: z.enum(MESSAGE_ROLES),
-  status: z.enum(MESSAGE_STATUSES),
+  status: withFallback(z.enum(MESSAGE_STATUSES), "unknown"),
   content: z.string(),
   createdAt: stringOrEmpty,
   completedAt: lenientString,
@@ -107,3 +108,7 @@ export type Message = Readonly<z.infer<typeof messageSchema>>;
 /** The reply may still change. */
 export const isLive = ({status}: Pick<Message, "status">): boolean =>
   status === "streaming" || status === "queued";
+
+/** The reply has ended for good. */
+export const isSettled = (message: Pick<Message, "status">): boolean =>
+  message.status !== "unknown" && !isLive(message);

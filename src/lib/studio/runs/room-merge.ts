@@ -1,6 +1,7 @@
 import {
   type ActiveRun,
   isLive,
+  isSettled,
   type Message,
   type Room,
   type RunProgress,
@@ -154,7 +155,7 @@ export function mergeSnapshotKeepingStreams(
   const isNewer = snapshot.revision > room.revision;
   const preserved = new Map<string, Message>();
   for (const message of room.messages)
-    if (!isLive(message) || (!isNewer && orders.has(message.id))) preserved.set(message.id, message);
+    if (isSettled(message) || (!isNewer && orders.has(message.id))) preserved.set(message.id, message);
   const merged = withMessages(mergeRoomSnapshot(room, snapshot), message =>
     isLive(message) ? (preserved.get(message.id) ?? message) : message,
   );

@@ -1,7 +1,14 @@
 import * as z from "zod/mini";
 import {fieldOf} from "#shared/service/fields.ts";
 import {lenientNumber} from "#shared/service/lenient.ts";
-import {isLive, type Message, messageSchema, type Room, roomSchema} from "#shared/service/records.ts";
+import {
+  isLive,
+  isSettled,
+  type Message,
+  messageSchema,
+  type Room,
+  roomSchema,
+} from "#shared/service/records.ts";
 import {isSameJson} from "#src/lib/state/equal-entries.ts";
 import {
   applyRoomDelta,
@@ -114,7 +121,7 @@ export function createRoomUpdates({read, write, labels = runLabels}: RoomUpdates
       const room = read();
       const revision = roomRevision ?? room.revision;
       const held = room.messages.find(message => message.id === update.id);
-      if (revision < room.revision || (held && isLive(update) && !isLive(held))) return;
+      if (revision < room.revision || (held && isLive(update) && isSettled(held))) return;
       const merged = mergeStreamingMessage(held, update);
       const messages = held
         ? room.messages.map(message => (message === held ? merged : message))

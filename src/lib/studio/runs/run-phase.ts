@@ -37,6 +37,8 @@ export function runPhase(message: Message, activity?: string, starting?: string)
       return {phase: "cancelled", label: "Stopped", live: false};
     case "complete":
       return message.completedAt ? {phase: "complete", label: "Completed", live: false} : undefined;
+    case "unknown":
+      return undefined;
   }
 }
 

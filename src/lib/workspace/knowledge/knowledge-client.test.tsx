@@ -3,7 +3,7 @@ import {fakeService, withRequest} from "#src/testing/fake-service.ts";
 import {listAllPages} from "./knowledge-client.ts";
 import {testPage} from "./testing/pages.ts";
 
-function walk(nextCursor: (part: number) => string | null, query?: string) {
+function walk(nextCursor: (part: number) => string | number | null, query?: string) {
   const queries: string[] = [];
   fakeService({
     "GET /rooms/r/memory/pages": withRequest(({url}) => {
@@ -18,9 +18,10 @@ function walk(nextCursor: (part: number) => string | null, query?: string) {
 }
 
 test("follows the cursors through exactly 2,000 pages", async () => {
-  const {queries, pages} = walk(part => (part < 20 ? `c&${part}` : null), "two words");
+  const {queries, pages} = walk(part => [`c&1`, 0][part - 1] ?? (part < 20 ? part : null), "two words");
   expect(await pages).toHaveLength(2000);
-  expect(queries[1]).toBe("?archived=true&limit=100&query=two+words&after=c%261");
+  const query = "?archived=true&limit=100&query=two+words";
+  expect(queries.slice(0, 3)).toEqual([query, `${query}&after=c%261`, `${query}&after=0`]);
 });
 
 test.for([

@@ -32,7 +32,14 @@ const pageSchema = z.object({
 /** One saved revision of a page. */
 export type KnowledgePage = Readonly<z.infer<typeof pageSchema>>;
 
-const pageListSchema = z.object({pages: filteredList(pageSchema), nextCursor: nullableString});
+/** Opaque: it is only ever passed back. */
+const cursorSchema = z.union([z.string(), z.number()]);
+export type KnowledgeCursor = z.infer<typeof cursorSchema>;
+
+const pageListSchema = z.object({
+  pages: filteredList(pageSchema),
+  nextCursor: withFallback(z.nullable(cursorSchema), null),
+});
 type KnowledgePageList = Readonly<z.infer<typeof pageListSchema>>;
 
 export interface KnowledgeWrite {
@@ -68,7 +75,7 @@ export const knowledgeApi = {
   read: (projectId: string, pageId: string, signal: AbortSignal, revision?: number): Promise<KnowledgePage> =>
     get(pagePath(projectId, pageId), {revision}, pageSchema, signal),
 
-  history: (projectId: string, pageId: string, before: string | undefined, signal: AbortSignal) =>
+  history: (projectId: string, pageId: string, before: KnowledgeCursor | undefined, signal: AbortSignal) =>
     get(`${pagePath(projectId, pageId)}/history`, {limit: HISTORY_PAGE_SIZE, before}, pageListSchema, signal),
 
   /** Fails with 409 if the page has a revision after `baseRevision`. */
@@ -88,8 +95,8 @@ export async function listAllPages(
   signal: AbortSignal,
 ): Promise<readonly KnowledgePage[]> {
   const pages: KnowledgePage[] = [];
-  const followed = new Set<string>();
-  let after: string | undefined;
+  const followed = new Set<KnowledgeCursor>();
+  let after: KnowledgeCursor | undefined;
   while (!signal.aborted) {
     const part = await knowledgeApi.list(
       projectId,
@@ -97,7 +104,7 @@ export async function listAllPages(
       signal,
     );
     pages.push(...part.pages);
-    if (!part.nextCursor) break;
+    if (part.nextCursor === null || part.nextCursor === "") break;
     if (followed.has(part.nextCursor) || pages.length >= MAX_LISTED_PAGES)
       throw new Error("The page list changed while loading. Refresh to try again.");
     after = part.nextCursor;

@@ -1,12 +1,12 @@
 import {isTokenRefusal} from "#src/lib/api.ts";
 import {createStore, type Store} from "#src/lib/state/store.ts";
-import {type KnowledgePage, knowledgeErrorText} from "./knowledge-client.ts";
+import {type KnowledgeCursor, type KnowledgePage, knowledgeErrorText} from "./knowledge-client.ts";
 import {type PageDraft, samePageDraft} from "./page-draft.ts";
 import type {PageIndex} from "./page-tree.ts";
 
 export interface PageHistory {
   readonly revisions: readonly KnowledgePage[];
-  readonly nextCursor: string | null;
+  readonly nextCursor: KnowledgeCursor | null;
   readonly previewed: KnowledgePage | null;
   readonly loading: boolean;
 }

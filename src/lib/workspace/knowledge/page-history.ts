@@ -1,6 +1,6 @@
 import {createLatestRequest} from "#src/lib/state/latest-request.ts";
 import type {Store} from "#src/lib/state/store.ts";
-import {knowledgeApi} from "./knowledge-client.ts";
+import {type KnowledgeCursor, knowledgeApi} from "./knowledge-client.ts";
 import {type KnowledgeState, type PageHistory, settle} from "./knowledge-state.ts";
 
 const EMPTY_HISTORY: PageHistory = {revisions: [], nextCursor: null, previewed: null, loading: false};
@@ -23,7 +23,7 @@ export function createPageHistory(projectId: string, state: Store<KnowledgeState
 
   return {
     /** Opens the dialog, or appends the revisions that are older than the cursor. */
-    loadPageHistory(before?: string): Promise<void> {
+    loadPageHistory(before?: KnowledgeCursor): Promise<void> {
       const history = (before !== undefined && state.get().history) || EMPTY_HISTORY;
       return load(history, async (pageId, signal) => {
         const {pages, nextCursor} = await knowledgeApi.history(projectId, pageId, before, signal);
