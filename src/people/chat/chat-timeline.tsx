@@ -1,6 +1,6 @@
 import {memo, type UIEvent, useCallback, useEffect, useLayoutEffect, useRef} from "react";
 import {classNames} from "#src/kit/class-names.ts";
-import {EmptyState, ErrorLine, Notice, Spinner, StatusLine, TextButton} from "#src/kit/controls.tsx";
+import {EmptyState, Notice, Spinner, StatusLine, TextButton} from "#src/kit/controls.tsx";
 import {JumpToLatest} from "#src/kit/jump-to-latest.tsx";
 import {
   channelKey,
@@ -91,42 +91,49 @@ export function ChatTimeline({chat, channel, userId, following, onFollowing, onJ
   const retry = useCallback((message: HumanChatPendingMessage) => latestSend.current(message), [latestSend]);
 
   return (
-    <div className="chat-timeline">
-      <div
-        ref={log}
-        role="log"
-        aria-label={`Messages in ${channel.name}`}
-        aria-live="off"
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
-        tabIndex={0}
-        onScroll={onScroll}
-      >
-        {hasMore && (
-          <TextButton className="chat-earlier" disabled={loading || loadingOlder} onClick={loadEarlier}>
-            {loadingOlder && <Spinner />}
-            Load earlier messages
-          </TextButton>
-        )}
-        {loading && <StatusLine kind="busy">Loading messages…</StatusLine>}
-        {error && <ErrorLine onRetry={reload}>{error}</ErrorLine>}
-        {loaded && entries.length === 0 && <EmptyConversation channel={channel} />}
-        {entries.map(({key, message}) => (
-          <HumanChatMessageItem
-            key={key}
-            message={message}
-            userId={userId}
-            arriving={arriving.has(key)}
-            onRetry={chat.connected ? retry : undefined}
-          />
-        ))}
-        {chat.typing.length > 0 && (
-          <p role="status" className="hint chat-typing">
-            {chat.typing.join(", ")} is typing…
-          </p>
-        )}
+    <>
+      <div className="chat-timeline">
+        <div
+          ref={log}
+          role="log"
+          aria-label={`Messages in ${channel.name}`}
+          aria-live="off"
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
+          tabIndex={0}
+          onScroll={onScroll}
+        >
+          {loaded && hasMore && (
+            <TextButton className="chat-earlier" disabled={loading || loadingOlder} onClick={loadEarlier}>
+              {loadingOlder && <Spinner />}
+              Load earlier messages
+            </TextButton>
+          )}
+          {loading && <StatusLine kind="busy">Loading messages…</StatusLine>}
+          {loaded && entries.length === 0 && <EmptyConversation channel={channel} />}
+          {entries.map(({key, message}) => (
+            <HumanChatMessageItem
+              key={key}
+              message={message}
+              userId={userId}
+              arriving={arriving.has(key)}
+              onRetry={chat.connected ? retry : undefined}
+            />
+          ))}
+          {chat.typing.length > 0 && (
+            <p role="status" className="hint chat-typing">
+              {chat.typing.join(", ")} is typing…
+            </p>
+          )}
+        </div>
+        {!following && <JumpToLatest onClick={onJump} />}
       </div>
-      {!following && <JumpToLatest onClick={onJump} />}
-    </div>
+      {/* Outside the log, which is usually scrolled to its end. */}
+      {error && (
+        <Notice banner kind="error" action={<TextButton onClick={reload}>Try again</TextButton>}>
+          {error}
+        </Notice>
+      )}
+    </>
   );
 }
 

@@ -147,6 +147,28 @@ test("a reload after a reconnect replaces older pages, keeps newer messages, and
   expect(sequences()).toEqual([8, 9, 10]);
 });
 
+test("after a reconnect, nothing is marked read until the missed messages have loaded", async () => {
+  const {client, socket, deliver, conversation} = start();
+  client.setActive(MIRA, true);
+  await respond({messages: [testChatMessage(1)], hasMore: true});
+  await vi.advanceTimersByTimeAsync(180);
+  await respond({lastReadSequence: 1});
+
+  socket.receive("disconnect");
+  socket.receive("human-chat:state", {channels: [testChannel({lastMessage: testChatMessage(2)})]});
+  await respond(new Error("Failed to fetch"));
+  deliver(testChatMessage(3));
+  void client.load(MIRA, true);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(requests).toEqual([]);
+  expect(conversation().error).toBe("Failed to fetch");
+
+  void client.load(MIRA);
+  await respond({messages: [1, 2, 3].map(sequence => testChatMessage(sequence)), hasMore: false});
+  await vi.advanceTimersByTimeAsync(180);
+  expect(requests.map(({body}) => body)).toEqual([{through: 3}]);
+});
+
 test("marks read only while the user is looking, one at a time, and retries a failure on return", async () => {
   const {client, deliver} = start();
   const marksAfter = async (ms: number) => {

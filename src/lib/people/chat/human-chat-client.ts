@@ -139,12 +139,13 @@ export function createHumanChatClient(userId: string) {
   /** Loads the newest page, or with `older` the page before the oldest loaded message. */
   async function load(channel: HumanChatChannelRef, older = false): Promise<void> {
     const {
+      loaded,
       hasMore,
       loading,
       loadingOlder,
       messages: [oldest],
     } = conversationOf(store.get(), channel);
-    if (older && (!hasMore || loading || loadingOlder)) return;
+    if (older && (!loaded || !hasMore || loading || loadingOlder)) return;
     const request = new AbortController();
     const {signal} = request;
     loads.get(channelKey(channel))?.abort();
@@ -157,8 +158,14 @@ export function createHumanChatClient(userId: string) {
       signal.throwIfAborted();
       change(channel, state => withPage(state, page, older, userId));
     } catch (error) {
+      // Without its newest page, a conversation may lack messages, which must not be marked as read.
       if (!signal.aborted)
-        change(channel, () => ({loading: false, loadingOlder: false, error: errorText(error)}));
+        change(channel, state => ({
+          loaded: state.loaded && older,
+          loading: false,
+          loadingOlder: false,
+          error: errorText(error),
+        }));
     }
   }
 
