@@ -133,6 +133,33 @@ test("in a desktop window: runs, a lost response, attachments and files copied i
   await button(page, "Remove copied.txt").waitFor();
 });
 
+test("two tabs on one session send what they show, and keep each other's newer draft", async () => {
+  const {service, page} = await openProjectInBrowser();
+  await sendMessage(page, "Start");
+  await composerField(page).fill("one");
+  const other = await page.context().newPage();
+  await other.goto(page.url());
+  const value = (tab: Page) => composerField(tab).inputValue();
+  await expect.poll(() => value(other)).toBe("one");
+  await composerField(page).fill("two");
+  for (const tab of [other, page]) {
+    await tab.locator(".composer-send:enabled").waitFor();
+    await composerField(tab).press("Enter");
+    await tab.locator("#composer:enabled").waitFor();
+    expect(await value(tab)).toBe("");
+  }
+
+  await composerField(page).fill("three");
+  await other.reload();
+  await expect.poll(() => value(other)).toBe("three");
+  await sendMessage(page, "three");
+  await expect.poll(() => value(other)).toBe("");
+  await composerField(other).press("Enter");
+  await sendMessage(other, "four");
+  const posts = service.requests.filter(({method, path}) => method === "POST" && MESSAGES.test(path));
+  expect(posts.map(({body}) => textOf(body, "content"))).toEqual(["Start", "one", "two", "three", "four"]);
+});
+
 test("two members in one session see each other type, and only its owner asks the AI", async () => {
   const {service, page: ada, join} = await openProjectInBrowser();
   await sendMessage(ada, "Chart the tides");

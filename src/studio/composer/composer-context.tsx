@@ -16,6 +16,7 @@ export function ComposerProvider({children}: {readonly children: ReactNode}) {
   const studio = useStudio();
   const composer = useMemo(() => createComposerController(studio), [studio]);
   useLayoutEffect(() => studio.watchSessions(composer.unsentWork), [studio, composer]);
+  useLayoutEffect(() => composer.watchDrafts(), [composer]);
   useLayoutEffect(() => composer.stopTyping, [composer]);
   return <ComposerContext value={composer}>{children}</ComposerContext>;
 }

@@ -57,26 +57,39 @@ async function renderEverything() {
   };
 }
 
-test.each([
-  "Type into page",
-  "Your answer",
-  "Accept",
-  "Stop response from One",
-])("when “%s” vanishes by itself, what the user types next reaches no other field", async name => {
-  const {requests, endRun} = await renderEverything();
-  await field.fill("Half a thought");
-  await expect.element(control(name)).toBeEnabled();
-  control(name).element().focus();
-  endRun();
-  await expect.element(control(name)).not.toBeInTheDocument();
-  await new Promise(requestAnimationFrame);
-  await userEvent.keyboard("hunter2{Enter}");
-  await expect.element(field).toHaveValue("Half a thought");
-  expect(requests).not.toContain(SEND);
+test.each(["Type into page", "Your answer", "Accept", "Stop response from One"])(
+  "when “%s” vanishes by itself, what the user types next reaches no other field",
+  async name => {
+    const {requests, endRun} = await renderEverything();
+    await field.fill("Half a thought");
+    await expect.element(control(name)).toBeEnabled();
+    control(name).element().focus();
+    endRun();
+    await expect.element(control(name)).not.toBeInTheDocument();
+    await new Promise(requestAnimationFrame);
+    await userEvent.keyboard("hunter2{Enter}");
+    await expect.element(field).toHaveValue("Half a thought");
+    expect(requests).not.toContain(SEND);
 
-  // The keyboard is still near by.
-  await userEvent.keyboard("{Tab}");
-  expect(document.activeElement?.closest(".composer-area")).not.toBeNull();
+    // The keyboard is still near by.
+    await userEvent.keyboard("{Tab}");
+    expect(document.activeElement?.closest(".composer-area")).not.toBeNull();
+  },
+);
+
+test("a failed question poll keeps the answer that is being typed, and a failed send stays in view", async () => {
+  const {routes} = await renderEverything();
+  await userEvent.type(control("Your answer"), "Fr");
+  await expect.element(control("Send answer")).toBeEnabled();
+  routes[QUESTIONS] = 500;
+  window.dispatchEvent(new Event("focus"));
+  await expect.element(control("Send answer")).toBeDisabled();
+  await userEvent.keyboard("esh");
+  await expect.element(control("Your answer")).toHaveValue("Fresh");
+
+  routes[SEND] = 402;
+  await userEvent.type(field, "Hello{Enter}");
+  await expect.element(page.getByText("Request failed (402). Try again.")).toBeInViewport({ratio: 1});
 });
 
 test("a late confirmation of an answer does not take the focus from another field", async () => {

@@ -6,7 +6,7 @@ import {isPending} from "#src/lib/studio/questions/question-records.ts";
 import type {HostedQuestions} from "#src/lib/studio/questions/use-hosted-questions.ts";
 import type {ComposerView} from "#src/lib/studio/sending/composer-core.ts";
 import {fieldTexts, sendButtonTexts} from "#src/lib/studio/sending/composer-texts.ts";
-import {settingsProblem, startsRun} from "#src/lib/studio/sending/send-message.ts";
+import {hasModel, settingsProblem} from "#src/lib/studio/sending/send-message.ts";
 import type {AiSettings} from "#src/lib/studio/sending/use-ai-settings.ts";
 import {focusComposer} from "#src/lib/studio/state/studio-focus.ts";
 import {ModelPicker} from "#src/models/model-picker.tsx";
@@ -41,7 +41,7 @@ export function ComposerForm({view, settings, questions, busy}: ComposerFormProp
   });
   const isLocked = busy || view.sending;
   const acceptsFiles = !isLocked && !view.foreign;
-  const hasSettings = !startsRun(view) || (settings.modelId !== "" && !settingsProblem(view, settings));
+  const canSend = hasModel({view, settings}) && !settingsProblem(view, settings);
 
   const removeFile = (id: string) => {
     attachments.remove(id);
@@ -78,7 +78,7 @@ export function ComposerForm({view, settings, questions, busy}: ComposerFormProp
               disabled={isLocked}
             />
             <StopControl threadId={view.threadId} models={settings.models} />
-            <SendButton view={view} disabled={isLocked || !view.ready || !hasSettings} />
+            <SendButton view={view} disabled={isLocked || !view.ready || !canSend} />
           </>
         }
       >

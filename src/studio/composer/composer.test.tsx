@@ -133,6 +133,57 @@ test("answering the agent's question hands the focus to the field", async () => 
   await expect.element(field).toHaveFocus();
 });
 
+test("an answer that is confirmed later leaves neither its draft nor an error", async () => {
+  const question = testQuestionRequest();
+  const answered = {
+    ...question,
+    status: "answered",
+    answers: [{questionId: "mood", optionIds: ["fresh"], text: null}],
+  };
+  const list = "GET /rooms/r/threads/t/questions";
+  const answer = "POST /rooms/r/threads/t/questions/q/answer";
+  const routes: FakeRoutes = {[list]: {questions: [question]}, [answer]: 503};
+  const {studio, requests} = await renderComposer(routes, {
+    room: {threads: [testThread(), testThread({id: "t2"})]},
+  });
+  const composer = page.getByLabelText("Ask your model to build");
+  studio.selectSession("t");
+  await expect.element(composer).toHaveAttribute("placeholder", "Answer the agent’s question…");
+  await userEvent.type(composer, "Fresh{Enter}");
+  await expect.element(page.getByText(/^Your reply .* Use Retry answer/)).toBeVisible();
+  await expect.element(composer).toHaveValue("Fresh");
+  routes[answer] = {question: answered};
+  await button("Retry answer").click();
+  await expect.element(composer).toHaveValue("");
+  expect(page.getByRole("alert").query()).toBeNull();
+
+  // The user switches sessions before the response.
+  const response = Promise.withResolvers();
+  const post = vi.fn(() => response.promise);
+  routes[answer] = post;
+  studio.selectSession("t2");
+  studio.selectSession("t");
+  await expect.element(composer).toHaveAttribute("placeholder", "Answer the agent’s question…");
+  await userEvent.type(composer, "Fresh{Enter}");
+  await expect.poll(() => post.mock.calls.length).toBe(1);
+  studio.selectSession("t2");
+  await expect.element(composer).toBeEnabled();
+  response.resolve({question: answered});
+  await expect.poll(() => stored("draft:r:t:ada")).toBeNull();
+  expect(page.getByRole("alert").query()).toBeNull();
+  expect(requests).not.toContain(SEND);
+});
+
+test("without a model, Enter sends nothing to the AI", async () => {
+  const {requests, studio} = await renderComposer({[SEND]: testUserMessage()}, {room: {models: []}});
+  await userEvent.type(field, "Hello{Enter}");
+  await expect.element(field).toHaveFocus();
+  expect(requests).not.toContain(SEND);
+  studio.state.patch({destination: "team"});
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(() => requests).toContain(SEND);
+});
+
 test.each([
   {role: "owner", requester: "grace", buttons: 1},
   {role: "editor", requester: "ada", buttons: 1},

@@ -1,5 +1,5 @@
 import {Plus} from "lucide-react";
-import {memo} from "react";
+import {memo, useEffect} from "react";
 import {classNames} from "#src/kit/class-names.ts";
 import {Button, Notice} from "#src/kit/controls.tsx";
 import {shallowEqual, useStore} from "#src/lib/state/use-store.ts";
@@ -43,6 +43,12 @@ export const Composer = memo(function Composer({transcriptEmpty: empty}: Compose
     active: sessionBusy,
     enabled: hasSession && !foreign,
   });
+  const error = useStudioState(state => state.error);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: also settles an error that appears after the last change
+  useEffect(
+    () => composer.settleAnswer(threadId, questions.state),
+    [composer, threadId, questions.state, error],
+  );
   const busy = view.unavailable || (startsRun(view) && settings.routingSaving);
 
   const suggest = (text: string) => {
@@ -61,9 +67,10 @@ export const Composer = memo(function Composer({transcriptEmpty: empty}: Compose
         )}
         <SessionInbox />
         <OthersTyping threadId={threadId} />
-        <StudioError />
-        <ReleaseCoordinationNote />
       </div>
+      {/* Below the scrolling panels, so that a failure is always in view. */}
+      {error && <StudioError error={error} />}
+      <ReleaseCoordinationNote />
       <ComposerForm view={view} settings={settings} questions={questions} busy={busy} />
       {empty && hasSession && <StartSuggestions disabled={busy} onSelect={suggest} />}
       <ComposerNotices view={view} settings={settings} />
@@ -96,10 +103,8 @@ function OthersTyping({threadId}: {readonly threadId: string}) {
   return <TypingIndicator names={names} />;
 }
 
-function StudioError() {
+function StudioError({error}: {readonly error: string}) {
   const {showError} = useStudio();
-  const error = useStudioState(state => state.error);
-  if (!error) return null;
   const dismiss = () => {
     showError("");
     focusComposer();

@@ -33,8 +33,9 @@ export function QuestionCard({request, ready, reply, onAnswer, onRetry}: Questio
   const isWaiting = isAnswerable(request, useNow(true));
   const ownReply = reply?.id === request.id ? reply : null;
   const isRetry = ownReply?.state === "retry";
-  const disabled = !ready || reply !== null || !isWaiting;
-  const answers = disabled ? null : buildQuestionAnswers(request, drafts);
+  // Not while reconnecting: disabling a field would take the focus from an answer that is being typed.
+  const disabled = reply !== null || !isWaiting;
+  const answers = disabled || !ready ? null : buildQuestionAnswers(request, drafts);
   const canSubmit = isRetry ? ready && isWaiting : answers !== null;
   const card = useRef<HTMLFormElement>(null);
   useFocusOnRemoval(card, ownReply !== null);

@@ -41,11 +41,7 @@ export type AnswerOutcome = "answered" | "rejected" | "uncertain";
 
 export interface QuestionService {
   readonly list: (signal: AbortSignal) => Promise<readonly QuestionRequest[]>;
-  readonly answer: (
-    requestId: string,
-    answers: readonly QuestionAnswer[],
-    signal: AbortSignal,
-  ) => Promise<QuestionRequest>;
+  readonly answer: (requestId: string, answers: readonly QuestionAnswer[]) => Promise<QuestionRequest>;
 }
 
 export interface HostedQuestionController {
@@ -57,6 +53,7 @@ export interface HostedQuestionController {
   /** Resends an unconfirmed answer; refreshes when there is none. */
   readonly retry: () => Promise<void>;
   readonly dismissReceipt: () => void;
+  /** An answer in flight still settles, because the user may switch sessions right after sending it. */
   readonly dispose: () => void;
 }
 
@@ -112,12 +109,10 @@ export function createHostedQuestionController(service: QuestionService): Hosted
     abortListing();
     state.patch({reply: {id, state: "sending", error: ""}, receipt: ""});
     try {
-      const updated = await service.answer(id, answers, lifetime.signal);
-      if (lifetime.signal.aborted) return;
+      const updated = await service.answer(id, answers);
       const questions = state.get().questions.map(request => (request.id === id ? updated : request));
       state.patch({questions, ...settle(questions)});
     } catch (error) {
-      if (lifetime.signal.aborted) return;
       const status = errorStatus(error);
       if (status === 400 || status === 422) {
         pending = undefined;
@@ -143,7 +138,7 @@ export function createHostedQuestionController(service: QuestionService): Hosted
       const attempt: PendingAnswer = {id, answers: structuredClone(answers), isRecorded: false};
       pending = attempt;
       await send(attempt);
-      if (lifetime.signal.aborted || pending === attempt) return "uncertain";
+      if (pending === attempt) return "uncertain";
       return attempt.isRecorded ? "answered" : "rejected";
     },
     async retry() {

@@ -27,8 +27,8 @@ function questionService({roomId, threadId, token}: SessionScope): QuestionServi
   const options = {token, timeoutMs: SESSION_REQUEST_TIMEOUT_MS};
   return {
     list: async signal => (await api(path, {...options, signal, schema: listSchema})).questions,
-    async answer(id, answers, signal) {
-      const request = {...options, signal, method: "POST", body: {answers}, schema: answeredSchema};
+    async answer(id, answers) {
+      const request = {...options, method: "POST", body: {answers}, schema: answeredSchema};
       return (await api(path + apiPath`/${id}/answer`, request)).question;
     },
   };

@@ -18,8 +18,13 @@ export function createComposerController(studio: StudioController) {
   /** After any edit, the next send is a new request rather than a retry. */
   const markEdited = (threadId: string): void => {
     studio.stopFollowingNewest();
-    // A slow paste can add a file during a send, which must still find its pending message to clear the draft.
-    if (!state.get().sendingSessions.has(threadId)) pendingMessageStore.discard(core.scopeOf(threadId));
+    const scope = core.scopeOf(threadId);
+    // Neither another window's message, nor one in flight here: a slow paste can add a file during a send.
+    if (
+      !state.get().sendingSessions.has(threadId) &&
+      pendingMessageStore.matching(scope, drafts.read(threadId))
+    )
+      pendingMessageStore.discard(scope);
   };
 
   const hasFiles = (threadId: string) =>
@@ -39,6 +44,7 @@ export function createComposerController(studio: StudioController) {
     draft,
     view,
     unsentWork,
+    watchDrafts: drafts.watch,
     markEdited,
     ...createSendFlow(core),
 

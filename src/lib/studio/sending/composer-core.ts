@@ -69,7 +69,7 @@ export function createComposerCore(studio: StudioController) {
   const scopeOf = (threadId: string): PendingScope => ({accountId, projectId: roomId, threadId});
 
   // Derived apart from the view, so that streamed text causes no storage reads.
-  const draft = deriveStore([studio.state, drafts.revision], () => drafts.read(studio.state.get().threadId));
+  const draft = deriveStore([studio.state, drafts.revision], () => drafts.show(studio.state.get().threadId));
   const pendingMessage = deriveStore([studio.state, draft, pendingMessageStore.revision], () =>
     pendingMessageStore.matching(scopeOf(studio.state.get().threadId), draft.get()),
   );

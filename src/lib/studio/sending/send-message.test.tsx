@@ -15,6 +15,7 @@ import {
 } from "../attachments/attachment-drafts.ts";
 import type {HostedQuestions} from "../questions/use-hosted-questions.ts";
 import {createComposerController} from "./composer-controller.ts";
+import {pendingMessageStore} from "./pending-messages.ts";
 import {retryKeepsOtherSettings, type SendSettings} from "./send-message.ts";
 
 type Questions = Pick<HostedQuestions, "waiting" | "answer">;
@@ -191,6 +192,19 @@ test("a send that outlives its Studio and its sign-in still clears the draft for
   setPreferenceScope(null);
   await sent;
   expect(reopened.draft.get()).toBe("");
+});
+
+test("an accepted message clears its draft although another window has discarded its record", async () => {
+  const {composer, send, posts, responses} = setUp();
+  const response = Promise.withResolvers();
+  responses.push(response.promise);
+  composer.changeDraft("Hello");
+  const sent = send();
+  await expect.poll(() => posts.length).toBe(1);
+  pendingMessageStore.discard({accountId: "ada", projectId: "r", threadId: "t"});
+  response.resolve(testUserMessage());
+  await sent;
+  expect(composer.draft.get()).toBe("");
 });
 
 test("unlocks the composer when preparing the message throws", async () => {

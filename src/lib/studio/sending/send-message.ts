@@ -8,7 +8,9 @@ import type {MaybeDecisionStatus} from "#src/lib/models/routing/decision-status.
 import type {RoutingLedger} from "#src/lib/models/routing/routing-ledger.ts";
 import {pendingDecisionKind, type RoutingPreference} from "#src/lib/models/routing/routing-preference.ts";
 import {clearAttachmentDrafts, readAttachmentDrafts} from "../attachments/attachment-drafts.ts";
-import {answersFromChatReply} from "../questions/question-answers.ts";
+import type {HostedQuestionsState} from "../questions/hosted-question-controller.ts";
+import {answersFromChatReply, isSameAnswers} from "../questions/question-answers.ts";
+import type {QuestionAnswer} from "../questions/question-records.ts";
 import type {HostedQuestions} from "../questions/use-hosted-questions.ts";
 import {COMPOSER_ID} from "../state/studio-focus.ts";
 import type {ComposerCore, ComposerView, SessionSend} from "./composer-core.ts";
@@ -16,8 +18,8 @@ import {type MessageSubmission, pendingMessageStore, type SubmissionFields} from
 
 const SEND_TIMEOUT_MS = 60_000;
 const FOREIGN_ATTACHMENTS = "Send text to this session for approval. Add attachments in your own session.";
-const ANSWER_UNCONFIRMED =
-  "Your reply to the agent’s question is not confirmed yet. Use Retry answer above the message box.";
+const ANSWER_UNCONFIRMED = "Your reply to the agent’s question is not confirmed yet.";
+const RETRY_ANSWER = `${ANSWER_UNCONFIRMED} Use Retry answer above the message box.`;
 
 /** A steering message joins a live run, so it has no AI settings of its own. */
 type SteerSubmission = Required<Pick<MessageSubmission, "clientId" | "threadId" | "content" | "steerRunId">>;
@@ -49,8 +51,19 @@ interface Outgoing {
   readonly files: readonly MessageAttachment[];
 }
 
+/** An answer that the service may or may not have received. */
+interface UnconfirmedAnswer {
+  readonly outgoing: Outgoing;
+  readonly requestId: string;
+  readonly answers: readonly QuestionAnswer[];
+}
+
 /** The message would start a new run, which is when the AI settings matter. */
 export const startsRun = ({askingAi, steerTarget}: ComposerView): boolean => askingAi && !steerTarget;
+
+/** A run needs a model. */
+export const hasModel = ({view, settings}: Pick<Outgoing, "view" | "settings">): boolean =>
+  !startsRun(view) || settings.modelId !== "";
 
 /** Why the AI settings prevent sending. A retry keeps its original settings, so they never prevent that. */
 export const settingsProblem = (view: ComposerView, settings: SendSettings): string | undefined =>
@@ -105,9 +118,11 @@ const isSteeringFinished = (error: unknown) =>
   error instanceof ApiError && error.status === 409 && error.code === "steering_finished";
 
 /** Sends the selected session's draft: as an answer to the agent's question, as a steer, or as a new message. */
-export function createSendFlow({studio, state, view, drafts, scopeOf, setTyping}: ComposerCore) {
+export function createSendFlow({studio, state, view, draft, drafts, scopeOf, setTyping}: ComposerCore) {
   const {connection, roomId, token} = studio;
   const isShown = (threadId: string) => studio.state.get().threadId === threadId;
+  /** By session id. */
+  const unconfirmedAnswers = new Map<string, UnconfirmedAnswer>();
 
   const setSend = (threadId: string, send: SessionSend | undefined) => {
     const sendingSessions = new Map(state.get().sendingSessions);
@@ -129,8 +144,8 @@ export function createSendFlow({studio, state, view, drafts, scopeOf, setTyping}
     if (!answers) return false;
     const outcome = await questions.answer(request.id, answers).catch(() => "uncertain" as const);
     if (outcome === "uncertain") {
-      studio.showError(ANSWER_UNCONFIRMED);
-      return true;
+      unconfirmedAnswers.set(threadId, {outgoing, requestId: request.id, answers});
+      throw new Error(isShown(threadId) ? RETRY_ANSWER : ANSWER_UNCONFIRMED);
     }
     // An answer only names the files; the message that follows delivers them.
     if (outcome === "rejected" || outgoing.files.length > 0) return false;
@@ -196,10 +211,10 @@ export function createSendFlow({studio, state, view, drafts, scopeOf, setTyping}
     );
     if (attachments) clearAttachmentDrafts(outgoing.view.attachmentKey, attachments);
     if (isShown(threadId)) studio.keepAtBottom();
-    if (pendingMessageStore.discard(scopeOf(threadId), clientId)) {
-      outgoing.settings.ledger.discard(clientId);
-      clearSentDraft(outgoing);
-    }
+    // Another window may have discarded it already.
+    pendingMessageStore.discard(scopeOf(threadId), clientId);
+    outgoing.settings.ledger.discard(clientId);
+    clearSentDraft(outgoing);
     studio.onMessageSent();
   };
 
@@ -231,7 +246,9 @@ export function createSendFlow({studio, state, view, drafts, scopeOf, setTyping}
     setSend(threadId, {});
     studio.showError("");
     try {
-      if (!(await answerQuestion(outgoing, questions))) await submit(outgoing);
+      const isAnswered = await answerQuestion(outgoing, questions);
+      // The send button is disabled without a model, but Enter still answers questions.
+      if (!isAnswered && hasModel(outgoing)) await submit(outgoing);
     } catch (error) {
       const prefix = isShown(threadId) ? "" : `Message in “${title}” was not sent. Its draft is saved. `;
       studio.showError(prefix + errorText(error));
@@ -252,8 +269,23 @@ export function createSendFlow({studio, state, view, drafts, scopeOf, setTyping}
       const problem =
         current.foreign && files.length > 0 ? FOREIGN_ATTACHMENTS : settingsProblem(current, settings);
       if (problem) return studio.showError(problem);
-      const draft = drafts.read(current.threadId);
-      await trackInFlightWork(send({view: current, settings, draft, files}, questions));
+      await trackInFlightWork(send({view: current, settings, draft: draft.get(), files}, questions));
+    },
+
+    /**
+     * Call with a session's questions whenever they change. Once the service turns out to have an answer that was
+     * unconfirmed, its draft is cleared, or Enter would send it again as a new request.
+     */
+    settleAnswer(threadId: string, {ready, reply, questions}: HostedQuestionsState): void {
+      if (reply) return;
+      if (studio.state.get().error === RETRY_ANSWER) studio.showError("");
+      const sent = unconfirmedAnswers.get(threadId);
+      if (!sent || !ready) return;
+      unconfirmedAnswers.delete(threadId);
+      const request = questions.find(({id}) => id === sent.requestId);
+      // Files are still to be delivered by a message.
+      if (sent.outgoing.files.length === 0 && request && isSameAnswers(sent.answers, request.answers))
+        clearSentDraft(sent.outgoing);
     },
   };
 }
