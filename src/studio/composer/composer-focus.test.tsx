@@ -102,7 +102,8 @@ test("a late confirmation of an answer does not take the focus from another fiel
   await expect.poll(() => answer.mock.calls.length).toBe(1);
   await control("Type into page").click();
   routes[QUESTIONS] = {questions: []};
-  response.resolve({question: {...request, status: "answered", answers: answer.mock.calls}});
+  const answers = [{questionId: "mood", optionIds: [], text: "Fresh"}];
+  response.resolve({question: {...request, status: "answered", answers}});
   await expect.element(control("Your answer")).not.toBeInTheDocument();
   await new Promise(requestAnimationFrame);
   await expect.element(control("Type into page")).toHaveFocus();

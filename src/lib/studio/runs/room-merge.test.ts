@@ -172,6 +172,15 @@ test("an older snapshot keeps the order of a run that has started since", () => 
   expect(text()).toEqual(["Done"]);
 });
 
+test("a reply with an unknown status can still start to stream", () => {
+  const {message, snapshot, text} = openRoom({messages: [testMessage({status: "unknown"})]});
+  message(testMessage({content: "Hi"}));
+  expect(text()).toEqual(["Hi"]);
+  snapshot(testRoom({messages: [testMessage({status: "unknown"})]}));
+  snapshot(testRoom({revision: 2, messages: [testMessage({content: "Hi again"})]}));
+  expect(text()).toEqual(["Hi again"]);
+});
+
 test("applies message updates in order and ignores those older than the room", () => {
   const {message, frame: stream, room, labels, snapshot} = openRoom({revision: 3});
   message({...testMessage({content: "Hi"}), runProgress: testOrder(2), roomRevision: 4});
