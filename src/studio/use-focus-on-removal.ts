@@ -1,5 +1,5 @@
 import {type RefObject, useEffectEvent, useLayoutEffect} from "react";
-import {parkFocus, recoverComposerFocus} from "#src/lib/studio/state/studio-focus.ts";
+import {focusComposerArea, recoverComposerFocus} from "#src/lib/studio/state/studio-focus.ts";
 
 /**
  * Decides where the focus goes when the calling component unmounts with it: to the composer if the user's own action
@@ -8,7 +8,7 @@ import {parkFocus, recoverComposerFocus} from "#src/lib/studio/state/studio-focu
 export function useFocusOnRemoval(container: RefObject<HTMLElement | null>, isRemovedByUser: boolean): void {
   const release = useEffectEvent((hadFocus: boolean) => {
     if (isRemovedByUser) recoverComposerFocus();
-    else if (hadFocus) parkFocus();
+    else if (hadFocus) focusComposerArea();
   });
   // A layout effect is cleaned up while the element is still in the document.
   useLayoutEffect(() => {

@@ -5,7 +5,7 @@ import {messageModelLabel} from "#src/lib/models/model-names.ts";
 import {shallowEqual} from "#src/lib/state/use-store.ts";
 import {useRoom} from "#src/lib/studio/room/room-context.ts";
 import {lastStoppableReply} from "#src/lib/studio/sending/send-targets.ts";
-import {focusComposer, parkFocus} from "#src/lib/studio/state/studio-focus.ts";
+import {focusComposer, focusComposerArea} from "#src/lib/studio/state/studio-focus.ts";
 import {useStudioState} from "../studio-context.ts";
 import {useComposer} from "./composer-context.tsx";
 
@@ -42,7 +42,7 @@ function StopResponseButton({messageId, modelName, onStop, onVanishFocus}: StopR
   const isStopping = stoppingId === messageId;
 
   // When the reply ends by itself, an Enter meant for this button must not send the draft.
-  const vanish = useEffectEvent(() => (isStopping ? onVanishFocus() : parkFocus()));
+  const vanish = useEffectEvent(() => (isStopping ? onVanishFocus() : focusComposerArea()));
   useLayoutEffect(() => {
     const element = button.current;
     return () => {

@@ -10,7 +10,7 @@ import {pendingDecisionKind, type RoutingPreference} from "#src/lib/models/routi
 import {clearAttachmentDrafts, readAttachmentDrafts} from "../attachments/attachment-drafts.ts";
 import type {HostedQuestionsState} from "../questions/hosted-question-controller.ts";
 import {answersFromChatReply, isSameAnswers} from "../questions/question-answers.ts";
-import type {QuestionAnswer} from "../questions/question-records.ts";
+import {isPending, type QuestionAnswer} from "../questions/question-records.ts";
 import type {HostedQuestions} from "../questions/use-hosted-questions.ts";
 import {COMPOSER_ID} from "../state/studio-focus.ts";
 import type {ComposerCore, ComposerView, SessionSend} from "./composer-core.ts";
@@ -280,9 +280,9 @@ export function createSendFlow({studio, state, view, draft, drafts, scopeOf, set
       if (reply) return;
       if (studio.state.get().error === RETRY_ANSWER) studio.showError("");
       const sent = unconfirmedAnswers.get(threadId);
-      if (!sent || !ready) return;
+      const request = questions.find(({id}) => id === sent?.requestId);
+      if (!sent || !ready || (request && isPending(request))) return;
       unconfirmedAnswers.delete(threadId);
-      const request = questions.find(({id}) => id === sent.requestId);
       // Files are still to be delivered by a message.
       if (sent.outgoing.files.length === 0 && request && isSameAnswers(sent.answers, request.answers))
         clearSentDraft(sent.outgoing);

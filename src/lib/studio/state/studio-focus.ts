@@ -31,7 +31,7 @@ export function recoverComposerFocus(): void {
  * Focuses the composer's surroundings, which take no text. Use it when the focused control vanishes through no action
  * of the user's: the rest of what they type, or the Enter meant for that control, must not reach another field.
  */
-export function parkFocus(): void {
+export function focusComposerArea(): void {
   const area = document.querySelector<HTMLElement>(".composer-area");
   if (!area) return;
   // Only while it has the focus, so that a click on it does not focus it.
