@@ -81,6 +81,7 @@ test.for<[string, string, string, string]>([
   ["cutting a line without selecting it", "a.txt", "one\ntwo\n", "<cut>{ArrowDown}<paste>"],
   ["duplicating a line", "a.txt", "one\ntwo", "{Alt>}{Shift>}{ArrowDown}{ArrowUp}{/Shift}{/Alt}"],
   ["deleting the last line", "a.txt", "one\ntwo", "{ArrowDown}{Control>}{Shift>}k{/Shift}{/Control}"],
+  ["outdenting every line", "a.txt", "  one\n\n  two", "{Control>}a[[{/Control}"],
   ["commenting a line", "a.css", "a {}\nb {}", "{Control>}/{/Control}"],
 ])("%s has the same effect with CRLF as with LF", async ([, path, content, steps]) => {
   async function edit(original: string): Promise<string> {
@@ -101,14 +102,14 @@ test.for<[string, string, string, string]>([
   expect(await edit(content.replaceAll("\n", "\r\n"))).toBe(expected.replaceAll("\n", "\r\n"));
 });
 
-test("hides the CR of a CRLF but not a lone one, and applies a peer's LF unchanged", async () => {
+test("shows every kind of line ending as one line break, and applies a peer's LF unchanged", async () => {
   const {text} = await renderEditor("one\r\nt\rwo\r\n");
   await editor.getByText("one").click();
   await userEvent.keyboard("!");
   text.insert(0, "zero\n");
   expect(text.toString()).toBe("zero\none!\r\nt\rwo\r\n");
   const lines = [...editor.element().querySelectorAll(".cm-line")];
-  expect(lines.map(line => line.textContent)).toEqual(["zero", "one!", "t␍wo", ""]);
+  expect(lines.map(line => line.textContent)).toEqual(["zero", "one!", "t", "wo", ""]);
   await userEvent.keyboard("?");
   expect(text.toString()).toBe("zero\none!?\r\nt\rwo\r\n");
 });

@@ -2,11 +2,11 @@ import {Compartment, EditorState} from "@codemirror/state";
 import {EditorView} from "@codemirror/view";
 import type {HocuspocusProvider} from "@hocuspocus/provider";
 import {useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore} from "react";
-import {yCollab} from "y-codemirror.next";
 import * as Y from "yjs";
 import {languageFor} from "./editor-languages.ts";
 import {editorSetup} from "./editor-setup.ts";
 import {peerCarets} from "./peer-carets.ts";
+import {bindSharedText} from "./shared-text-binding.ts";
 import "./code-editor.css";
 
 export interface CodeEditorProps {
@@ -55,20 +55,19 @@ export function CodeEditor({doc, provider, path, connected, lineWrap = false}: C
   useEffect(() => {
     const {awareness} = provider;
     if (!text || !awareness || !host.current) return;
-    // The binding adds itself as the only tracked origin.
-    const undoManager = new Y.UndoManager(text, {trackedOrigins: new Set()});
+    const binding = bindSharedText(text);
     const previous = place.current?.text === text ? place.current : undefined;
     const view = new EditorView({
       parent: host.current,
-      doc: text.toString(),
-      selection: previous && {anchor: Math.min(previous.caret, text.length)},
+      doc: binding.doc,
+      selection: previous && {anchor: Math.min(previous.caret, binding.doc.length)},
       scrollTo: previous?.scroll,
       extensions: [
+        binding.extension,
         editorSetup,
         languageFor(path) ?? [],
         wrapSlot.of(currentWrapping()),
-        yCollab(text, null, {undoManager}),
-        peerCarets(text, awareness),
+        peerCarets(binding, awareness),
         EditorView.editable.of(connected),
         EditorState.readOnly.of(!connected),
         EditorView.contentAttributes.of({
@@ -86,7 +85,6 @@ export function CodeEditor({doc, provider, path, connected, lineWrap = false}: C
       place.current = {text, caret, scroll: view.scrollSnapshot(), hadFocus: view.hasFocus};
       editor.current = undefined;
       view.destroy();
-      undoManager.destroy();
     };
   }, [text, provider, path, connected]);
 

@@ -12,8 +12,6 @@ import {
   keymap,
   lineNumbers,
 } from "@codemirror/view";
-import {yUndoManagerKeymap} from "y-codemirror.next";
-import {crlfSupport} from "./crlf-support.ts";
 import {highlightStyle} from "./editor-highlight.ts";
 
 /** CodeMirror's own styles are unlayered and would override a layered style sheet, so these are a theme. */
@@ -55,7 +53,6 @@ const theme = EditorView.theme({
 
 /** Everything that is the same for every file. Undo comes from Yjs, so there is no `history()`. */
 export const editorSetup: Extension = [
-  crlfSupport,
   EditorState.allowMultipleSelections.of(true),
   lineNumbers(),
   highlightActiveLine(),
@@ -67,6 +64,6 @@ export const editorSetup: Extension = [
   indentOnInput(),
   bracketMatching(),
   closeBrackets(),
-  keymap.of([...yUndoManagerKeymap, ...closeBracketsKeymap, ...defaultKeymap, ...searchKeymap]),
+  keymap.of([...closeBracketsKeymap, ...defaultKeymap, ...searchKeymap]),
   theme,
 ];

@@ -8,19 +8,13 @@ import {
   WidgetType,
 } from "@codemirror/view";
 import type {Awareness} from "y-protocols/awareness";
-import * as Y from "yjs";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
+import type {SharedTextBinding} from "./shared-text-binding.ts";
 
 const DEFAULT_COLOR = "#30bced";
 const DEFAULT_NAME = "Anonymous";
 /** Gives the caret a line box without adding a break opportunity. */
 const WORD_JOINER = "\u2060";
-
-/** The `cursor` field of an awareness state. Relative positions survive concurrent edits. */
-interface EditorSelection {
-  readonly anchor: Y.RelativePosition;
-  readonly head: Y.RelativePosition;
-}
 
 const peersChanged = StateEffect.define<null>();
 
@@ -57,21 +51,6 @@ function parseColor(value: string | undefined): string | undefined {
   return /^(?:[a-z]+|[a-z]+\([^()]*\))$/.test(style.color) ? style.color : undefined;
 }
 
-/** The index of a relative position in `text`; none if it is malformed or belongs to another file. */
-function indexIn(text: Y.Text, position: unknown): number | undefined {
-  if (!position || !text.doc) return undefined;
-  try {
-    const relative = Y.createRelativePositionFromJSON(position);
-    // Files are never root types, and resolving a root's name would create it in the document.
-    if (relative.tname !== null) return undefined;
-    const absolute = Y.createAbsolutePositionFromRelativePosition(relative, text.doc);
-    return absolute?.type === text && Number.isInteger(absolute.index) ? absolute.index : undefined;
-  } catch {
-    // One peer's malformed cursor must not hide the others.
-    return undefined;
-  }
-}
-
 /** Highlights the ends of a selection as text, and the lines between them in full. */
 function selectionDecorations(view: EditorView, from: number, to: number, tint: string): Range<Decoration>[] {
   const spec = {class: "peer-selection", attributes: {style: `background-color: ${tint}`}};
@@ -88,11 +67,10 @@ function selectionDecorations(view: EditorView, from: number, to: number, tint: 
   ];
 }
 
-function peerDecorations(view: EditorView, text: Y.Text, peer: unknown): Range<Decoration>[] {
-  const cursor = fieldOf(peer, "cursor");
-  const anchor = indexIn(text, fieldOf(cursor, "anchor"));
-  const head = indexIn(text, fieldOf(cursor, "head"));
-  if (anchor === undefined || head === undefined || Math.max(anchor, head) > view.state.doc.length) return [];
+function peerDecorations(view: EditorView, binding: SharedTextBinding, peer: unknown): Range<Decoration>[] {
+  const selection = binding.toEditorSelection(fieldOf(peer, "cursor"));
+  if (!selection) return [];
+  const {anchor, head} = selection;
 
   const user = fieldOf(peer, "user");
   const color = parseColor(textOf(user, "color")) ?? DEFAULT_COLOR;
@@ -105,26 +83,19 @@ function peerDecorations(view: EditorView, text: Y.Text, peer: unknown): Range<D
 }
 
 /** The cursor stays published after blur, so peers keep seeing where this user last was. */
-function publishCursor(view: EditorView, text: Y.Text, awareness: Awareness): void {
+function publishCursor(view: EditorView, binding: SharedTextBinding, awareness: Awareness): void {
   if (!view.hasFocus) return;
-  const {main} = view.state.selection;
-  const cursor: EditorSelection = {
-    anchor: Y.createRelativePositionFromTypeIndex(text, main.anchor),
-    head: Y.createRelativePositionFromTypeIndex(text, main.head),
-  };
+  const cursor = binding.toSharedSelection(view.state.selection.main);
   if (JSON.stringify(cursor) !== JSON.stringify(fieldOf(awareness.getLocalState(), "cursor")))
     awareness.setLocalStateField("cursor", cursor);
 }
 
-/**
- * Publishes the local selection and shows those of peers. It replaces the plugin of y-codemirror.next, which
- * concatenates a peer's colour into style text. Must come after the sync plugin, which updates `text`.
- */
-export function peerCarets(text: Y.Text, awareness: Awareness): Extension {
+/** Publishes the local selection and shows those of peers. */
+export function peerCarets(binding: SharedTextBinding, awareness: Awareness): Extension {
   const decorate = (view: EditorView): DecorationSet =>
     Decoration.set(
       [...awareness.getStates()].flatMap(([clientId, peer]) =>
-        clientId === awareness.clientID ? [] : peerDecorations(view, text, peer),
+        clientId === awareness.clientID ? [] : peerDecorations(view, binding, peer),
       ),
       true,
     );
@@ -139,7 +110,7 @@ export function peerCarets(text: Y.Text, awareness: Awareness): Extension {
       return {
         decorations: decorate(view),
         update(update: ViewUpdate) {
-          publishCursor(view, text, awareness);
+          publishCursor(view, binding, awareness);
           const isStale =
             update.docChanged ||
             update.viewportChanged ||

@@ -12,7 +12,7 @@ import {
 } from "#src/kit/controls.tsx";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {utf8Length} from "#src/lib/text/utf8.ts";
-import {lineEndingOf, spliceEdit, toTextAreaValue} from "#src/lib/workspace/project-files/line-endings.ts";
+import {createTextAreaMapping} from "#src/lib/workspace/project-files/line-endings.ts";
 import {isSameVersion} from "#src/lib/workspace/project-files/repository-client.ts";
 import type {RepositoryFiles} from "#src/lib/workspace/project-files/repository-files.ts";
 import {
@@ -180,6 +180,7 @@ function TextEditor({files, draft, lineWrap, place}: TextEditorProps) {
   const {path, file, content, original, mode} = draft;
   const editing = useStore(files.state, state => state.editing);
   const textArea = useKeptPlace(place, file?.path);
+  const mapping = useMemo(() => createTextAreaMapping(original), [original]);
   const bytes = useMemo(() => utf8Length(content), [content]);
   const isChanged = isFileDraftChanged(draft);
   const isLink = mode === FILE_MODES.symbolicLink;
@@ -228,12 +229,11 @@ function TextEditor({files, draft, lineWrap, place}: TextEditorProps) {
         autoCapitalize="off"
         autoCorrect="off"
         wrap={lineWrap ? "soft" : "off"}
-        value={toTextAreaValue(content)}
-        onChange={({target}) =>
-          files.editDraft({
-            content: spliceEdit(content, target.value, target.selectionEnd, lineEndingOf(original)),
-          })
-        }
+        value={mapping.toValue(content)}
+        onChange={({target: {value, selectionEnd}, nativeEvent}) => {
+          const isUndo = nativeEvent instanceof InputEvent && nativeEvent.inputType === "historyUndo";
+          files.editDraft({content: mapping.update(content, value, selectionEnd, isUndo)});
+        }}
         onKeyDown={onSaveKey(() => isChanged && files.saveRepositoryFile(false))}
       />
       <div className="pane-footer">

@@ -65,7 +65,25 @@ test("a save keeps the byte-order mark and CRLF, and the caret stays where it wa
   expect(files.get("z.cmd")).toBe("\ufeffone!\r\nnew\r\ntwo\r\n");
   await expect.element(editor).toHaveFocus();
   await userEvent.keyboard("er");
-  await expect.element(editor).toHaveValue("\ufeffone!\nnewer\ntwo\n");
+  await expect.element(editor).toHaveValue("one!\nnewer\ntwo\n");
+});
+
+test("undo restores the loaded bytes of a file with mixed endings", async () => {
+  const original = "\ufeffone\r\ntwo\nthree\r\n";
+  const {files} = await renderFiles({"a.txt": original});
+  const press = (keys: string) =>
+    userEvent.keyboard(keys.replaceAll(/Ctrl\+(\w)/g, "{Control>}$1{/Control}"));
+  await editor.click();
+  await press("{Control>}{Home}{/Control}>Ctrl+ax");
+  await expect.element(editor).toHaveValue("x");
+  await press("Ctrl+z");
+  await expect.element(editor).toHaveValue(">one\ntwo\nthree\n");
+  await press("Ctrl+z");
+  await shows(/^Saved ·/);
+  await press("Ctrl+y");
+  await press("Ctrl+s");
+  await shows("a.txt saved.");
+  expect(files.get("a.txt")).toBe("\ufeff>one\r\ntwo\nthree\r\n");
 });
 
 test("files that could not be saved back unchanged are not editable", async () => {

@@ -1,14 +1,21 @@
-/** A text area reports every line break as LF. These functions keep a file's own endings across edits. */
+import {lineEndingsIn, normalizeLineEndings, prevailingLineEnding} from "#src/lib/text/line-endings.ts";
 
-export const toTextAreaValue = (raw: string): string => raw.replace(/\r\n?/g, "\n");
+const BYTE_ORDER_MARK = "\ufeff";
 
-/** The ending of the first line, or LF. */
-export const lineEndingOf = (raw: string): string => /\r\n?|\n/.exec(raw)?.[0] ?? "\n";
+/** Replaces `removed` at an offset of the file's text. */
+interface Edit {
+  readonly at: number;
+  readonly removed: string;
+  readonly inserted: string;
+}
 
-/** Converts an offset in the text area's value to one in the raw text. */
-function rawOffset(raw: string, offset: number): number {
+const apply = (text: string, {at, removed, inserted}: Edit): string =>
+  text.slice(0, at) + inserted + text.slice(at + removed.length);
+
+/** Converts an offset in the text area's value to one in the file's text. */
+function fileOffset(text: string, offset: number): number {
   let result = offset;
-  for (let at = raw.indexOf("\r\n"); at !== -1 && at < result; at = raw.indexOf("\r\n", at + 2)) result++;
+  for (let at = text.indexOf("\r\n"); at !== -1 && at < result; at = text.indexOf("\r\n", at + 2)) result++;
   return result;
 }
 
@@ -17,21 +24,67 @@ const join = (left: string, right: string): string =>
   left.endsWith("\r") && right.startsWith("\n") ? `${left}\n${right}` : left + right;
 
 /**
- * Applies a text area's new `value` to the raw text as one splice, so untouched lines stay byte for byte.
- * `caret` is the end of the edit, which disambiguates neighbouring line breaks.
+ * Finds the one edit that leads to the text area's new `value`, so untouched lines stay byte for byte. `caret` is the
+ * end of the edit, which disambiguates neighbouring line breaks.
  */
-export function spliceEdit(raw: string, value: string, caret: number, lineEnding: string): string {
-  const previous = toTextAreaValue(raw);
+function findEdit(text: string, value: string, caret: number, lineEnding: string): Edit {
+  const previous = normalizeLineEndings(text);
   const shortest = Math.min(previous.length, value.length);
   const maxSuffix = Math.min(shortest, value.length - caret);
   let suffix = 0;
   while (suffix < maxSuffix && previous.at(-suffix - 1) === value.at(-suffix - 1)) suffix++;
   let prefix = 0;
   while (prefix < shortest - suffix && previous[prefix] === value[prefix]) prefix++;
-  // After an undo or a drop, the caret may be beyond the edit.
+  // After a drop, the caret may be beyond the edit.
   while (suffix < shortest - prefix && previous.at(-suffix - 1) === value.at(-suffix - 1)) suffix++;
 
+  const [at, end] = [fileOffset(text, prefix), fileOffset(text, previous.length - suffix)];
+  const [before, after] = [text.slice(0, at), text.slice(end)];
   const inserted = value.slice(prefix, value.length - suffix).replaceAll("\n", lineEnding);
-  const before = raw.slice(0, rawOffset(raw, prefix));
-  return join(join(before, inserted), raw.slice(rawOffset(raw, previous.length - suffix)));
+  const result = join(join(before, inserted), after);
+  return {at, removed: text.slice(at, end), inserted: result.slice(at, result.length - after.length)};
+}
+
+/**
+ * Translates between a file's text and a text area, which reports every line break as LF. The browser's undo only
+ * brings back the text area's value, so this remembers the edits. A byte-order mark stays out of the text area.
+ */
+export function createTextAreaMapping(original: string) {
+  const mark = original.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : "";
+  const toValue = (content: string): string => normalizeLineEndings(content.slice(mark.length));
+  const [originalText, originalValue] = [original.slice(mark.length), toValue(original)];
+  const lineEnding = prevailingLineEnding(lineEndingsIn(original));
+  const history: {readonly edit: Edit; readonly previousLength: number}[] = [];
+
+  /** One undo of the browser can cover many edits. Returns undefined if none of them started from `value`. */
+  function undo(text: string, value: string): string | undefined {
+    let result = text;
+    for (const [index, {edit, previousLength}] of [...history.entries()].reverse()) {
+      const {at, removed, inserted} = edit;
+      result = apply(result, {at, removed: inserted, inserted: removed});
+      if (previousLength !== value.length || normalizeLineEndings(result) !== value) continue;
+      history.length = index;
+      return result;
+    }
+    return undefined;
+  }
+
+  function edit(text: string, value: string, caret: number): string {
+    const found = findEdit(text, value, caret, lineEnding);
+    // A text that looks like the original is the original.
+    const isRestored = value === originalValue && apply(text, found) !== originalText;
+    const change = isRestored ? {at: 0, removed: text, inserted: originalText} : found;
+    history.push({edit: change, previousLength: normalizeLineEndings(text).length});
+    return apply(text, change);
+  }
+
+  return {
+    toValue,
+
+    /** Returns the file's text after an `input` event. `caret` is the end of the text area's selection. */
+    update(content: string, value: string, caret: number, isUndo: boolean): string {
+      const text = content.slice(mark.length);
+      return mark + ((isUndo ? undo(text, value) : undefined) ?? edit(text, value, caret));
+    },
+  };
 }

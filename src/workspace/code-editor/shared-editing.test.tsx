@@ -1,0 +1,187 @@
+import {
+  copyLineDown,
+  cursorDocEnd,
+  deleteCharBackward,
+  deleteCharForward,
+  deleteGroupBackward,
+  deleteLine,
+  indentLess,
+  indentMore,
+  insertNewlineAndIndent,
+  moveLineDown,
+  moveLineUp,
+  selectAll,
+  splitLine,
+  transposeChars,
+} from "@codemirror/commands";
+import {openSearchPanel, replaceAll, SearchQuery, setSearchQuery} from "@codemirror/search";
+import {type ChangeSet, EditorSelection} from "@codemirror/state";
+import {EditorView} from "@codemirror/view";
+import {expect, onTestFinished, test} from "vitest";
+import * as Y from "yjs";
+import {createRandom, type Random} from "#scripts/fuzz/support/random.ts";
+import {normalizeLineEndings} from "#src/lib/text/line-endings.ts";
+import {editorSetup} from "./editor-setup.ts";
+import {bindSharedText} from "./shared-text-binding.ts";
+
+type Edit = (view: EditorView) => unknown;
+
+const SEEDS = Array.from({length: 20}, (_, seed) => seed);
+const SNIPPETS = ["", "\t", "  ", "x", "a b", "{", "}", "// c", "\u{1F600}", "\u2028", "é"];
+
+const type =
+  (insert: string): Edit =>
+  view =>
+    view.dispatch(view.state.replaceSelection(insert));
+
+const paste =
+  (text: string): Edit =>
+  view => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", text);
+    view.contentDOM.dispatchEvent(new ClipboardEvent("paste", {clipboardData, cancelable: true}));
+  };
+
+const replaceEvery =
+  (search: string, replace: string): Edit =>
+  view => {
+    openSearchPanel(view);
+    view.dispatch({effects: setSearchQuery.of(new SearchQuery({search, replace, regexp: true}))});
+    replaceAll(view);
+  };
+
+/** As an input method does when the user moves between its candidates: only the differing half is replaced. */
+const nextCandidate: Edit = view => {
+  const at = view.state.doc.toString().indexOf("\u{1F600}");
+  if (at !== -1) view.dispatch({changes: {from: at + 1, to: at + 2, insert: "\u{1F601}"[1]}});
+};
+
+const withOneSelection =
+  (edit: Edit): Edit =>
+  view => {
+    view.dispatch({selection: view.state.selection.main});
+    edit(view);
+  };
+
+const EDITS: readonly Edit[] = [
+  ...SNIPPETS.map(type),
+  ...[copyLineDown, deleteCharBackward, deleteCharForward, deleteGroupBackward, deleteLine],
+  ...[indentLess, indentMore, insertNewlineAndIndent, insertNewlineAndIndent],
+  ...[splitLine, transposeChars, nextCandidate],
+  // With several selections, these throw at the first or last line.
+  ...[moveLineDown, moveLineUp].map(withOneSelection),
+  view => selectAll(view) && indentLess(view),
+  view => cursorDocEnd(view) && insertNewlineAndIndent(view),
+  ...["one\r\ntwo\nthree\r", "\n", "\r\n\r\n", "line"].map(paste),
+  replaceEvery("$", ";"),
+  replaceEvery("\\n\\n", "\\n"),
+  replaceEvery("x", "\\r\\n"),
+];
+
+const press =
+  (key: string, shiftKey = false): Edit =>
+  view =>
+    view.contentDOM.dispatchEvent(
+      new KeyboardEvent("keydown", {key, shiftKey, ctrlKey: true, bubbles: true}),
+    );
+const [undo, redo] = [press("z"), press("y")];
+
+function randomText(random: Random, endings: readonly string[]): string {
+  return Array.from({length: random.number(14)}, () => random.pick(SNIPPETS) + random.pick(endings)).join("");
+}
+
+function randomSelection(random: Random, text: string): EditorSelection {
+  const position = () => {
+    const at = random.number(text.length + 1);
+    return /[\udc00-\udfff]/.test(text[at] ?? "") ? at - 1 : at;
+  };
+  const range = () => EditorSelection.range(position(), position());
+  return EditorSelection.create(random.oneIn(4) ? [range(), range()] : [range()]);
+}
+
+function openEditor(doc: Y.Doc) {
+  const text = doc.getMap("files").get("a.txt");
+  if (!(text instanceof Y.Text)) throw new Error("The file is missing.");
+  const binding = bindSharedText(text);
+  const changes: ChangeSet[] = [];
+  const view = new EditorView({
+    parent: document.body,
+    doc: binding.doc,
+    extensions: [
+      binding.extension,
+      editorSetup,
+      EditorView.updateListener.of(update => changes.push(update.changes)),
+    ],
+  });
+  onTestFinished(() => view.destroy());
+  return {view, text, shared: () => text.toString(), takeChanges: () => changes.splice(0)};
+}
+
+function fileWith(content: string): Y.Doc {
+  const doc = new Y.Doc();
+  doc.getMap("files").set("a.txt", new Y.Text(content));
+  return doc;
+}
+
+/** Half of the files have old lone CRs, which an LF beside them can join. */
+const endingsFor = (seed: number) => (seed % 2 === 0 ? ["\n", "\r\n"] : ["\n", "\r\n", "\r"]);
+
+test.for(SEEDS)("a file with mixed endings is edited like one with LF only (seed %i)", seed => {
+  const random = createRandom(seed);
+  const content = randomText(random, endingsFor(seed));
+  const mixed = openEditor(fileWith(content));
+  const plain = openEditor(fileWith(normalizeLineEndings(content)));
+  for (let step = 0; step < 25; step++) {
+    const before = mixed.shared();
+    const edit = random.pick(EDITS);
+    const selection = randomSelection(random, plain.shared());
+    for (const {view} of [mixed, plain]) {
+      view.dispatch({selection});
+      edit(view);
+    }
+    expect(mixed.view.state.doc.toString()).toBe(plain.shared());
+    expect(normalizeLineEndings(mixed.shared())).toBe(plain.shared());
+    const changes = mixed.takeChanges().reduce((all, next) => all.compose(next));
+    if (!endingsFor(seed).includes("\r")) expectUntouched(changes, before, mixed.shared());
+  }
+  const edited = mixed.shared();
+  for (let step = 0; step < 30; step++) undo(mixed.view);
+  expect(mixed.shared()).toBe(content);
+  for (let step = 0; step < 30; step++) redo(mixed.view);
+  expect(mixed.shared()).toBe(edited);
+});
+
+/** Everything between the changes must be the same to the byte. */
+function expectUntouched(changes: ChangeSet, before: string, after: string): void {
+  const slice = (shared: string, from: number, length: number) =>
+    (shared.match(/\r\n|[\s\S]/g) ?? []).slice(from, from + length).join("");
+  changes.iterGaps((posA, posB, length) =>
+    expect(slice(after, posB, length)).toBe(slice(before, posA, length)),
+  );
+}
+
+test.for(SEEDS)("two members who edit one file at the same time get the same text (seed %i)", seed => {
+  const random = createRandom(seed);
+  const docs = [fileWith(randomText(random, endingsFor(seed))), new Y.Doc()] as const;
+  const send = (from: Y.Doc, to: Y.Doc) =>
+    Y.applyUpdate(to, Y.encodeStateAsUpdate(from, Y.encodeStateVector(to)), "remote");
+  send(docs[0], docs[1]);
+  const members = docs.map(openEditor);
+  for (let step = 0; step < 60; step++) {
+    const {view, shared} = random.pick(members);
+    view.dispatch({selection: randomSelection(random, view.state.doc.toString())});
+    random.pick(random.oneIn(4) ? [undo, undo, redo] : EDITS)(view);
+    expect(view.state.doc.toString()).toBe(normalizeLineEndings(shared()));
+    if (random.oneIn(3)) send(docs[0], docs[1]);
+    if (random.oneIn(3)) send(docs[1], docs[0]);
+  }
+  send(docs[0], docs[1]);
+  send(docs[1], docs[0]);
+
+  const texts = members.map(({shared}) => shared());
+  expect(texts[0]).toBe(texts[1]);
+  for (const [index, {view}] of members.entries())
+    expect(view.state.doc.toString()).toBe(normalizeLineEndings(texts[index] ?? ""));
+  expect(texts[0]).not.toMatch(/\ufffd|\p{Surrogate}/u);
+  if (!endingsFor(seed).includes("\r")) expect(texts[0]).not.toMatch(/\r(?!\n)/);
+});
