@@ -20,41 +20,47 @@ const linesOf = (shared: string): Text => Text.of(normalizeLineEndings(shared).s
 
 export const mapText = (shared: string): MappedText => ({doc: linesOf(shared), endings: endingsOf(shared)});
 
+/** A position in both texts, with the characters beside it that belong to line endings of the shared text. */
+interface Place {
+  readonly pos: number;
+  readonly offset: number;
+  readonly before: string;
+  readonly after: string;
+}
+
 /** Each earlier line adds its ending and one separator to `endings`, and has one line break in the document. */
 const lineStart = ({doc, endings}: MappedText, line: number): number =>
   doc.line(line).from + endings.line(line).from - 2 * (line - 1);
 
-export function toSharedOffset(text: MappedText, pos: number): number {
-  const line = text.doc.lineAt(pos);
-  return lineStart(text, line.number) + pos - line.from;
+/** `column` can be inside the line's CRLF, which becomes the end of the line in the document. */
+function placeInLine(text: MappedText, lineNumber: number, column: number): Place {
+  const line = text.doc.line(lineNumber);
+  const ending = text.endings.line(lineNumber).text;
+  const previousEnding = lineNumber > 1 && column === 0 ? text.endings.line(lineNumber - 1).text : "";
+  return {
+    pos: Math.min(line.from + column, line.to),
+    offset: lineStart(text, lineNumber) + column,
+    before: previousEnding.at(-1) ?? ending[column - line.length - 1] ?? "",
+    after: ending[column - line.length] ?? "",
+  };
 }
 
-/** An offset inside a CRLF becomes the end of its line. */
-export function toEditorOffset(text: MappedText, offset: number): number {
-  let [first, last] = [1, text.doc.lines];
+export function placeInEditor(text: MappedText, pos: number): Place {
+  const line = text.doc.lineAt(pos);
+  return placeInLine(text, line.number, pos - line.from);
+}
+
+export function placeInSharedText(text: MappedText, offset: number): Place {
+  const {doc, endings} = text;
+  const longerEndings = endings.length - 2 * (doc.lines - 1);
+  let first = doc.lineAt(Math.max(0, offset - longerEndings)).number;
+  let last = doc.lineAt(Math.min(offset, doc.length)).number;
   while (first < last) {
     const middle = Math.ceil((first + last) / 2);
     if (lineStart(text, middle) <= offset) first = middle;
     else last = middle - 1;
   }
-  const line = text.doc.line(first);
-  return Math.min(line.from + Math.max(0, offset - lineStart(text, first)), line.to);
-}
-
-/** The shared text's character at `offset` if it belongs to a line ending, or "". */
-function endingCharAt(text: MappedText, offset: number): string {
-  const line = text.doc.lineAt(toEditorOffset(text, offset));
-  return text.endings.line(line.number).text[offset - toSharedOffset(text, line.to)] ?? "";
-}
-
-/** Includes the CR or LF next to a change that splits a CRLF, or that makes a lone CR and an LF meet. */
-function widenToLineEndings(text: MappedText, {from, to, insert}: SharedChange): SharedChange {
-  const [before, after] = [endingCharAt(text, from - 1), endingCharAt(text, to)];
-  const next = [endingCharAt(text, from), (insert + after)[0]];
-  const previous = [endingCharAt(text, to - 1), (before + insert).at(-1)];
-  const left = before === "\r" && next.includes("\n") ? before : "";
-  const right = after === "\n" && previous.includes("\r") ? after : "";
-  return {from: from - left.length, to: to + right.length, insert: left + insert + right};
+  return placeInLine(text, first, offset - lineStart(text, first));
 }
 
 /** Applies changes of the shared text, and returns the same changes for the editor document. */
@@ -62,15 +68,20 @@ export function applySharedChanges(text: MappedText, changes: readonly SharedCha
   const {doc, endings} = text;
   const [docChanges, endingChanges]: [ChangeSpec[], ChangeSpec[]] = [[], []];
   for (const change of changes) {
-    const {from, to, insert} = widenToLineEndings(text, change);
-    const [start, end] = [toEditorOffset(text, from), toEditorOffset(text, to)];
-    const [first, last] = [doc.lineAt(start).number, doc.lineAt(end).number];
-    docChanges.push({from: start, to: end, insert: linesOf(insert)});
-    endingChanges.push({
-      from: endings.line(first).from,
-      to: endings.line(last).from,
-      insert: endingsOf(insert),
-    });
+    let [from, to] = [placeInSharedText(text, change.from), placeInSharedText(text, change.to)];
+    let {insert} = change;
+    // Where a CRLF is split, or a lone CR and an LF meet, the unchanged half changes its meaning too.
+    const [next, previous] = [insert[0] ?? to.after, insert.at(-1) ?? from.before];
+    const changesCr = from.before === "\r" && (from.after === "\n" || next === "\n");
+    const changesLf = to.after === "\n" && (to.before === "\r" || previous === "\r");
+    if (changesCr) [from, insert] = [placeInSharedText(text, from.offset - 1), `\r${insert}`];
+    if (changesLf) [to, insert] = [placeInSharedText(text, to.offset + 1), `${insert}\n`];
+
+    docChanges.push({from: from.pos, to: to.pos, insert: linesOf(insert)});
+    const [first, last] = [doc.lineAt(from.pos).number, doc.lineAt(to.pos).number];
+    const inserted = endingsOf(insert);
+    if (first < last || inserted.lines > 1)
+      endingChanges.push({from: endings.line(first).from, to: endings.line(last).from, insert: inserted});
   }
   const editorChanges = ChangeSet.of(docChanges, doc.length);
   return {
@@ -95,18 +106,17 @@ export function toSharedChanges(text: MappedText, changes: ChangeSet, next: Text
   changes.iterChanges((fromA, toA, fromB, toB) => {
     const left = splitsSurrogatePair(text.doc, fromA) || splitsSurrogatePair(next, fromB) ? 1 : 0;
     const right = splitsSurrogatePair(text.doc, toA) || splitsSurrogatePair(next, toB) ? 1 : 0;
-    const from = toSharedOffset(text, fromA - left);
-    const to = toSharedOffset(text, toA + right);
+    const from = placeInEditor(text, fromA - left);
+    const to = placeInEditor(text, toA + right);
     let insert = next.sliceString(fromB - left, toB + right).toWellFormed();
     if (insert.includes("\n")) {
       lineEnding ??= prevailingLineEnding(text.endings.iterLines());
       insert = insert.replaceAll("\n", lineEnding);
     }
     // A lone CR that ends up before an LF would merge with it into one line break.
-    const after = endingCharAt(text, to);
-    if (endingCharAt(text, from - 1) === "\r" && (insert + after).startsWith("\n")) insert = `\n${insert}`;
-    if (insert.endsWith("\r") && after === "\n") insert += "\n";
-    sharedChanges.push({from, to, insert});
+    if (from.before === "\r" && (insert + to.after).startsWith("\n")) insert = `\n${insert}`;
+    if (insert.endsWith("\r") && to.after === "\n") insert += "\n";
+    sharedChanges.push({from: from.offset, to: to.offset, insert});
   });
   return sharedChanges;
 }

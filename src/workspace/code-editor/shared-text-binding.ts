@@ -5,10 +5,10 @@ import {fieldOf} from "#shared/service/fields.ts";
 import {
   applySharedChanges,
   mapText,
+  placeInEditor,
+  placeInSharedText,
   type SharedChange,
-  toEditorOffset,
   toSharedChanges,
-  toSharedOffset,
 } from "./mapped-text.ts";
 
 /** Relative positions in the shared text, which survive concurrent edits. Also the awareness field `cursor`. */
@@ -39,7 +39,7 @@ export function bindSharedText(shared: Y.Text) {
   let text = mapText(shared.toString());
 
   const toRelative = (pos: number) =>
-    Y.createRelativePositionFromTypeIndex(shared, toSharedOffset(text, pos));
+    Y.createRelativePositionFromTypeIndex(shared, placeInEditor(text, pos).offset);
   const toSharedSelection = ({anchor, head}: SelectionRange): SharedSelection => ({
     anchor: toRelative(anchor),
     head: toRelative(head),
@@ -54,7 +54,7 @@ export function bindSharedText(shared: Y.Text) {
       if (relative.tname !== null) return undefined;
       const absolute = Y.createAbsolutePositionFromRelativePosition(relative, shared.doc);
       const isHere = absolute?.type === shared && Number.isInteger(absolute.index);
-      return isHere ? toEditorOffset(text, absolute.index) : undefined;
+      return isHere ? placeInSharedText(text, absolute.index).pos : undefined;
     } catch {
       // One peer's malformed cursor must not hide the others.
       return undefined;
