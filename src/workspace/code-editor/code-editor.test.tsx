@@ -1,6 +1,6 @@
 import axe from "axe-core";
 import {expect, onTestFinished, test} from "vitest";
-import {page, userEvent} from "vitest/browser";
+import {cdp, page, userEvent} from "vitest/browser";
 import {Awareness, applyAwarenessUpdate, encodeAwarenessUpdate} from "y-protocols/awareness";
 import * as Y from "yjs";
 import {renderSignedIn} from "#src/testing/render-signed-in.tsx";
@@ -112,6 +112,20 @@ test("shows every kind of line ending as one line break, and applies a peer's LF
   expect(lines.map(line => line.textContent)).toEqual(["zero", "one!", "t", "wo", ""]);
   await userEvent.keyboard("?");
   expect(text.toString()).toBe("zero\none!?\r\nt\rwo\r\n");
+});
+
+test("moving between an input method's candidates keeps characters whole", async () => {
+  const {doc, text} = await renderEditor("a");
+  const peer = new Y.Doc();
+  doc.on("update", update => Y.applyUpdate(peer, update));
+  Y.applyUpdate(peer, Y.encodeStateAsUpdate(doc));
+  await editor.click();
+  await userEvent.keyboard("{End}");
+  for (const candidate of ["\u{1F600}", "\u{1F601}"]) {
+    await cdp().send("Input.imeSetComposition", {text: candidate, selectionStart: 2, selectionEnd: 2});
+    await expect.poll(() => text.toString()).toBe(`a${candidate}`);
+  }
+  expect(String(peer.getMap("files").get("a.txt"))).toBe("a\u{1F601}");
 });
 
 test("a malformed user gets the default caret, and a malformed cursor none", async () => {
