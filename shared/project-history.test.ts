@@ -49,6 +49,19 @@ test.each([
   ["DB_PASSWORD=p@ss(w0rd)x9 npm start", "DB_PASSWORD=[redacted] npm start"],
   ["DB_PASSWORD=k9Xq2(zP7", "DB_PASSWORD=[redacted]"],
   ["POSTGRES_PASSWORD: Summertime\nPORT: 1", "POSTGRES_PASSWORD: [redacted]\nPORT: 1"],
+  ["password: CxXO38TdcAClvUO(UeaM\nport: 1", "password: [redacted]\nport: 1"],
+  ["password: Yi_QGsjU]GQcM04T9-6o\nport: 1", "password: [redacted]\nport: 1"],
+  ["DB_PASSWORD=wcWE<TrnlzO0WbTfYT", "DB_PASSWORD=[redacted]"],
+  ['DB_PASSWORD="+HCBTnK@nSZTB#-d"', 'DB_PASSWORD="[redacted]"'],
+  ["password: '$qBtsV41NvtR0LWa'", "password: '[redacted]'"],
+  [
+    "- name: JWT_SECRET\n  value: PQnbACKsm7L1wVprIgEruw==\n- name: PORT",
+    "- name: JWT_SECRET\n  value: [redacted]\n- name: PORT",
+  ],
+  [
+    '{"name": "JWT_SECRET", "value": "WgqSMetQY5hjzz8fPMcMsg=="}',
+    '{"name": "JWT_SECRET", "value": "[redacted]"}',
+  ],
   // Headers, URLs and command lines.
   [`https://hooks.slack.com/triggers/T01/123/${random} ok`, "https://hooks.slack.com/triggers/[redacted] ok"],
   [
@@ -79,6 +92,11 @@ test.each([
   [`github_pat_11AA_${random}.`, "[redacted]."],
   [`sk-ant-api03-${random}-x_y`, "[redacted]"],
   [String.raw`line\nsk-${random}`, String.raw`line\n[redacted]`],
+  [String.raw`\u001b[32mghp_${random}\u001b[0m`, String.raw`\u001b[32m[redacted]\u001b[0m`],
+  [
+    String.raw`DB_PASSWORD=\u001b[01;31mhunter2\u001b[m`,
+    String.raw`DB_PASSWORD=\u001b[01;31m[redacted]\u001b[m`,
+  ],
   ["AKIAIOSFODNN7EXAMPLE", "[redacted]"],
   [`xoxb-123456789012-${random}`, "[redacted]"],
   [`id eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxIn0.${random} end`, "id [redacted] end"],
@@ -135,6 +153,20 @@ test.each<[string, (line: string, index: number) => string]>([
   }
 });
 
+test.each([
+  ['"', '",'],
+  ["  '", "' +"],
+  ['"', String.raw`\n" +`],
+  [String.raw`\"`, String.raw`\",`],
+])("redacts the middle of a private key whose lines are strings: %s…%s", (opening, closing) => {
+  const rows = Array<string>(4)
+    .fill(opening + keyLine + closing)
+    .join("\n");
+  const redacted = redactSecrets(`const key = [\n${rows}\n];`);
+  expect(redacted).toMatch(/^const key = \[\n.{1,4}\[redacted\].{0,5}\n\];$/);
+  expect(redactSecrets(redacted)).toBe(redacted);
+});
+
 test("keeps the code between two distant PEM boundary constants", () => {
   const program = (opening: string) =>
     `const BEGIN = "${opening}";\n${"code;\n".repeat(4_000)}const END = "-----END PRIVATE KEY-----";`;
@@ -159,6 +191,8 @@ test.each([
   "pod/token-service-7d9f8b6c5-x2x4z is on secret-rotation-a1b2c3; call_a1B2c3D4e5F6g7H8i9J0k1L2",
   "docker run -u 1000:1000 -p 8080:80 app; cd $PWD; echo PWD=/home/ada",
   "TOKEN=createToken(user)\nSECRET_KEY: SecretStr\nAPI_KEY: apiKey\ntoken: Token\nPASSWORD=$(pass1)x",
+  `ask("password="+encode(a1)+"&b"); "token:"+t1+"x"; '$DB_PASSWORD'; password: '$password'`,
+  "token: Map<string, Token2>\npassword: user.hash1)\nsecret = list1[index2]",
   "if(a){token=read(b[0])}else{c=1}; {pass:!1}}for(let a of b); const token = 0xdeadbeef;",
   `-----BEGIN CERTIFICATE-----\n${`${keyLine}\n`.repeat(4)}-----END CERTIFICATE-----`,
   `${"4c0f".repeat(16)}\n`.repeat(4),

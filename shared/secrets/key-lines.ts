@@ -17,10 +17,14 @@ const BASE64_RUN = new RegExp(`${BASE64}+`, "g");
 const IS_BASE64 = Array.from({length: 128}, (_, code) => new RegExp(BASE64).test(String.fromCharCode(code)));
 
 const LINE_BREAK = String.raw`(?:\s|\\{1,8}[nrt]){1,200}`;
+/** Between lines that may each be a string of a list or a concatenation. */
+const STRING_BREAK = String.raw`(?:\s|\\{1,8}[nrt]|\\{0,8}["'\`]|[,+]|\\(?=[\r\n])){1,200}`;
 const LINE_PREFIX = String.raw`(?:(?:[\w./-]{1,100}[:-])?\d{1,9}(?:[\t→:|-]|\\{1,8}t))?(?:[-+>#"' \t]{1,40})?`;
 const LINE_END = String.raw`(?=[ \t]*(?:[\r\n\\"'\`]|$))`;
 /** The last line of a key is usually shorter than the others. */
-const SHORT_LINE_AFTER = new RegExp(`${LINE_BREAK}${LINE_PREFIX}[A-Za-z0-9+/]+={0,2}${LINE_END}`, "y");
+const SHORT_LINE = `${LINE_PREFIX}[A-Za-z0-9+/]+={0,2}${LINE_END}`;
+const SHORT_LINE_AFTER = new RegExp(LINE_BREAK + SHORT_LINE, "y");
+const SHORT_STRING_AFTER = new RegExp(STRING_BREAK + SHORT_LINE, "y");
 const SHORT_LINE_BEFORE = new RegExp(
   String.raw`(?<=(?<!${BASE64})(?<rest>(?:${BASE64}{16,80}|${BASE64}{2,15}=)(?:\s|\\{1,8}[nrt]|["',+]){1,40}${LINE_PREFIX}))`,
   "y",
@@ -53,7 +57,7 @@ export function startOfKeyLines(text: string, from: number, limit: number): numb
 /** A full line as OpenSSL (64 columns) or OpenSSH (70) writes it. Requiring both cases rules out hex digests. */
 const FULL_LINE = String.raw`(?=${BASE64}{0,63}[a-z])(?=${BASE64}{0,63}[A-Z])\+?(?:${BASE64}{70}|${BASE64}{64})${LINE_END}`;
 const FIRST_FULL_LINE = new RegExp(String.raw`(?<!\])${FULL_LINE}`, "y");
-const NEXT_FULL_LINE = new RegExp(`${LINE_BREAK}${LINE_PREFIX}${FULL_LINE}`, "y");
+const NEXT_FULL_LINE = new RegExp(`${STRING_BREAK}${LINE_PREFIX}${FULL_LINE}`, "y");
 /** A boundary next to the lines shows that they are something public, such as a certificate. */
 const OPENING_BEFORE = /(?<=-----BEGIN (?![A-Z\d ]{0,40}PRIVATE)[A-Z\d ]{1,40}-----[^[]{0,200})/y;
 const CLOSING_AFTER = /[^[]{0,200}-----END (?![A-Z\d ]{0,40}PRIVATE)[A-Z\d ]{1,40}-----/y;
@@ -80,7 +84,7 @@ export function* unmarkedKeySpans(text: string, from: number, limit: number): Ge
       endOfMatch(OPENING_BEFORE, text, start) === undefined &&
       endOfMatch(CLOSING_AFTER, text, end) === undefined;
     if (isKey) {
-      end = Math.min(endOfMatch(SHORT_LINE_AFTER, text, end) ?? end, limit);
+      end = Math.min(endOfMatch(SHORT_STRING_AFTER, text, end) ?? end, limit);
       yield {start, end};
     }
     floor = probe = end;

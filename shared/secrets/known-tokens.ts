@@ -1,7 +1,7 @@
 import {atLeast, endOfMatch, type SecretRule, spanAt} from "./secret-rule.ts";
 
-/** A token starts at a word boundary, or right after an escape such as `\n` or `%3D`. */
-const WORD_START = /(?<!(?<!\\|%[\dA-F]|\\u00[\da-f])[A-Za-z\d])/y;
+/** A token starts at a word boundary, or right after an escape such as `\n`, `%3D` or `\u001b[32m`. */
+const WORD_START = /(?<!(?<!\\|%[\dA-F]|\\u00[\da-f]|\[[\d;]{0,20})[A-Za-z\d])/y;
 
 interface TokenFormat {
   readonly prefixes: readonly string[];

@@ -43,10 +43,15 @@ const FILLER = new RegExp(
   "iy",
 );
 
-const OPENING = /(?:[bfru]{1,2}(?=["']))?(?<quote>\\*(?:"""|'''|["'`]))?/iy;
+const OPENING =
+  /(?:\\{1,8}(?:u001b|x1b|033|e)\[[\d;]{0,20}m)?(?:[bfru]{1,2}(?=["']))?(?<quote>\\*(?:"""|'''|["'`]))?/iy;
 
-/** A quote followed by one of these closes a string that ends in the name, as in `ask("Password: ")`. */
-const AFTER_CLOSING_QUOTE = /[\s),;:\]}+>]|$/y;
+/**
+ * A quote followed by one of these closes a string that ends in the name, as in `ask("Password: ")`, unless it opens a
+ * value such as `"+x7Kq2"`: a run without brackets, separators or a last operator before another quote.
+ */
+const AFTER_CLOSING_QUOTE =
+  /(?![),;:\]}+>][^\s"'`(),;[\]{}]{4,200}(?:[\w!#$%@^~]|[A-Za-z\d+/]{12}={1,2})["'`])[\s),;:\]}+>]|$/y;
 
 /** A variable reference or a placeholder. */
 const REFERENCE =
@@ -64,6 +69,8 @@ const VALUE = new RegExp(
   ].join(""),
   "y",
 );
+/** Single quotes keep a `$` as it is, so only what is written like a variable counts as one. */
+const LITERAL_DOLLAR = /(?<=')\$(?=\w{0,100}\d)(?=\w{0,100}[a-z])\w{5,100}'/y;
 const MIN_VALUE_LENGTH = 3;
 const LINE_END = /[ \t]{0,40}(?:[\r\n]|\\[nr]|#|$)/y;
 
@@ -108,7 +115,9 @@ function assignedValue(text: string, nameEnd: number, isUnambiguous: boolean): S
   OPENING.lastIndex = ASSIGNMENT.lastIndex;
   const quote = OPENING.exec(text)?.groups?.quote;
   const start = OPENING.lastIndex;
-  if (endOfMatch(REFERENCE, text, start) !== undefined) return null;
+  const isReference =
+    endOfMatch(REFERENCE, text, start) !== undefined && endOfMatch(LITERAL_DOLLAR, text, start) === undefined;
+  if (isReference) return null;
   const word = text.slice(start, endOfMatch(WORD_START, text, start) ?? start);
   if (!isUnambiguous && !looksRandom(word)) return undefined;
 
@@ -150,12 +159,19 @@ function passwordWithBrackets(
   if (withoutBrackets === value || value.includes(REDACTED) || value.includes("</")) return undefined;
   // Outside minified code, a closing bracket is never followed directly by a letter or a digit.
   const continuesAfterBracket = /[)\]}][a-z\d]/i.test(value);
-  const fillsLine = isEnvEntry && endOfMatch(LINE_END, text, end) !== undefined && !/[,;({[]$/.test(value);
-  const isPassword = fillsLine
-    ? continuesAfterBracket ||
-      looksRandom(withoutBrackets) ||
-      (!isIdentifier(word) && looksUnusual(withoutBrackets))
-    : continuesAfterBracket && /\d/.test(value) && !/[,;=:?]|^[^([{]*[)\]}]/.test(value);
+  const fillsLine = endOfMatch(LINE_END, text, end) !== undefined && !/[,;({[]$/.test(value);
+  // A formatted call breaks its line right after the opening bracket.
+  const isUnbalanced =
+    continuesAfterBracket ||
+    /[^=-]>[a-z\d]/i.test(value) ||
+    value.split(/[([{<]/).length > value.split(/[)\]}>]/).length;
+  if (fillsLine && isUnbalanced && looksUnusual(withoutBrackets)) return {start, end};
+  const isPassword =
+    fillsLine && isEnvEntry
+      ? continuesAfterBracket ||
+        looksRandom(withoutBrackets) ||
+        (!isIdentifier(word) && looksUnusual(withoutBrackets))
+      : continuesAfterBracket && /\d/.test(value) && !/[,;=:?]|^[^([{]*[)\]}]/.test(value);
   return isPassword ? {start, end} : undefined;
 }
 
@@ -166,9 +182,11 @@ function nearbyValue(text: string, from: number, {isNext = false} = {}): Span | 
   const start = FILLER.lastIndex;
   if (!filler || endOfMatch(REFERENCE, text, start) !== undefined) return undefined;
   const word = text.slice(start, endOfMatch(WORD_START, text, start) ?? start);
-  const isPair = /^[a-z][\w-]*[:=]/i.test(word);
+  // The padding of base64 is not a pair.
+  const isPair = /^[a-z][\w-]*(?::|=(?!=?$))/i.test(word);
   if (isPair || !/^[\w$\u0080-\uffff]/.test(word) || isCall(text, start, word)) return undefined;
-  const isHinted = !isNext && filler.groups?.rest === undefined && /["'`]$|\bis\s$/.test(filler[0]);
+  const isHinted =
+    !isNext && filler.groups?.rest === undefined && /["'`]$|\bis\s$|\bvalue:\s$/.test(filler[0]);
   const isSecret = looksRandom(word) || (isHinted && looksUnusual(word));
   return isSecret ? {start, end: endOfRepeats(WORD, text, start)} : undefined;
 }
