@@ -1,4 +1,3 @@
-import {fileURLToPath} from "node:url";
 import react from "@vitejs/plugin-react";
 import {defineConfig} from "vite";
 import {ARTWORK_FOLDER} from "./scripts/draw-artwork.ts";
@@ -9,14 +8,6 @@ export default defineConfig({
   // Sprite URLs are relative to the main script, so they work under any origin or scheme.
   base: "./",
   publicDir: ARTWORK_FOLDER,
-  resolve: {
-    alias: {
-      // The markdown parser's browser build decodes entities with the DOM, which its worker does not have.
-      "decode-named-character-reference": fileURLToPath(
-        import.meta.resolve("decode-named-character-reference"),
-      ),
-    },
-  },
   worker: {format: "es"},
   build: {
     outDir: "dist/interface",

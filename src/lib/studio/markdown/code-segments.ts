@@ -7,12 +7,6 @@ export interface CodeSegment {
 }
 
 export interface HighlightRequest {
-  readonly id: number;
   readonly code: string;
   readonly language: string;
-}
-
-export interface HighlightResponse {
-  readonly id: number;
-  readonly segments: readonly CodeSegment[] | undefined;
 }

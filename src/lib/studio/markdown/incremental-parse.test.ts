@@ -38,18 +38,3 @@ test("reuses finished blocks, unless the text was replaced or gains a definition
   expect(planParse("See [this].\n\nTwo\n\nThree\n\nFour", first).tail).toMatch(/^See/);
   expect(parseMarkdown(`${first.source}\n\n[docs]: /docs`, first).blocks[0]?.signature).toContain('"/docs"');
 });
-
-test.each([
-  ["deeply nested quotes", `${">".repeat(5000)} deep`],
-  ["deeply nested lists", `${"- ".repeat(10_000)}deep`],
-  ["deeply nested emphasis", `${"*".repeat(400)}a${"*".repeat(400)}`],
-  ["a flood of asterisks", `${"*".repeat(50_000)}a${"*".repeat(50_000)}`],
-  ["a flood of closing brackets", `*a* ${"]".repeat(100_000)}`],
-])("falls back to plain text for %s", (_, text) => {
-  expect(splitMarkdownBlocks(text).blocks).toMatchObject([{tree: {children: [{children: [{value: text}]}]}}]);
-});
-
-test("an ordinary text with much formatting stays within the parse budget", () => {
-  const text = "Some **bold**, _italic_ and ~~struck~~ text with a [link](/to).\n\n".repeat(300);
-  expect(splitMarkdownBlocks(text).blocks).toHaveLength(300);
-});

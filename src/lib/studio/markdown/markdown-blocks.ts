@@ -1,13 +1,7 @@
 import type {Root as HastRoot, RootContent} from "hast";
-import type {Nodes as MdastNode, Root as MdastRoot} from "mdast";
-import remarkGfm from "remark-gfm";
-import remarkParse from "remark-parse";
-import remarkRehype from "remark-rehype";
-import {unified} from "unified";
-import {createParseBudget} from "./parse-budget.ts";
-
-/** Deeper trees overflow the stack of the parser, React or the layout engine. */
-const MAX_DEPTH = 128;
+import {element, textNode} from "./html-tree.ts";
+import {createMarkdownParser, type ParsedTokens} from "./markdown-parser.ts";
+import {buildMarkdownTrees} from "./markdown-tree.ts";
 
 /** One top-level block of a text. */
 export interface MarkdownBlock {
@@ -30,68 +24,77 @@ export interface MarkdownBlocks {
 
 export const TEXT_START: Checkpoint = {offset: 0, blockCount: 0};
 
-const budget = createParseBudget();
-const processor = unified()
-  .data("micromarkExtensions", [budget.extension])
-  .use(remarkParse)
-  .use(remarkGfm)
-  .use(remarkRehype, {allowDangerousHtml: true, footnoteLabelProperties: {className: ["visually-hidden"]}});
+/** What rendering a text may cost, in elements: a fixed number, and one for this many characters. */
+const BASE_COST = 1_000;
+const CHARACTERS_PER_ELEMENT = 13;
+const CODE_BLOCK_COST = 15;
+const TABLE_CELL_COST = 0.6;
+const LINE_COST = 0.3;
 
-/** Positions would make signatures depend on where a block is, and double what the worker has to copy. */
-function dropPositions(node: RootContent, depth = 0): void {
-  if (depth > MAX_DEPTH) throw new RangeError("The markdown is nested too deeply.");
-  delete node.position;
-  if (node.type === "element") for (const child of node.children) dropPositions(child, depth + 1);
-}
+const PLAIN_LINES_PER_BLOCK = 64;
 
-function toBlock(node: RootContent): MarkdownBlock {
-  dropPositions(node);
-  return {tree: {type: "root", children: [node]}, signature: JSON.stringify(node)};
-}
+const parse = createMarkdownParser();
 
-const hasDefinition = (node: MdastNode): boolean =>
-  node.type === "definition" ||
-  node.type === "footnoteDefinition" ||
-  ("children" in node && node.children.some(hasDefinition));
+const toBlock = (node: RootContent): MarkdownBlock => ({
+  tree: {type: "root", children: [node]},
+  signature: JSON.stringify(node),
+});
 
 /**
  * Finds the last block from which parsing can restart. The final block never qualifies, because its first line may
  * still turn into a continuation of the block before it.
  */
-function findCheckpoint(text: string, tree: MdastRoot): Checkpoint {
-  // Link and footnote definitions apply to the whole text.
-  if (hasDefinition(tree)) return TEXT_START;
-  for (let index = tree.children.length - 2; index > 0; index--) {
-    const before = tree.children[index - 1];
-    const start = tree.children[index]?.position?.start;
-    if (!before?.position || start?.offset === undefined || start.column !== 1) continue;
-    const followsBlankLine = start.line > before.position.end.line + 1;
+function findCheckpoint(text: string, {tokens, hasDefinitions}: ParsedTokens): Checkpoint {
+  // The parser would skip a byte order mark at the start of the rest.
+  if (hasDefinitions || text.includes("\uFEFF")) return TEXT_START;
+  const lines = [
+    0,
+    ...Array.from(text.matchAll(/\r\n?|\n/g), ({0: lineBreak, index}) => index + lineBreak.length),
+  ];
+  const blocks = tokens.filter(({level, nesting}) => level === 0 && nesting !== -1);
+  for (let index = blocks.length - 2; index > 0; index--) {
+    const line = blocks[index]?.map?.[0] ?? 0;
+    const offset = lines[line] ?? 0;
+    const followsBlankLine = /^[ \t\r\n]*$/.test(text.slice(lines[line - 1], offset));
     // Indented code stays open across blank lines, which changes how the next line is read.
-    const followsIndentedCode =
-      before.type === "code" && /\s/.test(text[before.position.start.offset ?? 0] ?? "");
-    if (followsBlankLine && !followsIndentedCode) return {offset: start.offset, blockCount: index};
+    const followsIndentedCode = blocks[index - 1]?.type === "code_block";
+    if (followsBlankLine && !followsIndentedCode && !/[ \t]/.test(text.charAt(offset)))
+      return {offset, blockCount: index};
   }
   return TEXT_START;
 }
 
-/** Parses GitHub Flavored Markdown into top-level blocks. Raw HTML is kept as `raw` nodes. Never throws. */
+/** React and the browser take far longer to render a tree than the parser takes to create it. */
+function renderCost(node: RootContent): number {
+  if (node.type === "text") return LINE_COST * (node.value.split("\n").length - 1);
+  if (node.type !== "element") return 1;
+  const own = {pre: CODE_BLOCK_COST, td: TABLE_CELL_COST}[node.tagName] ?? 1;
+  return node.children.reduce((sum, child) => sum + renderCost(child), own);
+}
+
+/** Splits a text without interpreting it, so that the browser can skip the layout of what is not visible. */
+function toPlainBlocks(text: string): MarkdownBlock[] {
+  const lines = text.split("\n");
+  return Array.from({length: Math.ceil(lines.length / PLAIN_LINES_PER_BLOCK)}, (_, index) => {
+    const part = lines.slice(index * PLAIN_LINES_PER_BLOCK, (index + 1) * PLAIN_LINES_PER_BLOCK);
+    const properties = {className: ["plain-text"], style: `contain-intrinsic-height: auto ${part.length}lh`};
+    return toBlock(element("p", properties, [textNode(part.join("\n"))]));
+  });
+}
+
+/**
+ * Parses GitHub Flavored Markdown into top-level blocks. Raw HTML is kept as `raw` nodes. Never throws: a text that is
+ * nested too deeply, or that would take too long to parse or render, becomes plain text.
+ */
 export function splitMarkdownBlocks(text: string): MarkdownBlocks {
   try {
-    budget.start(text);
-    const tree = processor.parse(text);
-    // The text nodes at the top level are only line breaks between blocks.
-    const nodes = processor.runSync(tree).children.filter(node => node.type !== "text");
-    // The parser drops a byte order mark, which shifts its offsets.
-    return {
-      blocks: nodes.map(toBlock),
-      checkpoint: text.includes("\uFEFF") ? TEXT_START : findCheckpoint(text, tree),
-    };
+    const parsed = parse(text);
+    const trees = buildMarkdownTrees(parsed.tokens);
+    const cost = trees.reduce((sum, tree) => sum + renderCost(tree), 0);
+    if (cost <= BASE_COST + text.length / CHARACTERS_PER_ELEMENT)
+      return {blocks: trees.map(toBlock), checkpoint: findCheckpoint(text, parsed)};
   } catch {
-    // Nested too deeply or too expensive: show it as plain text.
-    const children = [{type: "text", value: text} as const];
-    return {
-      blocks: [toBlock({type: "element", tagName: "p", properties: {}, children})],
-      checkpoint: TEXT_START,
-    };
+    // Too deep or too expensive.
   }
+  return {blocks: toPlainBlocks(text), checkpoint: TEXT_START};
 }

@@ -29,7 +29,8 @@ test("colours a line the same however long tokenizing takes", async () => {
   expect(await tokenizeCode(code, "html")).toEqual(expected);
 });
 
-test("leaves unknown languages and very long code plain", async () => {
+test("leaves unknown languages, very long code and a flood of tokens plain", async () => {
   expect(await tokenizeCode("x", "constructor")).toBeUndefined();
   expect(await tokenizeCode("1".repeat(16_001), "json")).toBeUndefined();
+  expect(await tokenizeCode("1,".repeat(8_000), "json")).toBeUndefined();
 });

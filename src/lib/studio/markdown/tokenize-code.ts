@@ -4,6 +4,9 @@ import {CODE_HIGHLIGHT_MAX_CHARS, type CodeSegment} from "./code-segments.ts";
 
 const THEME = "github-light";
 
+/** Each segment becomes an element. Ordinary code of the greatest length has about 4000. */
+const MAX_SEGMENTS = 6_000;
+
 const GRAMMARS = new Map<string, LanguageInput>([
   ["javascript", () => import("@shikijs/langs/javascript")],
   ["typescript", () => import("@shikijs/langs/typescript")],
@@ -58,7 +61,7 @@ export async function tokenizeCode(code: string, language: string): Promise<Code
   if (!shiki.getLoadedLanguages().includes(lang)) await shiki.loadLanguage(grammar);
 
   // No time limit: a line that exceeds it is coloured wrongly, which a busy or suspended machine can cause at any
-  // time. The cap on the code's length bounds the work.
+  // time. The caller terminates the worker if the whole block takes too long.
   const options = {lang, theme: THEME, tokenizeTimeLimit: 0};
   const segments: CodeSegment[] = [];
   let cursor = 0;
@@ -68,5 +71,5 @@ export async function tokenizeCode(code: string, language: string): Promise<Code
     cursor = offset + content.length;
   }
   if (cursor < code.length) segments.push({content: code.slice(cursor)});
-  return segments;
+  return segments.length > MAX_SEGMENTS ? undefined : segments;
 }

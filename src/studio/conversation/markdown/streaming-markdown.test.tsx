@@ -44,6 +44,28 @@ test("passive text has no links, images or raw HTML", async () => {
   expect(container.textContent).toMatch(/^Inline {2}tag, script, entity/);
 });
 
+test("renders the extensions of GitHub Flavored Markdown", async () => {
+  const text = `~one~ ~~two~~ 1~2 ~three~~
+
+www.lumora.test/a_b_, (https://lumora.test/c) **http://lumora.test** ada@lumora.test vite@8.4.6 README.md //x.test
+
+| a | b |
+| - | -: |
+| \`c\\|d\` |`;
+  const {container} = await render(<StreamingMarkdown>{text}</StreamingMarkdown>);
+  const texts = (selector: string) =>
+    [...container.querySelectorAll(selector)].map(element => element.textContent);
+  expect(texts("del")).toEqual(["one", "two"]);
+  expect([...container.querySelectorAll("a")].map(link => link.getAttribute("href"))).toEqual([
+    "http://www.lumora.test/a_b",
+    "https://lumora.test/c",
+    "http://lumora.test",
+    "mailto:ada@lumora.test",
+  ]);
+  expect(texts("th, td")).toEqual(["a", "b", "c|d", ""]);
+  expect(container.querySelector("td:last-child")).toHaveStyle({textAlign: "right"});
+});
+
 test("a task list's checkboxes are named and read-only", async () => {
   await render(<StreamingMarkdown>{"- [x] Feed the ducks\n- [ ] Clean the pond"}</StreamingMarkdown>);
   const tasks = page.getByRole("checkbox", {name: "Task", disabled: true}).elements();

@@ -1,0 +1,78 @@
+import markdownIt, {type StateBlock, type StateInline, type Token} from "markdown-it";
+import {parseFootnotes} from "./footnotes.ts";
+import {parseGithubExtensions} from "./github-extensions.ts";
+
+/** Deeper trees overflow the stack of React or the layout engine. */
+export const MAX_DEPTH = 128;
+
+/** The steps that parsing may take: a fixed number, and some for each character. Ordinary text needs far fewer. */
+const BASE_STEPS = 1_000_000;
+const STEPS_PER_CHARACTER = 40;
+const TOKEN_STEPS = 100;
+const LINE_STEPS = 30;
+
+export interface ParsedTokens {
+  readonly tokens: readonly Token[];
+  /** Whether the text defines links or footnotes, which apply to all of it. */
+  readonly hasDefinitions: boolean;
+}
+
+/**
+ * Creates a parser for GitHub Flavored Markdown. It throws when a text takes more steps than its length allows, so
+ * neither the time nor the number of tokens can grow faster than the text.
+ */
+export function createMarkdownParser(): (text: string) => ParsedTokens {
+  const md = markdownIt({html: true, linkify: true, maxNesting: MAX_DEPTH});
+  md.use(parseGithubExtensions).use(parseFootnotes);
+  // Addresses are checked when they are rendered.
+  md.validateLink = () => true;
+  md.normalizeLink = url => md.utils.lib.mdurl.encode(url);
+  md.normalizeLinkText = text => text;
+
+  let stepsLeft = 0;
+  function spend(steps: number): void {
+    stepsLeft -= steps;
+    if (stepsLeft < 0) throw new RangeError("The markdown takes too long to parse.");
+  }
+  const {inline, block} = md;
+  const {skipToken, parse} = inline;
+  // Runs for every character that a search for a closing bracket passes.
+  inline.skipToken = state => {
+    spend(1);
+    skipToken.call(inline, state);
+  };
+  // Runs again for the description of each nested image.
+  inline.parse = (text, ...rest) => {
+    spend(text.length);
+    parse.call(inline, text, ...rest);
+  };
+  inline.State = class extends inline.State {
+    override push(...token: Parameters<StateInline["push"]>) {
+      spend(TOKEN_STEPS);
+      return super.push(...token);
+    }
+  };
+  // Runs for every line that may start or end a block. A quote reads on to the next empty line, even if it ends earlier.
+  const countLines = (state: StateBlock, line: number, endLine: number, silent: boolean) => {
+    const {src, bMarks, tShift} = state;
+    const isQuote = !silent && src.charAt((bMarks[line] ?? 0) + (tShift[line] ?? 0)) === ">";
+    let end = line + 1;
+    while (isQuote && end < endLine && !state.isEmpty(end)) end++;
+    spend(LINE_STEPS * (end - line));
+    return false;
+  };
+  block.ruler.before("table", "steps", countLines, {alt: ["paragraph", "reference", "blockquote", "list"]});
+  block.State = class extends block.State {
+    override push(...token: Parameters<StateBlock["push"]>) {
+      spend(TOKEN_STEPS);
+      return super.push(...token);
+    }
+  };
+
+  return text => {
+    stepsLeft = BASE_STEPS + STEPS_PER_CHARACTER * text.length;
+    const env = {footnotes: new Set<string>(), references: undefined};
+    const tokens = md.parse(text.replace(/^\uFEFF/, ""), env);
+    return {tokens, hasDefinitions: env.references !== undefined || env.footnotes.size > 0};
+  };
+}
