@@ -4,7 +4,7 @@ import {render} from "vitest-browser-react";
 import {fakeBridge} from "../testing/fake-bridge.ts";
 import {LocalFileAccessControl} from "./local-file-access-control.tsx";
 
-const NEW_SESSION = {roomId: "r", threadId: "t", createdAt: "2999-01-01T00:00:00.000Z"};
+const NEW_SESSION = {roomId: "r", threadId: "t", createdAt: "2999-01-01T00:00:00.000Z", isOwn: true};
 
 function fakeSharing() {
   const state = {allowed: false, transferred: 3, persistent: true};
@@ -46,12 +46,18 @@ test("reports a failed change only if the user made it", async () => {
   await expect.element(page.getByRole("alert")).toHaveTextContent("Could not change access. Try again.");
 });
 
-test("never turns on another member's session", async () => {
+test("never turns on a session that the member does not own", async () => {
   const {set} = fakeSharing();
-  await render(<LocalFileAccessControl {...NEW_SESSION} disabled />);
+  const screen = await render(<LocalFileAccessControl {...NEW_SESSION} isOwn={false} disabled />);
   await trigger("off").click();
   await expect.element(checkbox).toBeDisabled();
+
+  // Any member can drive the agent of a session without an owner, so its default is off.
+  await screen.rerender(<LocalFileAccessControl {...NEW_SESSION} isOwn={false} />);
+  await expect.element(checkbox).toBeEnabled();
   expect(set).not.toHaveBeenCalled();
+  await checkbox.click();
+  await expect.element(trigger("allowed")).toBeVisible();
 });
 
 test("points a browser user to the desktop app", async () => {

@@ -15,6 +15,8 @@ export const offersLocalFiles = bridgeOffers(OPERATIONS);
 
 export interface LocalFileSession extends LocalFileScope {
   readonly createdAt: string | undefined;
+  /** Access turns on by default only here: any member can drive the agent of a session without an owner. */
+  readonly isOwn: boolean;
   /** The session belongs to another member. */
   readonly disabled?: boolean;
 }
@@ -22,7 +24,7 @@ export interface LocalFileSession extends LocalFileScope {
 /** Polls and changes one session's grant. The component must be keyed by the session. */
 export function useLocalFileAccess(
   bridge: LocalFileBridge,
-  {roomId, threadId, createdAt, disabled}: LocalFileSession,
+  {roomId, threadId, createdAt, isOwn, disabled}: LocalFileSession,
 ) {
   const scope = {roomId, threadId};
   const key = scopeKey(scope);
@@ -54,8 +56,8 @@ export function useLocalFileAccess(
   useEffect(() => {
     if (check !== "ready" || disabled || busy) return;
     if (value?.allowed) recordLocalFilesDecision(key);
-    else if (claimLocalFilesDefault(key, createdAt)) void run(true, true);
-  }, [check, value, disabled, busy, key, createdAt, run]);
+    else if (isOwn && claimLocalFilesDefault(key, createdAt)) void run(true, true);
+  }, [check, value, disabled, busy, key, createdAt, isOwn, run]);
 
   function setAllowed(allowed: boolean): void {
     recordLocalFilesDecision(key);

@@ -25,7 +25,7 @@ export function ComposerDictation({threadId, ...props}: ComposerDictationProps) 
 
 /** The local-file switch of the shown session. */
 export function SessionLocalFiles() {
-  const {roomId} = useStudio();
+  const {roomId, memberId} = useStudio();
   const thread = useShownThread();
   const foreign = useIsForeignSession();
   return (
@@ -34,6 +34,7 @@ export function SessionLocalFiles() {
         roomId={roomId}
         threadId={thread.id}
         createdAt={thread.createdAt}
+        isOwn={thread.ownerId === memberId}
         disabled={foreign}
       />
     )
