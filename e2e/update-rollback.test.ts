@@ -19,6 +19,15 @@ test("a blank version and a hung version are quarantined, and the previous one r
   await install(GOOD);
   await expect.poll(app.record).toMatchObject({lastAccepted: GOOD});
 
+  // Electron reports a looping preview as if the interface hung; no failure may be counted.
+  await (await desktop.window()).evaluate(`{
+    const preview = document.createElement("iframe");
+    preview.sandbox = "allow-scripts";
+    preview.srcdoc = "<script>for (;;);</script>";
+    document.body.append(preview);
+  }`);
+  await desktop.reportHang(1, true);
+
   for (const [version, entryScript, reason] of [
     ["9.0.0-beta.2", "// Renders nothing.", "timeout"],
     [

@@ -14,9 +14,13 @@ export const ABORTED_LOAD = -3;
 
 /** The subset of Electron's `WebContents` that is used here. */
 export interface WindowPage {
-  readonly mainFrame: {readonly url: string};
+  readonly mainFrame: {
+    readonly url: string;
+    /** Unlike `WebContents.executeJavaScript`, does not wait until the page has loaded. */
+    executeJavaScript(code: string): Promise<unknown>;
+  };
   send(channel: string, payload: unknown): void;
-  executeJavaScript(code: string): Promise<unknown>;
+  reload(): void;
   forcefullyCrashRenderer(): void;
   setWindowOpenHandler(handler: (request: {url: string}) => {action: "deny"}): void;
   on(

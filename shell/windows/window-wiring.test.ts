@@ -7,8 +7,8 @@ function openWired({developmentUrl = null}: {developmentUrl?: string | null} = {
   const log: string[] = [];
   const updaters: {interface: WindowWiringOptions["updaters"]["interface"]} = {
     interface: {
-      armHealthWindow() {
-        log.push("armed");
+      armHealthWindow({isLoading}) {
+        log.push(isLoading ? "loading" : "loaded");
         return () => log.push("disarmed");
       },
       async markFailed(version, reason) {
@@ -26,6 +26,7 @@ function openWired({developmentUrl = null}: {developmentUrl?: string | null} = {
     dialog: {showErrorBox: () => {}},
     catchUpTobble: () => {},
     developmentUrl,
+    schedule: app.clock.schedule,
   });
   return {...app, wiring, log, updaters};
 }
@@ -45,17 +46,40 @@ test("reports each interface failure once, ignoring aborted loads and deliberate
   await settled();
   app.log.length = 0;
 
-  const hang = () => [window, page].map(source => source.emit("unresponsive"));
-  hang();
-  expect(app.log.splice(0)).toEqual(["2.0.0 unresponsive"]);
-  page.emit("responsive");
-  hang();
-  expect(app.log.splice(0)).toEqual(["2.0.0 unresponsive"]);
-
   app.updaters.interface = null;
-  page.emit("responsive");
-  hang();
+  page.emit("did-fail-load", {}, -105, "", "", true);
   expect(app.log).toEqual([]);
+});
+
+test("counts a hang only if the main frame does not respond, and once until it recovers", async () => {
+  using app = openWired();
+  const window = await app.open("a");
+  const page = window.webContents;
+  const record = app.windows.bySender(page);
+  app.log.length = 0;
+  /** Electron emits the event on both, for a hang of any frame. */
+  const emit = async (event: "unresponsive" | "responsive", isHung: boolean) => {
+    page.hung = isHung;
+    for (const source of [window, page]) source.emit(event);
+    await settled();
+    await app.clock.advance(5_000);
+    return [app.log.splice(0), record?.unresponsive];
+  };
+  const counted = [["2.0.0 unresponsive"], true];
+
+  expect(await emit("unresponsive", false), "a looping preview").toEqual([[], false]);
+  expect(await emit("unresponsive", true)).toEqual(counted);
+  expect(await emit("responsive", true), "only the preview recovered").toEqual([[], true]);
+  expect(await emit("responsive", false)).toEqual([[], false]);
+  expect(await emit("unresponsive", true)).toEqual(counted);
+
+  // The next document must not be blamed for the hang of this one.
+  await emit("responsive", false);
+  page.hung = true;
+  page.emit("unresponsive");
+  await window.loadURL("a");
+  await app.clock.advance(5_000);
+  expect([app.log, record?.unresponsive]).toEqual([["loading", "loaded"], false]);
 });
 
 test("a renderer that we terminated to reload it is not reported as a crash", async () => {
@@ -65,24 +89,24 @@ test("a renderer that we terminated to reload it is not reported as a crash", as
   app.log.length = 0;
   app.windows.reloadAll({terminate: true});
   await settled();
-  expect([window.urls.length, app.log]).toEqual([2, ["armed"]]);
+  expect([window.urls.length, app.log]).toEqual([2, ["loading", "loaded"]]);
   window.crash("crashed");
   expect(app.log).toContain("2.0.0 render-process-gone:crashed");
 });
 
-test("the health check runs in the lead window", async () => {
+test("the health check runs in the lead window, from the start of its load", async () => {
   using app = openWired();
   await expect(app.wiring.evaluateInPage("1")).rejects.toThrow("No window");
   const lead = await app.open("a");
-  expect(app.log).toEqual(["armed"]);
+  expect(app.log).toEqual(["loading", "loaded"]);
   app.windows.create({background: true});
   await settled();
-  expect(app.log).toEqual(["armed"]);
+  expect(app.log.splice(0)).toEqual(["loading", "loaded"]);
   await app.wiring.evaluateInPage("1");
 
   lead.close();
   await settled();
-  expect(app.log).toEqual(["armed", "disarmed"]);
+  expect(app.log).toEqual(["disarmed"]);
   await expect(app.wiring.evaluateInPage("1")).rejects.toThrow("No window");
 });
 

@@ -1,3 +1,5 @@
+import type {Schedule} from "#shared/schedule.ts";
+import {scheduleUnref} from "#shared/schedule-unref.ts";
 import {isLoopbackHost} from "../configuration.ts";
 import type {Dialog, Shell} from "../electron-types.ts";
 import {registerExternalLinks} from "../links/external-links.ts";
@@ -8,8 +10,8 @@ import type {WindowRecord} from "./records.ts";
 
 /** Receives the evidence on whether an interface update works. */
 export interface InterfaceHealth {
-  /** Starts the health check of the window that just loaded; returns a function that cancels it. */
-  armHealthWindow(): () => void;
+  /** Starts the health check of the lead window's document; returns a function that cancels it. */
+  armHealthWindow(options: {readonly isLoading: boolean}): () => void;
   markFailed(version: string, reason: string): Promise<unknown>;
 }
 
@@ -22,7 +24,11 @@ export interface WindowWiringOptions {
   readonly dialog: Pick<Dialog, "showErrorBox">;
   readonly catchUpTobble: () => void;
   readonly developmentUrl: string | null;
+  readonly schedule?: Schedule;
 }
+
+/** How long the main frame may take to respond once Electron has reported a hang. */
+const HANG_PROBE_MS = 5_000;
 
 /** Blocks navigation away from the interface and reports renderer failures to the interface updater. */
 export function createWindowWiring({
@@ -33,6 +39,7 @@ export function createWindowWiring({
   dialog,
   catchUpTobble,
   developmentUrl,
+  schedule = scheduleUnref,
 }: WindowWiringOptions) {
   /** The window in which a new interface version is health-checked. */
   let healthWindow: {readonly window: PlatformWindow; readonly contents: WindowPage} | undefined;
@@ -67,11 +74,16 @@ export function createWindowWiring({
       contents.on("will-navigate", event => event.preventDefault());
       contents.on("will-attach-webview", event => event.preventDefault());
 
-      contents.on("did-finish-load", () => {
-        hangReported = false;
+      const checkHealth = (isLoading: boolean) => {
         if (windows.lead() !== record) return;
         healthWindow = {window, contents};
-        disarm = updaters.interface?.armHealthWindow() ?? disarm;
+        disarm = updaters.interface?.armHealthWindow({isLoading}) ?? disarm;
+      };
+      // A document whose script never returns does not finish loading.
+      contents.on("did-navigate", () => checkHealth(true));
+      contents.on("did-finish-load", () => {
+        hangReported = false;
+        checkHealth(false);
       });
       contents.on("did-fail-load", (_event, code, _description, _url, isMainFrame) => {
         const aborted = code === ABORTED_LOAD;
@@ -82,18 +94,29 @@ export function createWindowWiring({
           reportRendererFailure(`render-process-gone:${reason || "unknown"}`);
       });
 
-      const hung = () => {
-        reportRendererFailure("unresponsive");
-        windows.unresponsive(contents);
-      };
-      const recovered = () => {
+      // Electron does not say which frame hung or recovered, and a looping preview leaves the interface usable.
+      const probeMainFrame = async () => {
+        const {document} = record;
+        const isCurrent = () => record.document === document && !record.gone && !window.isDestroyed();
+        const stopTimer = schedule(() => {
+          if (!isCurrent()) return;
+          reportRendererFailure("unresponsive");
+          windows.unresponsive(contents);
+        }, HANG_PROBE_MS);
+        try {
+          await contents.mainFrame.executeJavaScript("0");
+        } catch {
+          // The frame was replaced.
+        }
+        stopTimer();
+        if (!isCurrent()) return;
         hangReported = false;
         windows.responsive(contents);
       };
-      window.on("unresponsive", hung);
-      contents.on("unresponsive", hung);
-      window.on("responsive", recovered);
-      contents.on("responsive", recovered);
+      for (const event of ["unresponsive", "responsive"] as const) {
+        window.on(event, probeMainFrame);
+        contents.on(event, probeMainFrame);
+      }
 
       window.on("focus", catchUpTobble);
       window.on("closed", () => {
@@ -112,7 +135,7 @@ export function createWindowWiring({
     /** Runs the interface updater's probe. */
     async evaluateInPage(script: string): Promise<unknown> {
       if (!healthWindow || healthWindow.window.isDestroyed()) throw new Error("No window");
-      return healthWindow.contents.executeJavaScript(script);
+      return healthWindow.contents.mainFrame.executeJavaScript(script);
     },
   };
 }

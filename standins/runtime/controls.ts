@@ -74,7 +74,10 @@ export function createControls({
     moveWindow: (id: number, bounds: Partial<Rectangle>) => windowById(id).move(bounds),
     closeWindow: (id: number) => windowById(id).window.close(),
     endPageProcess: (id: number, reason: GoneReason) => windowById(id).page.endProcess(reason),
-    /** Simulates the hang monitor. Electron emits the event on both the window and its webContents. */
+    /**
+     * Simulates the hang monitor. Electron emits the event on both the window and its webContents, for a hang of
+     * any frame, without naming it.
+     */
     reportHang: (id: number, isHung: boolean) => {
       const {emitter, page} = windowById(id);
       for (const target of [emitter, page.contents]) target.emit(isHung ? "unresponsive" : "responsive");

@@ -71,7 +71,7 @@ test("scopes references to one window until it is rebound", async () => {
   expect(await read(first)).toMatchObject(refused("INVALID_CURSOR"));
 
   // The window navigates, then the account changes.
-  const reloaded = {url: ""};
+  const reloaded = new FakePage().mainFrame;
   expect(await read(first, reloaded)).toEqual(changed);
   expect(await read(first, reloaded)).toMatchObject(refused("INVALID_CURSOR"));
   state.owner = "token-2";

@@ -1,7 +1,10 @@
 import {scheduleUnref} from "#shared/schedule-unref.ts";
 import {LIMITS} from "../format/limits.ts";
 
-const HEALTH_TIMEOUT_MS = 20_000;
+const LOADED = {timeoutMs: 20_000, probeTimeoutMs: LIMITS.probeTimeout};
+
+/** Generous, because a slow machine must not lose a healthy version. */
+const LOADING = {timeoutMs: 45_000, probeTimeoutMs: 15_000};
 
 /** True once the interface has rendered. index.html must therefore ship `#root` empty. */
 const HEALTH_PROBE = `(document.getElementById("root")?.childElementCount ?? 0) > 0`;
@@ -9,6 +12,8 @@ const HEALTH_PROBE = `(document.getElementById("root")?.childElementCount ?? 0) 
 export type HealthVerdict = "healthy" | "timeout" | "unresponsive";
 
 export interface HealthWindowOptions {
+  /** The page has not finished loading. Until it has, only an unresponsive page fails the check. */
+  readonly isLoading?: boolean;
   readonly timeoutMs?: number;
   readonly probeTimeoutMs?: number;
 }
@@ -23,8 +28,9 @@ export function createHealthWindow(evaluateInPage: (script: string) => Promise<u
     /** Replaces the pending probe. The returned function cancels this one, even while it awaits the page. */
     arm(
       onVerdict: (verdict: HealthVerdict) => void,
-      {timeoutMs = HEALTH_TIMEOUT_MS, probeTimeoutMs = LIMITS.probeTimeout}: HealthWindowOptions = {},
+      {isLoading = false, ...timeouts}: HealthWindowOptions = {},
     ): () => void {
+      const {timeoutMs, probeTimeoutMs} = {...(isLoading ? LOADING : LOADED), ...timeouts};
       let settled = false;
       let cancelTimer = scheduleUnref(probe, timeoutMs);
 
@@ -43,7 +49,12 @@ export function createHealthWindow(evaluateInPage: (script: string) => Promise<u
         // A page whose main thread is blocked never responds.
         cancelTimer = scheduleUnref(() => settle("unresponsive"), probeTimeoutMs);
         const rendered = await evaluateInPage(HEALTH_PROBE).catch(() => false);
-        settle(rendered === true ? "healthy" : "timeout");
+        if (rendered === true) return settle("healthy");
+        if (!isLoading) return settle("timeout");
+        if (settled) return;
+        // Slow, or the computer slept meanwhile.
+        cancelTimer();
+        cancelTimer = scheduleUnref(probe, timeoutMs);
       }
 
       cancelPending();

@@ -5,6 +5,7 @@ import type {InterfaceUpdateState} from "#shared/bridge/updates.ts";
 import {writeArchive} from "../format/archive-writer.ts";
 import {createInstallation} from "../testing/installation.ts";
 import {filesOf, newSigningKey, release, resigned} from "../testing/releases.ts";
+import type {HealthWindowOptions} from "./health-window.ts";
 
 afterEach(() => vi.useRealTimers());
 
@@ -150,14 +151,14 @@ test("checks after 10 s and every 15 minutes until stopped", async () => {
 });
 
 describe("the health check", () => {
-  async function applied(evaluateInPage: () => Promise<unknown>) {
+  async function applied(evaluateInPage: () => Promise<unknown>, options?: HealthWindowOptions) {
     const installation = createInstallation();
     const onQuarantine = vi.fn();
     const updater = await installation.launch({evaluateInPage, onQuarantine});
     await updater.advance("1.1.0", "accepted");
     await updater.advance("1.2.0", "applied");
     vi.useFakeTimers();
-    return {...installation, updater, onQuarantine, disarm: updater.armHealthWindow()};
+    return {...installation, updater, onQuarantine, disarm: updater.armHealthWindow(options)};
   }
   const hangs = () => new Promise(() => {});
 
@@ -184,6 +185,19 @@ describe("the health check", () => {
     expect(updater.getState().message).toContain("The previous interface is active.");
     expect(folders()).toEqual(["1.1.0"]);
     expect(await updater.check()).toMatchObject(LATEST);
+  });
+
+  test("a page that hangs while loading is quarantined after a minute, and a slow one never", async () => {
+    let respond = async () => false;
+    const {updater, onQuarantine} = await applied(() => respond(), {isLoading: true});
+    await vi.advanceTimersByTimeAsync(450_000);
+    expect(updater.activeVersion()).toBe("1.2.0");
+
+    respond = () => new Promise(() => {});
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(updater.activeVersion()).toBe("1.1.0");
+    vi.useRealTimers();
+    await expect.poll(() => onQuarantine.mock.calls).toMatchObject([[{reason: "unresponsive"}]]);
   });
 
   test.each([5_000, 22_000])("gives no verdict if the window closes after %i ms", async ms => {

@@ -14,7 +14,12 @@ const isPrepareRequest = (payload: unknown): payload is PrepareRequest =>
   typeof payload === "object" && payload !== null && "phase" in payload;
 
 export class FakePage extends EventEmitter implements WindowPage {
-  readonly mainFrame = {url: ""};
+  /** While true, the main frame does not respond. */
+  hung = false;
+  readonly mainFrame = {
+    url: "",
+    executeJavaScript: (): Promise<unknown> => (this.hung ? new Promise(() => {}) : Promise.resolve()),
+  };
   readonly requests: PrepareRequest[] = [];
   /** The last `WindowsState` received. */
   others: unknown;
@@ -49,11 +54,9 @@ export class FakePage extends EventEmitter implements WindowPage {
 
   setWindowOpenHandler(): void {}
 
-  forcefullyCrashRenderer(): void {}
+  reload(): void {}
 
-  async executeJavaScript(): Promise<unknown> {
-    return undefined;
-  }
+  forcefullyCrashRenderer(): void {}
 }
 
 export class FakeWindow extends EventEmitter implements PlatformWindow {
@@ -72,6 +75,7 @@ export class FakeWindow extends EventEmitter implements PlatformWindow {
     super();
     this.id = id;
     this.bounds = {x, y, width, height};
+    this.webContents.reload = () => void this.loadURL(`${this.urls.at(-1)} in place`);
   }
 
   isDestroyed = () => this.destroyed;

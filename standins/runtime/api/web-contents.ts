@@ -62,8 +62,12 @@ export interface PageOptions {
 }
 
 /** Each document gets a new `WebFrameMain`. */
-const frameAt = (url: string) => fakeApi<WebFrameMain>("WebFrameMain", {url});
-const NO_FRAME = frameAt("");
+const frameAt = (url: string, members: Partial<WebFrameMain> = {}) =>
+  fakeApi<WebFrameMain>("WebFrameMain", {url, ...members});
+const NO_FRAME = frameAt("", {
+  executeJavaScript: () =>
+    Promise.reject(new Error("Render frame was disposed before WebFrameMain could be accessed")),
+});
 
 export function createPage({id, browser, preferences, size, invoke, onDestroyed}: PageOptions): Page {
   if (preferences.enableBlinkFeatures !== BLINK_FEATURES)
@@ -115,7 +119,8 @@ export function createPage({id, browser, preferences, size, invoke, onDestroyed}
         frames.clear();
         title = "";
       }
-      frames.set(frame.id, frameAt(toAppUrl(frame.url)));
+      const members = target.isMainFrame(frame.id) ? {executeJavaScript} : {};
+      frames.set(frame.id, frameAt(toAppUrl(frame.url), members));
     });
     session.on("Page.navigatedWithinDocument", ({frameId, url}) => {
       const frame = frames.get(frameId);
@@ -137,6 +142,19 @@ export function createPage({id, browser, preferences, size, invoke, onDestroyed}
       if (session === latestSession) onProcessGone();
     });
   }
+
+  /** Runs immediately, also while the page is loading. Never settles if the main frame hangs. */
+  const executeJavaScript = (expression: string, userGesture = false) =>
+    new Promise<unknown>((resolve, reject) =>
+      target.run(session => {
+        session
+          .send("Runtime.evaluate", {expression, userGesture, awaitPromise: true, returnByValue: true})
+          .then(({result, exceptionDetails}) => {
+            if (!exceptionDetails) return resolve(result.value);
+            reject(new Error(exceptionDetails.exception?.description ?? exceptionDetails.text));
+          }, reject);
+      }),
+    );
 
   function onProcessGone(): void {
     latestSession = undefined;
@@ -210,17 +228,6 @@ export function createPage({id, browser, preferences, size, invoke, onDestroyed}
         navigation.reload(mainFrame().url).catch(() => {});
       },
       send: (channel, ...args) => target.deliver({type: "event", channel, args: serializer.write(args)}),
-      executeJavaScript: (expression, userGesture = false) =>
-        new Promise((resolve, reject) =>
-          target.run(session => {
-            session
-              .send("Runtime.evaluate", {expression, userGesture, awaitPromise: true, returnByValue: true})
-              .then(({result, exceptionDetails}) => {
-                if (!exceptionDetails) return resolve(result.value);
-                reject(new Error(exceptionDetails.exception?.description ?? exceptionDetails.text));
-              }, reject);
-          }),
-        ),
       setWindowOpenHandler: handler => {
         openHandler = handler;
       },
