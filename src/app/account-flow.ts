@@ -101,7 +101,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
   };
 
   const leaveAccount = (signInNotice: string) => {
-    root.set({account: null, session: null, accountDialogOpen: false, signInNotice});
+    root.set({account: null, session: null, accountDialogOpen: false, signInNotice, signingOut: false});
     setPreferenceScope(null);
   };
 
@@ -165,6 +165,31 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
       if (!isAccessRefusal(error)) throw error;
       if (isValid()) forgetChoice(choice);
     }
+  };
+
+  const signOutEverywhere = async (): Promise<void> => {
+    if (!(await requestAccountChange())) return showToast(OTHER_WINDOW_EDITS);
+    root.beginNavigation();
+    let notice = SIGNED_OUT;
+    try {
+      await api("/auth/sign-out", {method: "POST", body: {}, timeoutMs: SIGN_OUT_TIMEOUT_MS}).catch(() => {
+        notice = SIGNED_OUT_HERE;
+      });
+      await saveToken(null);
+    } catch (error) {
+      await cancelAccountChange();
+      // The account dialog is already closed, so it cannot show the error.
+      return showToast(accountErrorText(error));
+    }
+    // Only now: a failed sign-out leaves the account on screen, and nothing would reopen the connection.
+    closeCurrentPartyConnection();
+    resetAttachmentDrafts();
+    interrupted = null;
+    persist(ACTIVE_ROOM, null);
+    removeKnowledgeLink();
+    releaseWindowProject();
+    leaveAccount(notice);
+    for (const key of VERIFICATION_KEYS) sessionArea()?.removeItem(key);
   };
 
   return {
@@ -257,30 +282,8 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
       root.set({accountDialogOpen: false});
       cancelSwitch();
       await leaveWithGuards(async () => {
-        if (!(await requestAccountChange())) return showToast(OTHER_WINDOW_EDITS);
-        root.beginNavigation();
-        let notice = SIGNED_OUT;
-        try {
-          await api("/auth/sign-out", {method: "POST", body: {}, timeoutMs: SIGN_OUT_TIMEOUT_MS}).catch(
-            () => {
-              notice = SIGNED_OUT_HERE;
-            },
-          );
-          await saveToken(null);
-        } catch (error) {
-          await cancelAccountChange();
-          // The account dialog is already closed, so it cannot show the error.
-          return showToast(accountErrorText(error));
-        }
-        // Only now: a failed sign-out leaves the account on screen, and nothing would reopen the connection.
-        closeCurrentPartyConnection();
-        resetAttachmentDrafts();
-        interrupted = null;
-        persist(ACTIVE_ROOM, null);
-        removeKnowledgeLink();
-        releaseWindowProject();
-        leaveAccount(notice);
-        for (const key of VERIFICATION_KEYS) sessionArea()?.removeItem(key);
+        root.set({signingOut: true});
+        await signOutEverywhere().finally(() => root.set({signingOut: false}));
       });
     },
 

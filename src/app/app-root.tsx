@@ -53,7 +53,7 @@ export function AppRoot() {
   const accountId = account?.user.id;
   const isNamed = Boolean(account?.user.name.trim());
   const currentId = session?.room.id ?? null;
-  const isHeld = state.guardHeld || windDown?.ready === true;
+  const isHeld = state.guardHeld || state.signingOut || windDown?.ready === true;
   const inviteKind = invitationKind(state.invite);
   const projectInvite = inviteKind === "project" ? state.invite : "";
 

@@ -26,6 +26,7 @@ const shell = vi.hoisted(() => {
     shown: [] as string[],
   };
   const vault = {refusal: ""};
+  const others = {prepare: async () => ({ok: true})};
   const listeners: {
     prepare?: (request: PrepareRequest) => void;
     invite?: (code: string) => void;
@@ -39,6 +40,7 @@ const shell = vi.hoisted(() => {
       return {persistent: true};
     },
     expireAccountToken: async () => true,
+    prepareAccountChange: () => others.prepare(),
     getPendingMagicLink: async () => null,
     onMagicLink: () => () => undefined,
     windows: async () => ({count: 0, claims: []}),
@@ -67,7 +69,7 @@ const shell = vi.hoisted(() => {
     },
   };
   Object.assign(window, {orbelle: bridge});
-  return {recorded, listeners, vault};
+  return {recorded, listeners, vault, others};
 });
 
 const studio = vi.hoisted(() => ({isBroken: false}));
@@ -87,7 +89,7 @@ vi.mock("../studio/studio.tsx", () => ({
   },
 }));
 
-const {recorded, listeners, vault} = shell;
+const {recorded, listeners, vault, others} = shell;
 
 beforeEach(() => {
   setMemoryAccountToken(null);
@@ -169,6 +171,24 @@ test("replies to prepare requests in order and freezes while winding down", asyn
   removeGuard();
   await screen.unmount();
   expect(document.body.inert).toBe(false);
+});
+
+test("blocks input while a sign-out waits for the other windows, until it ends or is refused", async () => {
+  const {prepare} = others;
+  onTestFinished(() => {
+    others.prepare = prepare;
+  });
+  const screen = await render(<AppRoot />);
+  for (const ok of [false, true]) {
+    const answer = Promise.withResolvers<{ok: boolean}>();
+    others.prepare = () => answer.promise;
+    await screen.getByTitle("Your account").click();
+    await screen.getByRole("button", {name: "Sign out of Lumora"}).click();
+    await expect.poll(() => document.body.inert).toBe(true);
+    answer.resolve({ok});
+    await expect.poll(() => document.body.inert).toBe(false);
+    expect(getAccountToken()).toBe(ok ? null : "token-of-ada");
+  }
 });
 
 test("stays signed in and in the party if the shell rejects the sign-out", async () => {

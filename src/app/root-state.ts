@@ -30,6 +30,8 @@ export interface RootState {
   readonly windDown: WindDownState | null;
   /** Input is blocked while the shell runs the leave guards of the other windows. */
   readonly guardHeld: boolean;
+  /** Input is blocked, because a sign-out discards it once the other windows have agreed. */
+  readonly signingOut: boolean;
 }
 
 const INITIAL: RootState = {
@@ -47,6 +49,7 @@ const INITIAL: RootState = {
   deferredProject: null,
   windDown: null,
   guardHeld: false,
+  signingOut: false,
 };
 
 /** Captured at the start of an async flow to detect that it has become stale. */

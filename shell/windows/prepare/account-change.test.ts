@@ -55,6 +55,10 @@ test("prepared windows wait for the change and are not prompted again", async ()
   expect(await windows.prepareAccountChange(page)).toEqual({ok: true});
   expect(other.webContents.phases()).toEqual(["account guard", "account finish"]);
   expect(windows.all().map(windows.participating)).toEqual([true, true, false]);
+  const held = windows.bySender(other.webContents);
+  if (held) windows.requestReload(held);
+  await settled();
+  expect(other.urls).toEqual(["b"]);
 
   // The hold does not time out while the change is running.
   const change = windows.changeAccount(page, async () => {
@@ -97,6 +101,19 @@ test.each([
     expect([other.urls, third.urls, windows.accountHeld()]).toEqual([["b", "b"], ["c", "c"], false]);
   },
 );
+
+test("the other windows are not held for a renderer that left while they were prompting", async () => {
+  using three = await openThree();
+  const {windows, initiator, other, third} = three;
+  third.webContents.edits = "asking";
+  const prepared = windows.prepareAccountChange(initiator.webContents);
+  await settled();
+  initiator.crash("killed");
+  third.webContents.reply("guarded");
+  expect(await prepared).toEqual({ok: false});
+  await settled();
+  expect([other.urls, third.urls, windows.accountHeld()]).toEqual([["b", "b"], ["c", "c"], false]);
+});
 
 test("each change gets its own one-minute hold", async () => {
   using three = await openThree();

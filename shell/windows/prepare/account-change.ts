@@ -116,10 +116,16 @@ export function createAccountChanges({
     async prepareAccountChange(contents: WindowPage): Promise<{readonly ok: boolean} | false> {
       const initiator = list.bySender(contents);
       if (hold && hold.initiator === initiator) return {ok: true};
+      const document = initiator?.document;
       return queue.run("account", async operation => {
         if (!(await prepareOthers(operation, initiator))) return {ok: false};
         endHold();
         const records = [...operation.participants].filter(isAlive);
+        // Nothing would end the hold of a renderer that has left meanwhile.
+        if (initiator && (!isAlive(initiator) || initiator.gone || initiator.document !== document)) {
+          reloads.reloadAll({only: records});
+          return {ok: false};
+        }
         if (records.length > 0)
           hold = {initiator, records, stopTimer: schedule(cancelHold, accountHoldMs), committing: false};
         return {ok: true};
