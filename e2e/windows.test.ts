@@ -11,10 +11,12 @@ import {programWithPage} from "./support/page-program.ts";
 const PAGE = `<!doctype html>
 <script>
   var keepsEdits = false;
+  var refusals = 0;
   const project = new URLSearchParams(location.search).get("project");
   document.title = project ?? "Lobby";
   orbelle.onPrepare(async ({id, phase}) => {
     if (phase === "guard") orbelle.prepareReply(id, keepsEdits ? "cancelled" : "guarded");
+    if (phase === "guard" && keepsEdits) refusals++;
     if (phase !== "finish") return;
     await orbelle.prepareReply(id, "released");
     orbelle.prepareReply(id, "ready");
@@ -52,7 +54,7 @@ async function idOf(desktop: Desktop, project: string): Promise<number> {
 const expectWindows = (desktop: Desktop, ...expected: string[]) =>
   expect.poll(() => titles(desktop)).toEqual(expected);
 
-test("each project has one window, whose renderer can veto closing it", async () => {
+test("each project has one window, whose renderer can veto closing or reloading it", async () => {
   const desktop = await start();
   await expectWindows(desktop, "[Lobby]");
   expect(await openProject(desktop, "Lobby", "notes")).toBe("opened");
@@ -80,7 +82,11 @@ test("each project has one window, whose renderer can veto closing it", async ()
   await desktop.focusWindow(await idOf(desktop, "Lobby"));
   await desktop.closeWindow(await idOf(desktop, "notes"));
   await expectWindows(desktop, "Lobby", "[notes]");
+  await desktop.pressMenu("Reload");
+  await expect.poll(() => notes.evaluate("refusals")).toBe(2);
   await notes.evaluate("keepsEdits = false");
+  await Promise.all([notes.waitForEvent("load"), desktop.pressMenu("Reload")]);
+  expect(await notes.evaluate("refusals")).toBe(0);
   await desktop.closeWindow(await idOf(desktop, "notes"));
   await expectWindows(desktop, "[Lobby]");
   expect(await lobby.evaluate("orbelle.claimWindowProject('notes')")).toEqual({ok: true});

@@ -27,6 +27,7 @@ function setUp(platform: string, isDevelopment = false) {
     accountWindowItems: () => [{label: "New Window for Another Account"}],
     demoPlayers: demoPlayersMenu(() => null),
     actions: {
+      reload: () => {},
       checkForUpdates: nothing,
       showUpdateStatus: nothing,
       installNativeUpdate: nothing,
@@ -48,8 +49,8 @@ test("update items are placed by platform convention", () => {
   linux.menu.show(idle);
   expect(linux.templates[0]?.map(nameOf)).toEqual(["Edit", "View", "Window", "Help"]);
   expect(linux.submenu("Help").map(nameOf)).toEqual(updates);
-  expect(linux.submenu("View").map(nameOf).slice(0, 2)).toEqual(["reload", "toggleDevTools"]);
-  expect(mac.submenu("View").map(nameOf).slice(0, 2)).toEqual(["reload", "separator"]);
+  expect(linux.submenu("View").map(nameOf).slice(0, 2)).toEqual(["Reload", "toggleDevTools"]);
+  expect(mac.submenu("View").map(nameOf).slice(0, 2)).toEqual(["Reload", "separator"]);
   expect(linux.submenu("Window").map(nameOf)).toEqual([
     "New Window for Another Account",
     "Demo players",

@@ -11,6 +11,8 @@ export interface ApplicationMenuOptions {
   readonly accountWindowItems: () => readonly MenuItemConstructorOptions[];
   readonly demoPlayers: MenuItemConstructorOptions;
   readonly actions: {
+    /** `used` is the window in which the menu was used. */
+    reload(used: {readonly id: number} | undefined): void;
     checkForUpdates(): Promise<unknown>;
     showUpdateStatus(): Promise<unknown>;
     installNativeUpdate(): Promise<unknown>;
@@ -85,7 +87,12 @@ export function createApplicationMenu({
       {
         label: "View",
         submenu: [
-          ...roles("reload"),
+          // Not the role, which discards unsaved and unsynced edits.
+          {
+            label: "Reload",
+            accelerator: "CommandOrControl+R",
+            click: (_item, used) => actions.reload(used),
+          },
           ...(isDevelopment ? roles("toggleDevTools") : []),
           separator,
           ...roles("resetZoom", "zoomIn", "zoomOut", "togglefullscreen"),

@@ -106,6 +106,11 @@ function createMenu({
       used ? BrowserWindow.fromId(used.id) : BrowserWindow.getFocusedWindow(),
     ),
     actions: {
+      reload(used) {
+        const id = (used ?? BrowserWindow.getFocusedWindow())?.id;
+        const record = windows.all().find(({window}) => window.id === id);
+        if (record) windows.requestReload(record);
+      },
       async checkForUpdates() {
         if (!updaters.native) return;
         await Promise.allSettled([updaters.native.check(), updaters.interface?.check()]);

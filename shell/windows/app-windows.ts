@@ -47,6 +47,8 @@ export interface AppWindows {
   unresponsive(contents: WindowPage): void;
   responsive(contents: WindowPage): void;
 
+  /** Reloads one window at the user's request, after the same checks as closing it. */
+  requestReload(record: WindowRecord): void;
   /**
    * Prepares every renderer, runs the action, then reloads the windows: always, or only if the action threw
    * or returned a falsy value. Returns false during a quit.
@@ -176,6 +178,7 @@ export function createAppWindows({
     prepareReply: requests.reply,
     unresponsive: requests.unresponsive,
     responsive: requests.responsive,
+    requestReload: operations.requestReload,
     prepareReload: operations.prepareReload,
     reloadAll: reloads.reloadAll,
     prepareAccountChange: accounts.prepareAccountChange,

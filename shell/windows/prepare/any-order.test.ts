@@ -25,6 +25,10 @@ function createActions({windows, clock}: App, pick: <T>(...choices: T[]) => T) {
     close: window => window.close(),
     crash: window => window.crash(pick("crashed", "killed")),
     reload: window => window.loadURL("again"),
+    "request a reload": ({webContents}) => {
+      const record = windows.bySender(webContents);
+      if (record) windows.requestReload(record);
+    },
     hang: ({webContents}) => pick(windows.unresponsive, windows.responsive)(webContents),
     "decide on edits": ({webContents}) => {
       webContents.edits = pick("none", "none", "kept", "asking");

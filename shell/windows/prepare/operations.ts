@@ -1,5 +1,5 @@
 import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
-import {isAlive, type WindowRecord} from "../records.ts";
+import {isAlive, isClosing, type WindowRecord} from "../records.ts";
 import type {WindowList} from "../window-list.ts";
 import type {AccountChanges} from "./account-change.ts";
 import {isQuitting, type OperationQueue, type QuitProgress} from "./operation-queue.ts";
@@ -15,8 +15,11 @@ export interface OperationsOptions {
   readonly accounts: AccountChanges;
 }
 
-/** User-requested closes and update reloads. */
+/** User-requested closes and reloads, and update reloads. */
 export function createOperations({list, quit, queue, protocol, reloads, accounts}: OperationsOptions) {
+  /** Windows with a user-requested reload in progress. */
+  const reloading = new Set<WindowRecord>();
+
   function prepareClose(record: WindowRecord): Promise<boolean> {
     return queue.run("close", async operation => {
       if (!(await protocol.guard(operation, () => [record]))) {
@@ -40,7 +43,26 @@ export function createOperations({list, quit, queue, protocol, reloads, accounts
     record.window.close();
   }
 
+  function reload(record: WindowRecord): Promise<unknown> {
+    return queue.run("reload", async operation => {
+      // A held window must stay inert until the account change that it waits for has ended.
+      if (!isAlive(record) || isClosing(record) || accounts.participating(record)) return;
+      if (!(await protocol.guard(operation, () => [record]))) return protocol.resumeWindows([record]);
+      operation.endGuard();
+      const isHung = record.unresponsive;
+      if (!isHung) await protocol.finish(operation, record);
+      reloads.reloadAll({only: [record], inPlace: true, terminate: isHung});
+    });
+  }
+
   return {
+    /** Reloads a window unless its renderer keeps unsaved edits. */
+    requestReload(record: WindowRecord): void {
+      if (reloading.has(record)) return;
+      reloading.add(record);
+      void reload(record).finally(() => reloading.delete(record));
+    },
+
     /** Closes a window unless its renderer keeps unsaved edits. */
     requestClose(record: WindowRecord): void {
       if (record.closing || isQuitting(quit)) return;

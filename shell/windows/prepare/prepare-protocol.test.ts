@@ -136,6 +136,42 @@ test("a reload guards every renderer, runs its action when all have finished, an
   expect(first.urls).toHaveLength(3);
 });
 
+test("the user reloads one window, after the same checks as closing it", async () => {
+  using app = openFakeWindows();
+  const other = await app.open("b");
+  const window = await app.open("a");
+  const page = window.webContents;
+  const reload = async () => {
+    const record = app.windows.bySender(page);
+    if (record) app.windows.requestReload(record);
+    await settled();
+  };
+
+  page.edits = "asking";
+  await reload();
+  await reload();
+  page.reply("cancelled");
+  await settled();
+  expect([page.phases(), window.urls, app.windows.busy()]).toEqual([["reload guard"], ["a"], undefined]);
+
+  page.edits = "none";
+  page.busy = true;
+  await reload();
+  expect([page.phases().slice(1), window.urls]).toEqual([["reload guard", "reload finish"], ["a"]]);
+  page.reply("ready");
+  await settled();
+  expect([window.urls, window.visible]).toEqual([["a", "a in place"], true]);
+  expect([other.webContents.phases(), other.urls]).toEqual([[], ["b"]]);
+
+  // A hung renderer never starts the next document, so it is terminated.
+  page.edits = "asking";
+  page.forcefullyCrashRenderer = () => window.crash();
+  await reload();
+  app.windows.unresponsive(page);
+  await app.clock.advance(10_000);
+  expect([window.urls.at(-1), page.phases().at(-1)]).toEqual(["a", "reload guard"]);
+});
+
 test("one renderer with unsaved edits cancels a reload: earlier ones are released, later ones never prompted", async () => {
   using app = openFakeWindows();
   const windows = [await app.open("a"), await app.open("b"), await app.open("c")];

@@ -12,6 +12,8 @@ export interface ReloadOptions {
   readonly force?: boolean;
   /** Kills each renderer first: a navigation never commits in a renderer whose main thread is blocked. */
   readonly terminate?: boolean;
+  /** Keeps the URL, which may link to a knowledge page, if the renderer still runs. */
+  readonly inPlace?: boolean;
 }
 
 /** Returns a window's URL for a project or, without one, for the Lobby or the account's last project. */
@@ -44,6 +46,7 @@ export function createReloads({list, claims, quit, urlFor, recoverMs, now}: Relo
     only = list.all(),
     force = false,
     terminate = false,
+    inPlace = false,
   }: ReloadOptions = {}): void {
     if (quit.committed || (quit.preparing && !force)) return;
     for (const record of only) {
@@ -63,7 +66,8 @@ export function createReloads({list, claims, quit, urlFor, recoverMs, now}: Relo
         record.terminated = true;
         record.contents.forcefullyCrashRenderer();
       }
-      void load(record, record.projectId ? urlFor(record.projectId) : urlFor(undefined, {lobby: true}));
+      if (inPlace && !record.gone && !terminate) record.contents.reload();
+      else void load(record, record.projectId ? urlFor(record.projectId) : urlFor(undefined, {lobby: true}));
     }
     list.changed({layout: false});
   }

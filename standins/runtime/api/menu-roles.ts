@@ -16,7 +16,6 @@ export function createRoleHandler(windows: Windows, quit: () => void) {
     else if (role === "minimize") shown.minimize();
     else if (role === "zoom") shown.maximize();
     else if (role === "togglefullscreen") shown.setFullScreen(!shown.isFullScreen());
-    else if (role === "reload") page.contents.reload();
     else if (EDIT_COMMANDS.includes(role)) page.edit(role);
     else throw new Error(`The stand-in runtime does not implement the menu role ${role}.`);
   };

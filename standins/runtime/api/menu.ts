@@ -13,7 +13,6 @@ const ROLE_LABELS: Partial<Record<Role, string>> = {
   paste: "Paste",
   quit: "Quit",
   redo: "Redo",
-  reload: "Reload",
   resetZoom: "Actual Size",
   selectAll: "Select All",
   toggleDevTools: "Toggle Developer Tools",
