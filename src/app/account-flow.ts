@@ -33,6 +33,7 @@ import {
   removeKnowledgeLink,
   syncWindowUrl,
 } from "../lib/window-address.ts";
+import {dropKeptDrafts, keepUnsavedDrafts, mayDropKeptDrafts} from "../lib/workspace/kept-drafts.ts";
 import {invitationKind, type PendingInvitation} from "./pending-invitation.ts";
 import {ACTIVE_ROOM, type RootStore} from "./root-state.ts";
 
@@ -96,6 +97,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
   };
 
   const enterAccount = (account: AccountSession) => {
+    dropKeptDrafts(account.user.id);
     setPreferenceScope(account.user.id);
     root.set({account});
   };
@@ -184,6 +186,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
     // Only now: a failed sign-out leaves the account on screen, and nothing would reopen the connection.
     closeCurrentPartyConnection();
     resetAttachmentDrafts();
+    dropKeptDrafts();
     interrupted = null;
     persist(ACTIVE_ROOM, null);
     removeKnowledgeLink();
@@ -282,6 +285,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
       root.set({accountDialogOpen: false});
       cancelSwitch();
       await leaveWithGuards(async () => {
+        if (!(await mayDropKeptDrafts())) return;
         root.set({signingOut: true});
         await signOutEverywhere().finally(() => root.set({signingOut: false}));
       });
@@ -291,7 +295,10 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
     expire(): void {
       const {account, windDown} = root.get();
       if (windDown?.ready) return;
-      if (account) interrupted = {accountId: account.user.id, projectId: openProjectId()};
+      if (account) {
+        interrupted = {accountId: account.user.id, projectId: openProjectId()};
+        keepUnsavedDrafts(account.user.id);
+      }
       cancelSwitch();
       closeCurrentPartyConnection();
       resetAttachmentDrafts();

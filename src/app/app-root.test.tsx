@@ -4,6 +4,7 @@ import "../styles/base.css";
 import {setMemoryAccountToken} from "../lib/account/account-token.ts";
 import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
 import {protectSharedEdits} from "../lib/app/leaving/shared-edits.ts";
+import {createKeptDrafts} from "../lib/workspace/kept-drafts.ts";
 import type {StudioProps} from "../studio/studio.tsx";
 import {fakeService} from "../testing/fake-service.ts";
 import {ADA, openedProject} from "../testing/records.ts";
@@ -144,6 +145,38 @@ test("reopens the project after session expiry, but not after sign-out", async (
   expect(localStorage.getItem(ACTIVE_ROOM)).toBe("null");
   changeTokenElsewhere("third-token");
   await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
+});
+
+test("drafts wait for the account whose session expired, and another one drops them", async () => {
+  let user = ADA;
+  service({"GET /auth/get-session": () => ({user})});
+  rememberAda("pond");
+  const drafts = createKeptDrafts<string>();
+  onTestFinished(drafts.attach("pond", () => "unsaved"));
+  const screen = await render(<AppRoot />);
+  const project = screen.getByRole("heading", {name: "Pond"});
+  await expect.element(project).toBeVisible();
+  const isConfirmed = () => !window.dispatchEvent(new Event("beforeunload", {cancelable: true}));
+
+  expect(isConfirmed()).toBe(false);
+  window.dispatchEvent(new Event(SESSION_EXPIRED_EVENT));
+  await expect.element(project).not.toBeInTheDocument();
+  expect(isConfirmed()).toBe(true);
+  changeTokenElsewhere("second-token");
+  await expect.element(project).toBeVisible();
+  expect(drafts.get("pond")).toBe("unsaved");
+
+  await screen.getByRole("button", {name: "Account"}).click();
+  await screen.getByRole("button", {name: "Sign out of Lumora"}).click();
+  await screen.getByRole("button", {name: "Cancel"}).click();
+  expect(drafts.get("pond")).toBe("unsaved");
+
+  window.dispatchEvent(new Event(SESSION_EXPIRED_EVENT));
+  await expect.element(project).not.toBeInTheDocument();
+  user = {...ADA, id: "mira", name: "Mira"};
+  changeTokenElsewhere("token-of-mira");
+  await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
+  expect(drafts.get("pond")).toBeUndefined();
 });
 
 test("returns to the Lobby if the session expired there", async () => {

@@ -2,6 +2,7 @@ import {type ReactNode, useEffect, useLayoutEffect, useState} from "react";
 import type {PrepareReason} from "#shared/bridge/windows.ts";
 import type {SessionBundle} from "#shared/service/records.ts";
 import {Button, ErrorLine} from "../kit/controls.tsx";
+import {ConfirmDialog} from "../kit/dialogs/confirm-dialog.tsx";
 import {Modal} from "../kit/dialogs/modal.tsx";
 import {ErrorBoundary} from "../kit/error-boundary.tsx";
 import {useVisualViewportVariables} from "../kit/hooks/use-visual-viewport-variables.ts";
@@ -11,6 +12,7 @@ import {readRecentProjects} from "../lib/app/projects/recent-projects.ts";
 import {useWindowClaims, useWindowClaimsLoaded} from "../lib/app/windows/use-window-claims.ts";
 import {useOwnProjects} from "../lib/people/party/use-own-projects.ts";
 import {useStore} from "../lib/state/use-store.ts";
+import {keptDraftsPrompt} from "../lib/workspace/kept-drafts.ts";
 import {useProjectRail} from "../lib/workspace/rail/use-project-rail.ts";
 import {usePersonalCustomizationDocument} from "../people/use-personal-customization-document.ts";
 import {ProfileSetup} from "../sign-in/profile-setup.tsx";
@@ -206,12 +208,30 @@ export function AppRoot() {
           />
         </ErrorBoundary>
       )}
+      <KeptDraftsDialog />
       <Toasts />
       <div className="visually-hidden" role="status">
         {announcement}
       </div>
       {windDownNote && <p className="wind-down-note">{windDownNote}</p>}
     </>
+  );
+}
+
+function KeptDraftsDialog() {
+  const {isOpen, answer} = keptDraftsPrompt;
+  return (
+    useStore(isOpen) && (
+      <ConfirmDialog
+        danger
+        title="Discard your unsaved drafts?"
+        confirmLabel="Discard drafts"
+        onConfirm={() => answer(true)}
+        onCancel={() => answer(false)}
+      >
+        Your session ended before they were saved. To keep them, sign in again and open their project.
+      </ConfirmDialog>
+    )
   );
 }
 

@@ -18,6 +18,7 @@ import {createPoller} from "../lib/state/poller.ts";
 import {onFocus} from "../lib/state/wake-sources.ts";
 import {accountKey} from "../lib/storage/preferences.ts";
 import {windowTitle} from "../lib/window-address.ts";
+import {hasKeptDrafts, mayDropKeptDrafts} from "../lib/workspace/kept-drafts.ts";
 import {initialInvitation} from "./pending-invitation.ts";
 import type {Root} from "./root.ts";
 import type {RootState} from "./root-state.ts";
@@ -52,7 +53,7 @@ export function usePrepareHandler({store, navigation, rail}: Root): void {
         await runLeaveGuards(() => {
           isAllowed = true;
         });
-        return isAllowed;
+        return isAllowed && mayDropKeptDrafts();
       },
       flushEdits: flushSharedEdits,
       onPrompt: onLeaveGuardPrompt,
@@ -71,10 +72,10 @@ export function usePrepareHandler({store, navigation, rail}: Root): void {
   }, [store, navigation, rail]);
 }
 
-/** Confirms before a browser tab closes with unsynced edits. On desktop the prepare protocol does this. */
+/** Confirms before a browser tab closes with unsynced edits or kept drafts. On desktop the prepare protocol does this. */
 export function useUnloadWarning(): void {
   const warn = (event: BeforeUnloadEvent) => {
-    if (hasUnsyncedSharedEdits()) event.preventDefault();
+    if (hasUnsyncedSharedEdits() || hasKeptDrafts()) event.preventDefault();
   };
   useEventListener(window, "beforeunload", warn, {enabled: !native});
 }

@@ -3,6 +3,7 @@ import {page, userEvent} from "vitest/browser";
 import {fieldOf} from "#shared/service/fields.ts";
 import {runLeaveGuards} from "#src/lib/app/leaving/leave-guards.ts";
 import {removeKnowledgeLink, setKnowledgeLocation} from "#src/lib/window-address.ts";
+import {keepUnsavedDrafts} from "#src/lib/workspace/kept-drafts.ts";
 import {testPage} from "#src/lib/workspace/knowledge/testing/pages.ts";
 import {type FakeRoutes, fakeService, withRequest} from "#src/testing/fake-service.ts";
 import {renderSignedIn} from "#src/testing/render-signed-in.tsx";
@@ -29,9 +30,16 @@ async function editPlan() {
   const requests = fakeService(routes);
   setKnowledgeLocation("r", "Plan");
   onTestFinished(() => removeKnowledgeLink());
-  await renderSignedIn(<KnowledgeSection accountId="ada" projectId="r" projectName="Tides" />);
+  const panel = <KnowledgeSection accountId="ada" projectId="r" projectName="Tides" />;
+  let screen = await renderSignedIn(panel);
   await button("Edit").click();
-  return {routes, requests};
+  /** The session expires, and the account signs in and opens the project again. */
+  const signInAgain = async () => {
+    keepUnsavedDrafts("ada");
+    await screen.unmount();
+    screen = await renderSignedIn(panel);
+  };
+  return {routes, requests, signInAgain};
 }
 
 test("a link opens the page in the tree; its parent cannot be itself or a descendant", async () => {
@@ -77,6 +85,30 @@ test("while a save runs, typing is kept and leaving is refused", async () => {
   response.resolve({...PLAN, revision: 2, body: "Second"});
   await shows("Saved your submitted revision. Your newer edits are still unsaved.");
   await expect.element(content).toHaveValue("Third");
+});
+
+test("a draft outlives an expired session, and its unconfirmed save can be retried", async () => {
+  const {routes, signInAgain} = await editPlan();
+  const writes: unknown[] = [];
+  routes[WRITE] = body => writes.push(body) && 503;
+  await content.fill("Mine");
+  await button("Save").click();
+  await shows("Save unconfirmed");
+  await content.fill("Mine too");
+  routes[READ] = {...PLAN, revision: 2, body: "Theirs"};
+  await signInAgain();
+  await expect.element(content).toHaveValue("Mine too");
+  await button("Retry same save").click();
+  await expect.poll(() => writes.length).toBe(2);
+  expect(writes[1]).toEqual(writes[0]);
+
+  // The service refuses the save because it is based on an older revision.
+  routes[WRITE] = 409;
+  await button("Retry same save").click();
+  await shows(/^Compare with revision 2/);
+  await signInAgain();
+  await shows(/^Compare with revision 2/);
+  await expect.element(content).toHaveValue("Mine too");
 });
 
 test("an oversized body is never sent, and a 403 makes the panel read-only", async () => {

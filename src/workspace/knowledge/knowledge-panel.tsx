@@ -5,7 +5,7 @@ import {Modal} from "#src/kit/dialogs/modal.tsx";
 import {shallowEqual, useStore} from "#src/lib/state/use-store.ts";
 import {onFocus} from "#src/lib/state/wake-sources.ts";
 import {setKnowledgeLocation} from "#src/lib/window-address.ts";
-import {createKnowledgePages} from "#src/lib/workspace/knowledge/knowledge-pages.ts";
+import {createKnowledgePages, keptPageDrafts} from "#src/lib/workspace/knowledge/knowledge-pages.ts";
 import {isPageChanged} from "#src/lib/workspace/knowledge/knowledge-state.ts";
 import {useDraftGuard} from "../pane/draft-guard.tsx";
 import {PaneHeading, PaneMessages} from "../pane/pane-parts.tsx";
@@ -30,7 +30,7 @@ export function KnowledgeSection(props: KnowledgeSectionProps) {
 }
 
 function KnowledgePanel({projectId, projectName, active = true, onClose}: KnowledgeSectionProps) {
-  const [knowledge] = useState(() => createKnowledgePages(projectId));
+  const [knowledge] = useState(() => createKnowledgePages(projectId, keptPageDrafts.get(projectId)));
   const {error, notice, readOnly, area, pageId} = useStore(
     knowledge.state,
     ({error, notice, readOnly, area, page}) => ({error, notice, readOnly, area, pageId: page?.id}),
@@ -41,6 +41,7 @@ function KnowledgePanel({projectId, projectName, active = true, onClose}: Knowle
   const [areSecretsOpen, setSecretsOpen] = useState(false);
 
   useEffect(() => knowledge.start(), [knowledge]);
+  useEffect(() => keptPageDrafts.attach(projectId, knowledge.unsavedPage), [knowledge, projectId]);
   useDraftGuard(knowledge.confirmLeavePage, isChanged || isUnconfirmed);
 
   useEffect(() => {

@@ -1,6 +1,7 @@
 import {expect, test} from "vitest";
 import {page, userEvent} from "vitest/browser";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
+import {keepUnsavedDrafts} from "#src/lib/workspace/kept-drafts.ts";
 import {type FakeRoutes, fakeService, withRequest} from "#src/testing/fake-service.ts";
 import {renderSignedIn} from "#src/testing/render-signed-in.tsx";
 import {RepositoryFilesPanel} from "./repository-files-panel.tsx";
@@ -26,15 +27,15 @@ async function renderFiles(initial: Record<string, string | Uint8Array<ArrayBuff
       mode: path === "link" ? "120000" : "100644",
     })),
   });
+  const change = (path: string, content: string | undefined) => {
+    if (content === undefined) files.delete(path);
+    else files.set(path, content);
+    version++;
+  };
   const routes: FakeRoutes = {
     [LIST]: listing,
     [READ]: withRequest(({url}) => new Response(files.get(String(new URL(url).searchParams.get("path"))))),
-    [EDIT]: body => {
-      const [path, content] = [String(fieldOf(body, "path")), textOf(body, "content")];
-      if (content === undefined) files.delete(path);
-      else files.set(path, content);
-      version++;
-    },
+    [EDIT]: body => change(String(fieldOf(body, "path")), textOf(body, "content")),
   };
   const requests = fakeService(routes);
   const panel = (createRequest = 0) => (
@@ -51,10 +52,16 @@ async function renderFiles(initial: Record<string, string | Uint8Array<ArrayBuff
     </div>
   );
   await page.viewport(1000, 800);
-  const screen = await renderSignedIn(panel());
+  let screen = await renderSignedIn(panel());
   /** Passes the latest version to the panel, as the room does after a broadcast. */
   const broadcast = (createRequest?: number) => screen.rerender(panel(createRequest));
-  return {files, routes, requests, listing, broadcast};
+  /** The session expires, and the account signs in and opens the project again. */
+  const signInAgain = async () => {
+    keepUnsavedDrafts("ada");
+    await screen.unmount();
+    screen = await renderSignedIn(panel());
+  };
+  return {files, routes, requests, listing, change, broadcast, signInAgain};
 }
 
 test("a save keeps the byte-order mark and CRLF, and the caret stays where it was", async () => {
@@ -131,6 +138,30 @@ test("deleting opens the first file, even when the broadcast supersedes the relo
   await broadcast();
   await shows("a.txt deleted.");
   await expect.element(editor).toHaveValue("B");
+});
+
+test("a draft outlives an expired session and is saved against the version that it was based on", async () => {
+  const {routes, change, signInAgain} = await renderFiles({"a.txt": "A", "b.txt": "B"});
+  await button(/^b\.txt/).click();
+  await editor.fill("Mine");
+  await signInAgain();
+  await expect.element(editor).toHaveValue("Mine");
+  change("b.txt", undefined);
+  await signInAgain();
+  await shows("A newer project version is available. Your draft has been kept.");
+  await expect.element(editor).toHaveValue("Mine");
+
+  const edits: unknown[] = [];
+  routes[EDIT] = body => edits.push(body) && 409;
+  await button("Save").click();
+  await shows(/^The project changed before this save/);
+  expect(edits).toMatchObject([{path: "b.txt", content: "Mine", base: {bundleSha256: "v1"}}]);
+
+  // A draft that was given up does not return.
+  await button("Reload latest file").click();
+  await button("Discard changes").click();
+  await signInAgain();
+  await expect.element(editor).toHaveValue("A");
 });
 
 test("a refused save keeps the draft; a save whose reload fails asks for a reload", async () => {

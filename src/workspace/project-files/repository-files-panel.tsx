@@ -12,7 +12,7 @@ import {
   createRepositoryClient,
   repositoryVersionKey,
 } from "#src/lib/workspace/project-files/repository-client.ts";
-import {createRepositoryFiles} from "#src/lib/workspace/project-files/repository-files.ts";
+import {createRepositoryFiles, keptFileDrafts} from "#src/lib/workspace/project-files/repository-files.ts";
 import {formatFileSize, isFileDraftChanged} from "#src/lib/workspace/project-files/text-draft.ts";
 import {useDraftGuard} from "../pane/draft-guard.tsx";
 import {PaneHeading, PaneMessages} from "../pane/pane-parts.tsx";
@@ -44,12 +44,14 @@ export function RepositoryFilesPanel(props: RepositoryFilesPanelProps) {
     createRepositoryFiles({
       client: () => createRepositoryClient(latest.current.roomId, latest.current.token),
       onSelectFile: path => latest.current.onSelectFile(path),
+      draft: keptFileDrafts.get(roomId),
     }),
   );
   const {listing, loading, preparing, editing, error, notice, draft} = useStore(files.state);
   const [isReviewing, setReviewing] = useState(false);
 
   useEffect(() => files.start(), [files]);
+  useEffect(() => keptFileDrafts.attach(roomId, files.unsavedDraft), [files, roomId]);
   useDraftGuard(files.confirmLeave, isFileDraftChanged(draft));
 
   const source = JSON.stringify([

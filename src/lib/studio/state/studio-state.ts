@@ -3,6 +3,7 @@ import type {Member, Room, SessionBundle} from "#shared/service/records.ts";
 import {clamp} from "#src/lib/clamp.ts";
 import {stored} from "#src/lib/storage/preferences.ts";
 import {linksToKnowledge} from "#src/lib/window-address.ts";
+import {keptPageDrafts} from "#src/lib/workspace/knowledge/knowledge-pages.ts";
 import type {WorkspacePreferences} from "#src/lib/workspace/preferences/workspace-preferences.ts";
 import type {SharedFiles} from "../room/room-document.ts";
 import {initialThreadId} from "../sessions/session-order.ts";
@@ -99,7 +100,8 @@ export function initialStudioState({room, member}: SessionBundle, saved: Workspa
     view: room.projectRepository ? "code" : (saved.pane ?? "preview"),
     filePath: saved.filePath ?? "index.html",
     knowledgeOpen,
-    knowledgeMounted: knowledgeOpen,
+    // A kept draft needs its panel, which asks before the user leaves it behind.
+    knowledgeMounted: knowledgeOpen || keptPageDrafts.get(room.id) !== undefined,
     createFileRequest: 0,
     followedMemberId: null,
     dialog: null,

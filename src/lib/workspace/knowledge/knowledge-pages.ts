@@ -1,7 +1,9 @@
 import {errorStatus} from "#src/lib/api.ts";
 import {createLatestRequest} from "#src/lib/state/latest-request.ts";
 import {createIdempotentRequest} from "#src/lib/state/request-id.ts";
+import type {ReadableStore} from "#src/lib/state/store.ts";
 import {knowledgePageFromUrl} from "#src/lib/window-address.ts";
+import {createKeptDrafts} from "../kept-drafts.ts";
 import {createLeavePrompt} from "../leave-prompt.ts";
 import {type KnowledgePage, type KnowledgeWrite, knowledgeApi} from "./knowledge-client.ts";
 import {
@@ -26,8 +28,18 @@ interface Submission {
   readonly draft: PageDraft;
 }
 
-/** The state and operations of the knowledge panel. A changed draft is only ever dropped on request. */
-export function createKnowledgePages(projectId: string) {
+interface UnsavedPage extends Pick<KnowledgeState, "page" | "draft"> {
+  /** A save that was in flight may still settle after the panel has unmounted. */
+  readonly unconfirmed: ReadableStore<Submission | null>;
+}
+
+export const keptPageDrafts = createKeptDrafts<UnsavedPage>();
+
+/**
+ * The state and operations of the knowledge panel. A changed draft is only ever dropped on request. `unsaved` resumes
+ * an earlier panel's page.
+ */
+export function createKnowledgePages(projectId: string, unsaved?: UnsavedPage) {
   const state = createKnowledgeState();
   const list = createPageList(projectId, state);
   const history = createPageHistory(projectId, state);
@@ -36,12 +48,20 @@ export function createKnowledgePages(projectId: string) {
   const pageRequest = createLatestRequest();
   let isStarted = false;
 
+  if (unsaved) {
+    const {page, draft, unconfirmed} = unsaved;
+    state.patch({page, draft, mode: "edit", area: "page"});
+    saves.pending.set(unconfirmed.get());
+  }
+
+  const isUnsaved = () => saves.pending.get() !== null || isPageChanged(state.get());
+
   async function confirmLeavePage(): Promise<boolean> {
     if (state.get().saving) {
       state.patch({notice: "Wait for the current save to finish before leaving this page."});
       return false;
     }
-    return saves.pending.get() || isPageChanged(state.get()) ? leavePrompt.ask() : true;
+    return isUnsaved() ? leavePrompt.ask() : true;
   }
 
   function showDraft(): void {
@@ -136,15 +156,19 @@ export function createKnowledgePages(projectId: string) {
     toggleExpanded: list.toggleExpanded,
     ...history,
     confirmLeavePage,
+    unsavedPage(): UnsavedPage | null {
+      const {page, draft} = state.get();
+      return isUnsaved() ? {page, draft, unconfirmed: saves.pending} : null;
+    },
     savePage,
     editDraft,
 
-    /** Loads the list and the page that the URL links to. Returns a stop function. */
+    /** Loads the list and, unless a draft is open, the page that the URL links to. Returns a stop function. */
     start(): () => void {
       isStarted = true;
       void list.refreshPageList();
       const linkedId = knowledgePageFromUrl(projectId);
-      if (linkedId) void loadPage(linkedId);
+      if (linkedId && !state.get().draft) void loadPage(linkedId);
       return () => {
         isStarted = false;
         pageRequest.abort();

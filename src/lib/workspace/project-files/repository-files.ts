@@ -4,6 +4,7 @@ import {downloadFileBlob} from "#src/lib/download-file.ts";
 import {createLatestRequest} from "#src/lib/state/latest-request.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {utf8Length} from "#src/lib/text/utf8.ts";
+import {createKeptDrafts} from "../kept-drafts.ts";
 import {createLeavePrompt} from "../leave-prompt.ts";
 import {buildFileIndex, type FileIndex} from "./file-index.ts";
 import {
@@ -52,7 +53,11 @@ interface RepositoryFilesOptions {
   readonly client: () => ReturnType<typeof createRepositoryClient>;
   /** Receives "" when no existing file is open. */
   readonly onSelectFile: (path: string) => void;
+  /** Resumes an unsaved draft. */
+  readonly draft?: RepositoryDraft | undefined;
 }
+
+export const keptFileDrafts = createKeptDrafts<RepositoryDraft>();
 
 /** The reason why a draft cannot be sent, or "". */
 function editProblem(
@@ -70,7 +75,7 @@ function editProblem(
 }
 
 /** The state and operations of the repository files panel. A changed draft is only ever dropped on request. */
-export function createRepositoryFiles({client, onSelectFile}: RepositoryFilesOptions) {
+export function createRepositoryFiles({client, onSelectFile, draft}: RepositoryFilesOptions) {
   const state = createStore<RepositoryFilesState>({
     listing: null,
     index: [],
@@ -80,7 +85,7 @@ export function createRepositoryFiles({client, onSelectFile}: RepositoryFilesOpt
     notice: "",
     editing: false,
     downloading: false,
-    draft: null,
+    draft: draft ?? null,
     pendingSelection: null,
     confirmingDelete: false,
   });
@@ -267,6 +272,11 @@ export function createRepositoryFiles({client, onSelectFile}: RepositoryFilesOpt
       } finally {
         state.patch({downloading: false});
       }
+    },
+
+    unsavedDraft(): RepositoryDraft | null {
+      const {draft} = state.get();
+      return isFileDraftChanged(draft) ? draft : null;
     },
 
     async confirmLeave(): Promise<boolean> {
