@@ -166,6 +166,20 @@ test("a quarantined interface is unloaded immediately, without prompting", async
   expect([first.urls.length, second.urls.length]).toEqual([3, 3]);
 });
 
+test("a crashed window that hangs on the removed version again is terminated", async () => {
+  const {actions, first} = await setUp();
+  const page = first.webContents;
+  const terminate = vi.spyOn(page, "forcefullyCrashRenderer");
+  // The entry script never returns, so the document starts but does not finish loading.
+  first.loadURL = async () => void page.emit("did-navigate");
+  first.crash();
+  await actions.revertRendererAfterQuarantine({reason: "render-process-gone:crashed"});
+  expect(terminate, "no renderer has started yet").not.toHaveBeenCalled();
+  await settled();
+  await actions.revertRendererAfterQuarantine({reason: "render-process-gone:crashed"});
+  expect(terminate).toHaveBeenCalledOnce();
+});
+
 test("the status dialog shows the versions and the available actions", async () => {
   const {actions, states, updaters, second} = await setUp();
   const shown: MessageBoxOptions[] = [];

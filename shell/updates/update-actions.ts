@@ -96,7 +96,9 @@ export function createUpdateActions({
       await work.stopDesktopWork().catch(() => {
         // The reload stops each window's work anyway.
       });
-      windows.reloadAll({allowUnload: true, force: true, terminate: reason === "unresponsive"});
+      // After a crash, the windows may already be loading the removed version again, and hang.
+      const terminate = reason === "unresponsive" || reason.startsWith("render-process-gone");
+      windows.reloadAll({allowUnload: true, force: true, terminate});
     },
   };
 }

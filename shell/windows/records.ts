@@ -47,6 +47,8 @@ export interface WindowRecord {
   subscribed: boolean;
   /** The renderer process exited and no document has loaded since. */
   gone: boolean;
+  /** A renderer process exists, even if its document never finishes loading. */
+  running: boolean;
   unresponsive: boolean;
   /** We terminated the renderer to reload it, so its exit is not a crash. Cleared by the next load. */
   terminated: boolean;
@@ -105,6 +107,7 @@ export function createRecord(
     loaded: false,
     subscribed: false,
     gone: false,
+    running: true,
     unresponsive: false,
     terminated: false,
     recoveredAt: undefined,

@@ -56,6 +56,7 @@ export function createWindowEvents({
 
   function documentStarted(record: WindowRecord): void {
     record.document += 1;
+    record.running = true;
     pageLeft(record);
   }
 
@@ -75,6 +76,7 @@ export function createWindowEvents({
 
   function processEnded(record: WindowRecord, reason: string): void {
     record.gone = true;
+    record.running = false;
     record.baseTitle = "";
     pageLeft(record);
     claims.wakeWaiters(record);

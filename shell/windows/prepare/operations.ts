@@ -49,7 +49,8 @@ export function createOperations({list, quit, queue, protocol, reloads, accounts
       if (!isAlive(record) || isClosing(record) || accounts.participating(record)) return;
       if (!(await protocol.guard(operation, () => [record]))) return protocol.resumeWindows([record]);
       operation.endGuard();
-      const isHung = record.unresponsive;
+      // A renderer that is still loading may be blocked by its entry script.
+      const isHung = record.unresponsive || !record.loaded;
       if (!isHung) await protocol.finish(operation, record);
       reloads.reloadAll({only: [record], inPlace: true, terminate: isHung});
     });

@@ -62,7 +62,7 @@ export function createReloads({list, claims, quit, urlFor, recoverMs, now}: Relo
         record.loaded = false;
         record.subscribed = false;
       }
-      if (terminate && !record.gone) {
+      if (terminate && record.running) {
         record.terminated = true;
         record.contents.forcefullyCrashRenderer();
       }

@@ -17,6 +17,7 @@ const EMPTY = "about:blank";
 
 interface Load {
   readonly address: string;
+  hasCommitted: boolean;
   resolve(): void;
   reject(error: Error): void;
 }
@@ -65,10 +66,13 @@ export function createNavigation(target: PageTarget, emitter: EventEmitter) {
     begin: (session: DevtoolsSession) => Promise<{errorText?: string}>,
   ): Promise<void> {
     return new Promise((resolve, reject) => {
+      const isReplacing = load?.hasCommitted === false;
       fail("ERR_ABORTED");
-      const own: Load = {address, resolve, reject};
+      const own: Load = {address, hasCommitted: false, resolve, reject};
       load = own;
       target.run(session => {
+        // Unlike Electron, the DevTools protocol ignores a navigation to the URL that is already being requested.
+        if (isReplacing) session.notify("Page.stopLoading");
         expected = withoutFragment(address);
         begin(session)
           .catch(() => ({errorText: "ERR_FAILED"}))
@@ -107,6 +111,7 @@ export function createNavigation(target: PageTarget, emitter: EventEmitter) {
       });
       session.on("Page.frameNavigated", ({frame}) => {
         if (!target.isMainFrame(frame.id)) return;
+        if (load) load.hasCommitted = true;
         documentId = frame.unreachableUrl || frame.url === EMPTY ? "" : frame.loaderId;
         if (documentId) emitter.emit("did-navigate", createEvent(), toAppUrl(frame.url), 200, "OK");
       });
