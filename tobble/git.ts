@@ -3,7 +3,7 @@ import {type ProcessOptions, runProcess} from "#shared/processes/run-process.ts"
 import {Failure} from "./failure.ts";
 
 const LOCAL_TIMEOUT_MS = 60_000;
-/** Shorter than the app's own grace, so that Git is gone before the app kills this process. */
+/** Shorter than the app's own grace, so that Git can remove its lock files before the app kills the group. */
 const KILL_GRACE_MS = 1000;
 const CLOSE_GRACE_MS = 500;
 
@@ -15,8 +15,11 @@ export const RAW_CHANGE = /:[^\0]* ([0-9a-f]{40,64}) [A-Z]+\0([^\0]+)\0/g;
 
 export type Git = ReturnType<typeof createGit>;
 
-/** Runs Git in the current directory with the user's own configuration and credentials. */
-export function createGit(signal: AbortSignal) {
+/**
+ * Runs Git in the current directory with the user's own configuration and credentials. Its processes stay in this
+ * process's group, which the app kills if this process does not end in time.
+ */
+export function createGit(signal: AbortSignal, variables: NodeJS.ProcessEnv = {}) {
   const env = {
     ...process.env,
     // Inherited, it would break any Electron-based credential manager.
@@ -24,12 +27,14 @@ export function createGit(signal: AbortSignal) {
     GIT_TERMINAL_PROMPT: "0",
     // Errors are classified by their English text.
     LC_ALL: "C",
+    ...variables,
   };
 
   /** Throws if Git could not start or the command was terminated; the caller interprets the exit code. */
   async function run(args: readonly string[], options: Partial<ProcessOptions> = {}) {
     const {code, stdout, stderr, failure, timedOut} = await runProcess("git", [...GLOBAL_OPTIONS, ...args], {
       env,
+      shareGroup: true,
       signal,
       timeoutMs: LOCAL_TIMEOUT_MS,
       killGraceMs: KILL_GRACE_MS,

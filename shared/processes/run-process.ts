@@ -1,4 +1,4 @@
-import {type ChildProcess, type SpawnOptions, spawn as spawnChild} from "node:child_process";
+import {type ChildProcess, type SpawnOptions, spawn as spawnChild, spawnSync} from "node:child_process";
 import {type Readable, Writable} from "node:stream";
 import {pipeline} from "node:stream/promises";
 import {type Schedule, scheduleOnce} from "../schedule.ts";
@@ -29,6 +29,8 @@ export interface ProcessOptions {
   readonly killGraceMs?: number;
   /** How long to wait, after the child exits, for descendants that keep its pipes open. Default: until they close. */
   readonly closeGraceMs?: number;
+  /** Keeps the child in this process's group, so that it does not survive a signal that kills the group. */
+  readonly shareGroup?: boolean;
   /** Resolves as soon as the run is stopped: a child blocked on an unresponsive disk survives even SIGKILL. */
   readonly abandonOnStop?: boolean;
   /**
@@ -65,7 +67,7 @@ export interface ProcessResult {
 const HAS_PROCESS_GROUPS = process.platform !== "win32";
 
 /**
- * Runs a program without a shell, as the leader of a new process group so that stopping it also stops its
+ * Runs a program without a shell, by default as the leader of a new process group. Stopping it also stops its
  * descendants. Resolves when the child has exited and its pipes are closed. Never rejects: each caller maps the
  * result to its own errors.
  */
@@ -84,7 +86,7 @@ export function runProcess(
       env,
       shell: false,
       windowsHide: true,
-      detached: HAS_PROCESS_GROUPS,
+      detached: HAS_PROCESS_GROUPS && !options.shareGroup,
       stdio: [pipeIf(input), typeof stdout === "number" ? stdout : pipeIf(stdout), pipeIf(stderr)],
     });
   } catch (cause) {
@@ -134,10 +136,12 @@ function supervise(
   function stop(reason: ProcessFailure): void {
     if (settled || failure !== undefined) return;
     failure = reason;
-    if (killGraceMs === undefined) signalGroup(child, "SIGKILL");
+    const tree = options.shareGroup && child.pid !== undefined ? processTree(child.pid) : undefined;
+    const send = (name: NodeJS.Signals) => (tree ? signalEach(tree, name) : signalGroup(child, name));
+    if (killGraceMs === undefined) send("SIGKILL");
     else {
-      cancelKill = schedule(() => signalGroup(child, "SIGKILL"), killGraceMs);
-      signalGroup(child, "SIGTERM");
+      cancelKill = schedule(() => send("SIGKILL"), killGraceMs);
+      send("SIGTERM");
     }
     child.stdin?.destroy();
     // Backpressure from a reader that has given up would keep the pipe open forever.
@@ -215,6 +219,28 @@ async function feed(stdin: Writable | null, input: ProcessOptions["input"]): Pro
     if (typeof input === "function") input(stdin);
     else stdin.end(input);
   } else await pipeline(input, stdin);
+}
+
+/** Lists a process and its descendants, which must happen before any of them ends and its children are reparented. */
+function processTree(root: number): number[] {
+  const {stdout} = spawnSync("ps", ["-A", "-o", "pid=", "-o", "ppid="], {encoding: "utf8", timeout: 1000});
+  const parents = [...(stdout ?? "").matchAll(/(\d+) +(\d+)/g)].map(([, pid, parent]) => [
+    Number(pid),
+    Number(parent),
+  ]);
+  const tree = [root];
+  for (const pid of tree)
+    tree.push(...parents.flatMap(([child = 0, parent]) => (parent === pid ? child : [])));
+  return tree;
+}
+
+function signalEach(pids: readonly number[], signal: NodeJS.Signals): void {
+  for (const pid of pids)
+    try {
+      process.kill(pid, signal);
+    } catch {
+      // It has already exited.
+    }
 }
 
 function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {

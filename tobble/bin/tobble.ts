@@ -4,6 +4,7 @@ import {connect, disconnect, hooks} from "../commands/connect.ts";
 import {knowledge} from "../commands/knowledge.ts";
 import {refresh} from "../commands/refresh.ts";
 import {asFailure, Failure} from "../failure.ts";
+import {installFiles} from "../fast-forward/fast-forward.ts";
 import {createGit, type Git} from "../git.ts";
 
 const USAGE = `Usage: tobble <command>
@@ -25,6 +26,8 @@ const COMMANDS = new Map<string, Command>([
   ["refresh", refresh],
   ["hooks", hooks],
   ["knowledge", knowledge],
+  // Started by refresh.
+  ["install-update", installFiles],
   // Called by agents' hooks, whose turn it must never fail.
   ["hook", async () => {}],
   ["--help", async () => console.log(USAGE)],

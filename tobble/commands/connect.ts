@@ -1,8 +1,9 @@
+import {join} from "node:path";
 import {parseArgs} from "node:util";
 import {PROJECT_ID} from "#shell/tobble/github-remote.ts";
-import {lockConnect} from "../connect-lock.ts";
 import {Failure} from "../failure.ts";
 import type {Git} from "../git.ts";
+import {takeLock} from "../lock-file.ts";
 import {listOrigin, timeoutFrom} from "../origin.ts";
 import {
   assertGitHubOrigin,
@@ -14,13 +15,15 @@ import {
 import {unpushedCredentials} from "../unpushed-credentials.ts";
 
 const MAX_LISTED_FILES = 5;
+/** No connect runs this long. */
+const MAX_LOCK_AGE_MS = 10 * 60_000;
 const NO_HOOKS = "Warning: Agent hooks are not set up, so work in progress is not pushed automatically.";
 
 export async function connect(git: Git, args: string[]): Promise<void> {
   const {project} = parseArgs({args, options: {project: {type: "string"}}}).values;
   if (!project || !PROJECT_ID.test(project)) throw new Failure("usage", "Pass a valid id with --project.");
 
-  await using _lock = await lockConnect(await commonDirOf(git));
+  await using _lock = await lockConnect(git);
   const current = await readProject(git);
   if (current && current !== project)
     throw new Failure("refused", `This folder is already connected to project ${current}.`);
@@ -30,6 +33,15 @@ export async function connect(git: Git, args: string[]): Promise<void> {
   if (credentials.length > 0) throw credentialRefusal(credentials);
   if (current !== project) await writeProject(git, project);
   console.log(`Connected to project ${project}.\n${NO_HOOKS}`);
+}
+
+async function lockConnect(git: Git): Promise<AsyncDisposable> {
+  const file = join(await commonDirOf(git), "tobble-connect.lock");
+  const lock = await takeLock(file, MAX_LOCK_AGE_MS).catch((cause: unknown) => {
+    throw new Failure("refused", "This repository's Git folder could not be written.", {cause});
+  });
+  if (!lock) throw new Failure("busy", "Another tobble connect is already running.");
+  return lock;
 }
 
 function credentialRefusal(files: readonly string[]): Failure {

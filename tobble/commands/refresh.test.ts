@@ -35,7 +35,7 @@ test("fast-forwards a clean default branch, keeping untracked files and ignoring
   expect(await refresh()).toMatchObject({ok: true, reason: "up-to-date", fastForwarded: false});
 });
 
-const UNSAFE: Record<string, (checkout: TestRepository) => unknown> = {
+const UNSAFE: Record<string, (checkout: TestRepository, upstream: TestRepository) => unknown> = {
   "an unrelated edit": ({write}) => write({"b.txt": "mine"}),
   "a staged change": ({write, git}) => [write({"c.txt": "mine"}), git("add", "c.txt")],
   "an untracked file in the way": ({write}) => write({"new.txt": "mine"}),
@@ -59,6 +59,21 @@ const UNSAFE: Record<string, (checkout: TestRepository) => unknown> = {
   "a detached HEAD": ({git}) => git("switch", "--detach"),
   "a bisect in progress": ({git}) => git("bisect", "start"),
   "a locked index": ({write}) => write({".git/index.lock": ""}),
+  "a locked branch": ({write}) => write({".git/refs/heads/main.lock": ""}),
+  "an incoming filter that fails": ({git}, upstream) => {
+    git("config", "filter.large.smudge", "false");
+    git("config", "filter.large.required", "true");
+    upstream.commit("Third", {".gitattributes": "*.txt filter=large", "0.txt": "theirs"});
+  },
+  "a moved submodule": ({git}, upstream) => {
+    const submodule = ["-c", "protocol.file.allow=always", "submodule"];
+    upstream.git(...submodule, "add", "--quiet", upstream.path, "sub");
+    upstream.commit("Add a submodule");
+    git("pull", "--quiet", upstream.path, "main");
+    git(...submodule, "update", "--init", "--quiet");
+    upstream.git("-C", "sub", "switch", "--quiet", "--detach", "HEAD~1");
+    upstream.commit("Move the submodule");
+  },
   "a refspec that overwrites local branches": ({git, commit}) => [
     commit("Unpushed"),
     git("switch", "--detach"),
@@ -67,12 +82,12 @@ const UNSAFE: Record<string, (checkout: TestRepository) => unknown> = {
 };
 
 test.for(Object.entries(UNSAFE))("only reports the distance with %s", async ([, prepare]) => {
-  const {checkout, tip, refresh} = setUp();
-  prepare(checkout);
+  const {checkout, upstream, refresh} = setUp();
+  prepare(checkout, upstream);
   const before = userState(checkout);
-  expect(await refresh()).toMatchObject({ok: true, reason: "behind", behind: 1, fastForwarded: false});
+  expect(await refresh()).toMatchObject({ok: true, reason: "behind", fastForwarded: false});
   expect(userState(checkout)).toEqual(before);
-  expect(checkout.git("rev-parse", "origin/main")).toBe(tip);
+  expect(checkout.git("rev-parse", "origin/main")).toBe(upstream.git("rev-parse", "main"));
 });
 
 test("keeps local commits when the origin's branch is rewritten", async () => {

@@ -1,0 +1,38 @@
+import {readFile, rm, stat, writeFile} from "node:fs/promises";
+import {isErrno} from "#shared/files/errno.ts";
+
+/**
+ * Takes a lock, replacing one that a killed process left behind. Returns undefined if another process holds it. No
+ * holder may run longer than `maxAgeMs`: the process id in an older lock has been reused.
+ */
+export async function takeLock(file: string, maxAgeMs: number): Promise<AsyncDisposable | undefined> {
+  if (await isStale(file, maxAgeMs)) await rm(file, {force: true});
+  try {
+    await writeFile(file, String(process.pid), {flag: "wx"});
+  } catch (error) {
+    if (isErrno(error, "EEXIST")) return undefined;
+    throw error;
+  }
+  return {[Symbol.asyncDispose]: () => rm(file, {force: true})};
+}
+
+async function isStale(file: string, maxAgeMs: number): Promise<boolean> {
+  try {
+    if (Date.now() - (await stat(file)).mtimeMs > maxAgeMs) return true;
+    // The file is empty while its owner is still writing it.
+    const pid = Number(await readFile(file, "utf8"));
+    return pid > 0 && !isRunning(pid);
+  } catch {
+    // It has just been released.
+    return false;
+  }
+}
+
+export function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return !isErrno(error, "ESRCH");
+  }
+}
