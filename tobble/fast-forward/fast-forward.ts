@@ -6,7 +6,7 @@ import {Failure} from "../failure.ts";
 import {createGit, type Git} from "../git.ts";
 import {isRunning, takeLock} from "../lock-file.ts";
 import {type Checkout, isClean, isIdleOn, locateCheckout} from "./checkout.ts";
-import {finishUpdate, installFolderIn, installUpdate} from "./install.ts";
+import {finishUpdate, installFolderIn, installUpdate, stagingFolderIn} from "./install.ts";
 import {type StagingLimits, stageUpdate, type Update} from "./stage.ts";
 
 /** Installing takes seconds, as it only moves files. */
@@ -22,8 +22,7 @@ export async function fastForwardIfSafe(git: Git, update: Update, limits: Stagin
   const isSafe = async () => (await isClean(git)) && (await isIdleOn(git, checkout, update.branch));
   if (!(await isSafe()) || (await isCheckedOutTwice(git, update.branch))) return false;
 
-  await removeAbandoned(checkout);
-  const staged = join(checkout.gitDir, `tobble-staged-${process.pid}`);
+  const staged = stagingFolderIn(checkout.gitDir);
   try {
     if (!(await stageUpdate(git, checkout, staged, update, limits)) || !(await isSafe())) return false;
     await runInstaller(checkout, staged);
@@ -33,14 +32,17 @@ export async function fastForwardIfSafe(git: Git, update: Update, limits: Stagin
   return (await git.commitOf(`refs/heads/${update.branch}`)) === update.to;
 }
 
-/** Completes or undoes an update that a crash interrupted. Throws if that is not possible yet. */
+/** Cleans up after killed processes: completes or undoes an update that was interrupted. Throws if that is not possible yet. */
 export async function recoverCheckout(git: Git): Promise<void> {
   const checkout = await locateCheckout(git);
-  if (!existsSync(installFolderIn(checkout.gitDir))) return;
+  await removeAbandoned(checkout);
+  const folder = installFolderIn(checkout.gitDir);
+  if (!existsSync(folder) && !existsSync(lockOf(folder))) return;
   await runInstaller(checkout);
-  if (existsSync(installFolderIn(checkout.gitDir)))
-    throw new Failure("busy", "The last update of this checkout is unfinished.");
+  if (existsSync(folder)) throw new Failure("busy", "The last update of this checkout is unfinished.");
 }
+
+const lockOf = (folder: string) => `${folder}.lock`;
 
 /** Runs `installFiles` in a process group of its own, so that it finishes even if this process is killed. */
 async function runInstaller({topLevel}: Checkout, ...staged: string[]): Promise<void> {
@@ -54,7 +56,7 @@ export async function installFiles(_git: Git, [staged]: string[]): Promise<void>
   const git = createGit(new AbortController().signal);
   const checkout = await locateCheckout(git);
   const folder = installFolderIn(checkout.gitDir);
-  await using lock = await takeLock(`${folder}.lock`, MAX_INSTALL_MS);
+  await using lock = await takeLock(lockOf(folder), MAX_INSTALL_MS);
   if (!lock) return;
   if (existsSync(folder)) await finishUpdate(git, checkout);
   if (staged) await installUpdate(git, checkout, staged);

@@ -1,4 +1,5 @@
-import {link, lstat, mkdir, rename, rm, rmdir, unlink} from "node:fs/promises";
+import {existsSync} from "node:fs";
+import {link, lstat, mkdir, readFile, rename, rm, rmdir, unlink} from "node:fs/promises";
 import {dirname, join} from "node:path";
 import type {Writable} from "node:stream";
 import {isErrno} from "#shared/files/errno.ts";
@@ -8,6 +9,9 @@ import {type Journal, readJournal, stampOf} from "./journal.ts";
 
 /** Present while an update is being installed, or after that was interrupted. */
 export const installFolderIn = (gitDir: string) => join(gitDir, "tobble-fast-forward");
+
+/** Belongs to this process, and is abandoned if that is killed. */
+export const stagingFolderIn = (gitDir: string) => join(gitDir, `tobble-staged-${process.pid}`);
 
 /** Installs a staged update. If anything is not as expected, everything is put back. */
 export async function installUpdate(git: Git, checkout: Checkout, staged: string): Promise<void> {
@@ -21,17 +25,12 @@ export async function installUpdate(git: Git, checkout: Checkout, staged: string
     if ((await stampOf(join(gitDir, "index"))) !== index) return;
     await using branch = await lockBranch(git, update);
     if (!branch || !(await isIdleOn(git, checkout, update.branch))) return;
-    for (const [file, ownLink] of lockFilesOf(checkout, update.branch))
-      await link(file, join(folder, ownLink)).catch(() => {
-        // Other ref formats have no such file.
-      });
-
     for (const {path, old, new: next} of files) {
       if (old) await retire(topLevel, path, join(folder, "old", path));
       if (old && !next) await removeEmptyParents(topLevel, path);
       if (next) await place(topLevel, path, join(folder, "new", path));
     }
-    for (const {path, old} of files) if (old !== (await stampOf(join(folder, "old", path)))) return;
+    for (const {path, old} of files) if (old && old !== (await stampOf(join(folder, "old", path)))) return;
     await branch.commit();
   } finally {
     await finishUpdate(git, checkout);
@@ -43,20 +42,19 @@ export async function finishUpdate(git: Git, checkout: Checkout): Promise<void> 
   const {topLevel, gitDir} = checkout;
   const folder = installFolderIn(gitDir);
   const {branch, from, to, index, files} = await readJournal(folder);
-  const isOurs = async (file: string, ownLink: string) => {
-    const stamp = await stampOf(file);
-    return stamp !== undefined && stamp === (await stampOf(join(folder, ownLink)));
-  };
   const indexFile = join(gitDir, "index");
   const indexLock = `${indexFile}.lock`;
+  const isLockOurs = (await stampOf(indexLock)) === (await stampOf(join(folder, "index")));
   const tip = await git.commitOf(`refs/heads/${branch}`);
-  if (tip === to && (await isOurs(indexLock, "index"))) await rename(indexLock, indexFile);
+  if (tip === to && isLockOurs) await rename(indexLock, indexFile);
   // Otherwise the user has run Git since a crash, and the files are no longer ours to move.
   else if (tip === from && (await stampOf(indexFile)) === index) await restoreFiles(topLevel, folder, files);
-  if (await isOurs(indexLock, "index")) await unlink(indexLock);
-  for (const [file, ownLink] of lockFilesOf(checkout, branch))
-    if (await isOurs(file, ownLink)) await unlink(file);
-  await rm(folder, {recursive: true});
+  if (isLockOurs) await rm(indexLock, {force: true});
+  await removeStaleLocks(checkout, {branch, to});
+  // Emptying it takes time, and half a folder could not be finished after a crash.
+  const discarded = stagingFolderIn(gitDir);
+  await rename(folder, discarded);
+  await rm(discarded, {recursive: true});
   // Moving a file changes its timestamps in the file system, which Git would notice.
   await git.run(["update-index", "-q", "--refresh"], {cwd: topLevel});
 }
@@ -69,7 +67,7 @@ async function restoreFiles(topLevel: string, folder: string, files: Journal["fi
       if (!old) await removeEmptyParents(topLevel, path);
     }
     const saved = join(folder, "old", path);
-    if (await stampOf(saved))
+    if (old && (await stampOf(saved)))
       await place(topLevel, path, saved).catch((error: unknown) => {
         // An editor has saved the file again.
         if (!isErrno(error, "EEXIST")) throw error;
@@ -108,12 +106,13 @@ async function removeEmptyParents(topLevel: string, path: string): Promise<void>
   }
 }
 
-/** Git's lock files, which a crash leaves behind, and the names of our links to them. */
-const lockFilesOf = ({gitDir, commonDir}: Checkout, branch: string) =>
-  [
-    [join(gitDir, "HEAD.lock"), "head-lock"],
-    [join(commonDir, `refs/heads/${branch}.lock`), "branch-lock"],
-  ] as const;
+/** Removes the locks of `lockBranch` after a crash. No other command can have written the new commit there. */
+async function removeStaleLocks({gitDir, commonDir}: Checkout, {branch, to}: Pick<Journal, "branch" | "to">) {
+  const lock = join(commonDir, `refs/heads/${branch}.lock`);
+  if (!existsSync(lock) || (await readFile(lock, "utf8")) !== `${to}\n`) return;
+  await rm(join(gitDir, "HEAD.lock"), {force: true});
+  await rm(lock, {force: true});
+}
 
 /** Locks the branch and HEAD until disposed. Returns undefined if they are locked already or have moved. */
 async function lockBranch(git: Git, {branch, from, to}: Omit<Journal, "files" | "index">) {

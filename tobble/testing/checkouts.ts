@@ -2,24 +2,24 @@ import {existsSync, readFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect} from "vitest";
 import {COMPILE_CACHE} from "#shared/processes/testing/compile-cache.ts";
-import {type TestFiles, writeTestFiles} from "#shell/git/testing/repositories.ts";
+import {type GitWorkshop, type TestFiles, writeTestFiles} from "#shell/git/testing/repositories.ts";
 import {testWorkshop} from "#shell/git/testing/test-workshop.ts";
 import {connectEnvironment, runTobble} from "#shell/tobble/runner.ts";
 
 const ORIGIN = "git@github.com:ada/engine.git";
 
-const runner = {file: process.execPath, args: [join(import.meta.dirname, "../bin/tobble.ts")], env: {}};
+const TOBBLE = join(import.meta.dirname, "../bin/tobble.ts");
 
-/** Runs the CLI from its sources, the way the app runs its bundle. */
+/** Runs the CLI from its sources, the way the app runs its bundle. Programs in `<home>/bin` come first on its PATH. */
 export const tobbleIn =
-  (cwd: string, home: string) =>
+  (cwd: string, home: string, nodeOptions: readonly string[] = []) =>
   (args: readonly string[], {signal, env}: {signal?: AbortSignal; env?: Record<string, string>} = {}) =>
     runTobble({
-      runner,
+      runner: {file: process.execPath, args: [...nodeOptions, TOBBLE], env: {}},
       cwd,
       args,
       env: connectEnvironment(
-        {PATH: process.env.PATH, HOME: home},
+        {PATH: `${home}/bin:${process.env.PATH}`, HOME: home},
         {NODE_COMPILE_CACHE: COMPILE_CACHE, ...env},
       ),
       timeoutMs: 120_000,
@@ -27,8 +27,10 @@ export const tobbleIn =
     });
 
 /** A clone whose GitHub origin is served from a local repository by a fake `ssh`. */
-export function githubCheckout(files: TestFiles = {"a.txt": "a", "b.txt": "b"}) {
-  const workshop = testWorkshop();
+export function githubCheckout(
+  files: TestFiles = {"a.txt": "a", "b.txt": "b"},
+  workshop: GitWorkshop = testWorkshop(),
+) {
   const {folder, home} = workshop;
   const upstream = workshop.repository("upstream", files);
   upstream.git("clone", "--quiet", ".", "../checkout");
