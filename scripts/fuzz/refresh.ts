@@ -7,7 +7,7 @@
  * The seed picks how each step is interrupted, what the user edits afterwards and, with --one-in, which steps are.
  */
 import assert from "node:assert/strict";
-import {existsSync, readdirSync, readFileSync} from "node:fs";
+import {existsSync, readdirSync, readFileSync, utimesSync} from "node:fs";
 import {join} from "node:path";
 import {parseArgs} from "node:util";
 import {createGitWorkshop, type TestFiles} from "#shell/git/testing/repositories.ts";
@@ -96,6 +96,9 @@ async function runScenario(interruption?: Interruption) {
   if (!isHalfway) assert.equal(changed(), "", "the checkout is modified");
   assert.equal(readFileSync(join(path, "untracked.txt"), "utf8"), "mine");
 
+  // A process that is killed while it writes its lock file leaves an empty one, which expires.
+  const lock = join(path, ".git/tobble-fast-forward.lock");
+  if (existsSync(lock)) utimesSync(lock, 0, 0);
   if (edit) checkout.write({[edit]: "edit"});
   const report = await refresh(-1);
   const {ok} = JSON.parse(report.stdout);

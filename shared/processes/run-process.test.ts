@@ -85,6 +85,18 @@ test("a timeout sends SIGTERM, then kills the group even though the child has ex
   await expect.poll(() => isRunning(pid)).toBe(false);
 });
 
+test("a child that shares our group is stopped with its descendants", async () => {
+  const {result, pid} = await started(`trap "" TERM; sh -c 'echo $$ >&2; exec sleep 100' & wait; sleep 100`, {
+    timeoutMs: 1000,
+    killGraceMs: 3000,
+    shareGroup: true,
+  });
+  vi.advanceTimersByTime(1000);
+  await expect.poll(() => isRunning(pid)).toBe(false);
+  vi.advanceTimersByTime(3000);
+  expect(await result).toMatchObject({code: null, timedOut: true});
+});
+
 test("a descendant that keeps the pipes open delays the result only by the close grace", async ({
   onTestFinished,
 }) => {

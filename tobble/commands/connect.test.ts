@@ -83,9 +83,14 @@ test("holds a lock while it runs; cancelling releases it and leaves no process b
   expect((await first).cancelled).toBe(true);
   await expect.poll(() => [tool, ssh].filter(isRunning)).toEqual([]);
   expect(existsSync(join(checkout.path, LOCK))).toBe(false);
+  checkout.write({"../home/ssh.pid": null});
 
-  // The lock of a killed process is taken over.
-  checkout.write({[LOCK]: String(tool)});
+  // Killing the group leaves the lock, which the next run takes over, but no process either.
+  const second = tobble(CONNECT);
+  const secondSsh = await hangingPid();
+  process.kill(-Number(readFileSync(join(checkout.path, LOCK), "utf8")), "SIGKILL");
+  expect((await second).code).toBe(null);
+  await expect.poll(() => isRunning(secondSsh)).toBe(false);
   serve();
   expect((await tobble(CONNECT)).code).toBe(0);
 });

@@ -1,6 +1,7 @@
 import {existsSync, readFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test} from "vitest";
+import {isRunning} from "#shared/processes/testing/is-running.ts";
 import type {TestRepository} from "#shell/git/testing/repositories.ts";
 import {protectedContents} from "#shell/github/testing/folder-contents.ts";
 import {githubCheckout} from "../testing/checkouts.ts";
@@ -98,13 +99,100 @@ test("keeps local commits when the origin's branch is rewritten", async () => {
   expect(checkout.git("rev-parse", "HEAD")).toBe(tip);
 });
 
+test("fast-forwards every kind of change, within a sparse checkout and beside an empty submodule", async () => {
+  const {checkout, upstream, refresh} = setUp();
+  const addSubmodule = [
+    "-c",
+    "protocol.file.allow=always",
+    "submodule",
+    "add",
+    "--quiet",
+    upstream.path,
+    "sub",
+  ];
+  upstream.git(...addSubmodule);
+  upstream.commit("Third", {
+    "file/inner": "a",
+    folder: "a",
+    link: {link: "a.txt"},
+    "hidden/a": "a",
+    "x/y/z": "a",
+  });
+  expect(await refresh()).toMatchObject({fastForwarded: true});
+  expect(checkout.git("status", "--porcelain")).toBe("");
+
+  checkout.git("sparse-checkout", "set", "--no-cone", "/*", "!/hidden/");
+  for (const [key, command] of [
+    ["clean", "tr A-Z a-z"],
+    ["smudge", "tr a-z A-Z"],
+  ] as const)
+    checkout.git("config", `filter.upper.${key}`, command);
+  upstream.git("-C", "sub", "switch", "--quiet", "--detach", "HEAD~1");
+  upstream.write({file: null, folder: null, x: null});
+  upstream.commit("Fourth", {
+    ...{
+      "a.txt": {executable: "b"},
+      file: "b",
+      "folder/inner": "b",
+      link: {link: "b.txt"},
+      "hidden/a": "b",
+      "hidden/b": "b",
+    },
+    ...{".gitattributes": "*.up filter=upper", "new/b.up": "b"},
+  });
+  expect(await refresh()).toMatchObject({fastForwarded: true});
+  expect(checkout.git("status", "--porcelain")).toBe("");
+  expect(checkout.git("diff-files")).toBe("");
+  expect(readFileSync(join(checkout.path, "new/b.up"), "utf8")).toBe("B");
+  expect(["hidden", "x"].filter(name => existsSync(join(checkout.path, name)))).toEqual([]);
+});
+
+test("a partial clone moves only once it can fetch the missing files", async () => {
+  const {checkout, upstream, refresh, setSsh, serve, workshop} = setUp();
+  for (const key of ["allowFilter", "allowAnySHA1InWant"])
+    upstream.git("config", `uploadpack.${key}`, "true");
+  checkout.git("config", "remote.origin.promisor", "true");
+  checkout.git("config", "remote.origin.partialCloneFilter", "blob:none");
+  upstream.commit("Third", {"0.txt": "theirs"});
+  const counter = join(workshop.home, "connections");
+  setSsh(`echo >> ${counter}; [ $(wc -l < ${counter}) -le 2 ] && exec git upload-pack '${upstream.path}'`);
+  const before = userState(checkout);
+  expect(await refresh()).toMatchObject({reason: "behind"});
+  expect(userState(checkout)).toEqual(before);
+  serve();
+  expect(await refresh()).toMatchObject({reason: "fast-forwarded"});
+  expect(checkout.git("status", "--porcelain")).toBe("");
+});
+
+test("undoes or completes a fast-forward after a crash, and keeps an edit that was made during it", async () => {
+  const {checkout, workshop, tip, refresh, beforeGit} = setUp();
+  const [edit, crash] = [join(workshop.home, "edit"), join(workshop.home, "crash")];
+  // The files have been moved when the branch is read again.
+  beforeGit(
+    "*update-ref*",
+    `[ -e ${edit} ] && echo mine > ${checkout.path}/a.txt ;;
+     *refs/heads/main^*) [ -e ${crash} ] && rm ${crash} && kill -KILL -$(ps -o pgid= -p $$ | tr -d " ")`,
+  );
+  checkout.write({"../home/edit": "", "../home/crash": ""});
+  expect(await refresh()).toMatchObject({reason: "behind"});
+  expect(checkout.git("status", "--porcelain")).toContain("new.txt");
+  expect(await refresh()).toMatchObject({reason: "behind"});
+  expect(checkout.git("diff", "--name-status", "HEAD")).toBe("M\ta.txt");
+  expect(readFileSync(join(checkout.path, "a.txt"), "utf8")).toBe("mine\n");
+
+  checkout.git("restore", "a.txt");
+  checkout.write({"../home/edit": null, "../home/crash": ""});
+  await refresh();
+  expect(checkout.git("status", "--porcelain")).not.toBe("");
+  expect(await refresh()).toMatchObject({reason: "up-to-date"});
+  expect(checkout.git("rev-parse", "HEAD")).toBe(tip);
+  expect(checkout.git("status", "--porcelain")).toBe("");
+});
+
 test("a fast-forward that has begun finishes even if the refresh is killed", async () => {
-  const {checkout, workshop, tip, tobble} = setUp();
+  const {checkout, workshop, tip, tobble, beforeGit} = setUp();
   const [started, proceed] = [join(workshop.home, "started"), join(workshop.home, "proceed")];
-  checkout.write({".git/info/attributes": "new.txt filter=slow"});
-  // Blocks only during the merge, which holds the index lock.
-  const smudge = `[ -e .git/index.lock ] && touch ${started}; while [ -e ${started} ] && [ ! -e ${proceed} ]; do sleep 0.1; done; cat`;
-  checkout.git("config", "filter.slow.smudge", smudge);
+  beforeGit("*update-ref*", `touch ${started}; while [ ! -e ${proceed} ]; do sleep 0.1; done`);
   const controller = new AbortController();
   const run = tobble(["refresh", "--json"], {signal: controller.signal});
   await expect.poll(() => existsSync(started)).toBe(true);
@@ -113,13 +201,14 @@ test("a fast-forward that has begun finishes even if the refresh is killed", asy
 
   checkout.write({"../home/proceed": ""});
   await expect.poll(() => checkout.git("rev-parse", "HEAD")).toBe(tip);
-  expect(checkout.git("status", "--porcelain")).toBe("");
+  await expect.poll(() => checkout.git("status", "--porcelain")).toBe("");
 });
 
 test("reports why it could not refresh, and not-connected only for a repository without a project", async () => {
   const {checkout, hang, setSsh, refresh} = setUp();
-  hang();
-  expect(await refresh({TOBBLE_REFRESH_FETCH_SECONDS: "0.2"})).toMatchObject({ok: false, reason: "slow"});
+  const hangingPid = hang();
+  expect(await refresh({TOBBLE_REFRESH_FETCH_SECONDS: "0.5"})).toMatchObject({ok: false, reason: "slow"});
+  expect(isRunning(await hangingPid())).toBe(false);
   setSsh("echo 'Permission denied (publickey).' >&2; exit 255");
   expect(await refresh()).toMatchObject({ok: false, reason: "auth"});
   checkout.git("remote", "remove", "origin");

@@ -1,5 +1,6 @@
-import {copyFile, mkdir, readdir, stat} from "node:fs/promises";
-import {join} from "node:path";
+import {access, constants, copyFile, mkdir, readdir, stat} from "node:fs/promises";
+import {dirname, join} from "node:path";
+import {isErrno} from "#shared/files/errno.ts";
 import {createGit, type Git} from "../git.ts";
 import type {Checkout} from "./checkout.ts";
 import {type Journal, stampOf, writeJournal} from "./journal.ts";
@@ -61,6 +62,16 @@ export async function stageUpdate(
   return changes !== undefined;
 }
 
+/** Whether files can be added to the folder or, if there is none yet, to the closest one above it. */
+async function isWritable(folder: string): Promise<boolean> {
+  try {
+    await access(folder, constants.W_OK);
+    return true;
+  } catch (error) {
+    return isErrno(error, "ENOENT", "ENOTDIR") && isWritable(dirname(folder));
+  }
+}
+
 /** Returns undefined if a change cannot be made without a risk to the user's files. */
 async function listChanges(
   git: Git,
@@ -84,6 +95,7 @@ async function listChanges(
     const next = await stampOf(join(staged, path));
     // The name is not valid UTF-8.
     if (path.includes("\uFFFD")) return undefined;
+    if (!(await isWritable(dirname(join(topLevel, path))))) return undefined;
     if (oldMode === ABSENT) {
       if (next && existing) added.push({path, obstacle: existing});
       if (next) written.push({path, new: next});

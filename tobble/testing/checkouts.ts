@@ -1,3 +1,4 @@
+import {execFileSync} from "node:child_process";
 import {existsSync, readFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect} from "vitest";
@@ -44,6 +45,12 @@ export function githubCheckout(
   const pidFile = join(home, "ssh.pid");
 
   return {
+    /** Runs a shell script before each of the CLI's Git commands that matches the pattern. */
+    beforeGit(pattern: string, script: string) {
+      const git = execFileSync("sh", ["-c", "command -v git"], {encoding: "utf8"}).trim();
+      const wrapper = `#!/bin/sh\ncase "$*" in ${pattern}) ${script};; esac\nexec '${git}' "$@"\n`;
+      writeTestFiles(home, {"bin/git": {executable: wrapper}});
+    },
     workshop,
     upstream,
     checkout,
