@@ -98,7 +98,7 @@ test("retries a file that changes during the read, and names it if it keeps chan
 test("the fingerprint tracks commits, the index and file names, but not contents or uncarried refs", async () => {
   const {path, git, write, commit} = lab.repository("fingerprint", {a: "1", b: "1"});
   let last = await sourceFingerprint(path);
-  const changes = async (action: () => void) => {
+  const changes = async (action: () => unknown) => {
     action();
     const now = await sourceFingerprint(path);
     const changed = now !== last;
@@ -106,6 +106,7 @@ test("the fingerprint tracks commits, the index and file names, but not contents
     return changed;
   };
   expect(await changes(() => write({a: "2"}))).toBe(false);
+  expect(await changes(() => [write({b: "1"}), git("status")])).toBe(false);
   expect(await changes(() => git("update-ref", "refs/codex/turn-diffs/checkpoints/1", "HEAD"))).toBe(false);
   expect(await changes(() => git("update-ref", "refs/stash", "HEAD"))).toBe(false);
   expect(await changes(() => git("add", "a"))).toBe(true);

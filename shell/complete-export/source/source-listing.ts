@@ -103,7 +103,8 @@ async function listRepository(
     streamed: true,
   });
 
-  // Uncarried refs are not fingerprinted: a running agent session writes some on every turn.
+  // Uncarried refs are not fingerprinted: a running agent session writes some on every turn. Neither are the index's
+  // bytes: `git status`, which editors run all the time, updates the file timestamps in them.
   const seen = [
     source.layout,
     sha256Hex(headFile),
@@ -111,7 +112,6 @@ async function listRepository(
     worktreeHeads,
     symbolic.stdout.toString("latin1"),
     verified.stdout.toString("latin1"),
-    index === null ? null : sha256Hex(index),
     sha256Hex(staged.stdout),
     sha256Hex(others.stdout),
   ];

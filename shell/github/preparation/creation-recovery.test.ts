@@ -1,4 +1,4 @@
-import {readFileSync, rmSync, writeFileSync} from "node:fs";
+import {existsSync, readFileSync, rmSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test} from "vitest";
 import {setUpGithub} from "../testing/github-setup.ts";
@@ -70,6 +70,17 @@ test("stops when the project changes during creation, and refuses to resume with
   );
 
   expect(remote().git("for-each-ref")).toBe("");
+});
+
+test("an editor that refreshes the index of the new checkout does not interrupt the creation", async () => {
+  const {service, create, plainFolder} = await setUpGithub();
+  const {path, git} = plainFolder({"a.txt": "a"});
+  const refresh = () => existsSync(join(path, ".git")) && git("status");
+  service.injectFault("GET", /\/identity$/, {times: Infinity, run: refresh});
+
+  await create(path);
+
+  expect(git("remote")).toBe("origin");
 });
 
 test("refuses a damaged capture, but replaces copies that were never recorded", async () => {

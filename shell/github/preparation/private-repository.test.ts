@@ -1,6 +1,7 @@
-import {existsSync, readdirSync, readFileSync} from "node:fs";
+import {existsSync, readdirSync, readFileSync, utimesSync} from "node:fs";
 import {join} from "node:path";
-import {expect, test} from "vitest";
+import {expect, test, vi} from "vitest";
+import {writeTestFiles} from "#shell/git/testing/repositories.ts";
 import {protectedContents} from "../testing/folder-contents.ts";
 import {setUpGithub} from "../testing/github-setup.ts";
 import {saveBranch} from "./publishing.ts";
@@ -71,6 +72,34 @@ test("publishes a detached HEAD that no branch reaches", async () => {
   expect(remote().git(...LIST_REFS)).toBe(
     `${saveBranch(project.path, {kind: "detached", commit})} ${commit}`,
   );
+});
+
+test("publishes neither what the user's Git ignores nor the plaintext of what it encrypts", async () => {
+  const {workshop, create, plainFolder, remote, hosted} = await setUpGithub();
+  vi.stubEnv("HOME", workshop.home);
+  vi.stubEnv("XDG_CONFIG_HOME", undefined);
+  writeTestFiles(workshop.home, {
+    ".gitconfig":
+      '[core]\nexcludesFile = ~/ignored\n[filter "crypt"]\nclean = tr a-z A-Z\nsmudge = tr A-Z a-z\n',
+    ignored: "secrets.yml",
+    ".config/git/attributes": "*.crypt filter=crypt",
+  });
+  const folder = plainFolder({"a.txt": "a", "b.crypt": "secret"});
+  await expect(create(folder.path)).rejects.toMatchObject({code: "PREFLIGHT"});
+  expect(hosted.all()).toEqual([]);
+  const project = workshop.repository("engine", {"a.txt": "a"});
+  project.write({"b.crypt": "secret"});
+  // Older than the index, so that Git need not read it again.
+  utimesSync(join(project.path, "b.crypt"), 1e9, 1e9);
+  const globalFile = ["-c", `core.attributesFile=${workshop.home}/.config/git/attributes`];
+  project.git(...globalFile, "-c", "filter.crypt.clean=tr a-z A-Z", "add", "b.crypt");
+  project.git("commit", "--message", "Encrypted");
+  project.write({"secrets.yml": "secret"});
+
+  await create(project.path);
+
+  expect(remote().git("show", "main:b.crypt")).toBe("SECRET");
+  expect(remote().git("for-each-ref", "--format=%(refname)")).toBe("refs/heads/main");
 });
 
 type Project = ReturnType<Awaited<ReturnType<typeof setUpGithub>>["plainFolder"]>;

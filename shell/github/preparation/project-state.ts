@@ -31,8 +31,6 @@ export async function exportProject(
     outputDirectory: join(scratch, name),
     signal,
     attempts: 1,
-    globalExcludesFile: null,
-    globalAttributesFile: null,
     homeDirectory: scratch,
   });
   const {receipt} = exported;
@@ -52,19 +50,21 @@ export async function exportProject(
 export async function reexport(
   context: ExportContext,
   purpose: "check" | "final",
-): Promise<Pick<FullProjectExport, "fingerprint" | "manifest">> {
+): Promise<Pick<FullProjectExport, "manifest">> {
   const name = `${purpose}-${randomUUID()}`;
   const exported = await exportProject(context, name);
   await removePrivateFolder(join(context.scratch, name));
   return exported;
 }
 
-/** Identifies a state of the project. Ignores the snapshot commit, whose id depends on when it was made. */
+/**
+ * Identifies a state of the project. Ignores the snapshot commit, whose id depends on when it was made, and the index,
+ * which even `git status` rewrites.
+ */
 export function exportIdentity({
-  fingerprint,
   manifest: {head, refs, working},
-}: Pick<FullProjectExport, "fingerprint" | "manifest">): string {
-  return sha256Hex(JSON.stringify({source: fingerprint, head, refs, tree: working.tree}));
+}: Pick<FullProjectExport, "manifest">): string {
+  return sha256Hex(JSON.stringify({head, refs, tree: working.tree}));
 }
 
 /** Creates a bare repository from an export's bundles. */
