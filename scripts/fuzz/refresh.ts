@@ -101,8 +101,7 @@ async function runScenario(interruption?: Interruption) {
   if (existsSync(lock)) utimesSync(lock, 0, 0);
   if (edit) checkout.write({[edit]: "edit"});
   const report = await refresh(-1);
-  const {ok} = JSON.parse(report.stdout);
-  assert(ok, report.stdout);
+  assert(report.stdout && JSON.parse(report.stdout).ok, JSON.stringify(report));
   const end = git("rev-parse", "HEAD");
   if (edit) {
     assert.equal(readFileSync(join(path, edit), "utf8"), "edit", "the edit is lost");

@@ -85,6 +85,7 @@ export function createTobbleGithubDesktop({
       mint: client.mintGitCredential,
       runtimeExecutable,
     });
+    await preparation.repairHelperCommands(lifetime);
     if (lifetime.aborted) await broker.close();
     lifetime.throwIfAborted();
     return broker;

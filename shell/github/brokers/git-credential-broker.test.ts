@@ -1,4 +1,4 @@
-import {existsSync, lstatSync, mkdirSync, readFileSync, rmSync, writeFileSync} from "node:fs";
+import {existsSync, lstatSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync} from "node:fs";
 import {createConnection} from "node:net";
 import {dirname, join} from "node:path";
 import {Readable} from "node:stream";
@@ -23,9 +23,11 @@ async function setUp() {
     token: TOKEN,
     expiresAt: Date.now() + 200_000,
   }));
-  const start = async (root = controlRoot) => {
+  const start = async (root = controlRoot, runtimeExecutable = process.execPath) => {
     const getAccountIdentity = async () => ({...account});
-    const started = await createTobbleGitCredentialBroker({controlRoot: root, getAccountIdentity, mint});
+    const started = await createTobbleGitCredentialBroker({
+      ...{controlRoot: root, getAccountIdentity, mint, runtimeExecutable},
+    });
     onTestFinished(started.close);
     return started;
   };
@@ -118,7 +120,7 @@ describe("the broker", () => {
 
 describe("the credential helper", () => {
   test("prints a credential for get, nothing for store, and one line when the broker is not running", async () => {
-    const {transport, broker} = await setUp();
+    const {transport, broker, start, controlRoot} = await setUp();
     const run = async (operation: string) => {
       const {code, stdout, stderr} = await runProcess(
         "sh",
@@ -136,6 +138,15 @@ describe("the credential helper", () => {
     expect(await run("store")).toEqual([0, "", ""]);
     await broker.close();
     expect(await run("get")).toEqual([1, "", "Repository credentials are unavailable.\n"]);
+
+    // The same command works after the application has moved and been opened again.
+    const moved = join(controlRoot, "Lumora");
+    symlinkSync(process.execPath, moved);
+    const restarted = await start(controlRoot, moved);
+    expect(await run("get")).toEqual([0, `username=lumora\npassword=${TOKEN}\n\n`, ""]);
+    rmSync(moved);
+    expect(await run("get")).toEqual([1, "", "Repository credentials are unavailable.\n"]);
+    await restarted.close();
   });
 
   test("asks the broker only about the configured repository, through the socket beside its configuration", async () => {

@@ -1,12 +1,12 @@
 import {randomUUID} from "node:crypto";
 import {readdir} from "node:fs/promises";
 import type {Socket} from "node:net";
-import {extname, isAbsolute, join} from "node:path";
+import {isAbsolute, join} from "node:path";
 import * as z from "zod/mini";
 import {sha256Hex} from "#shared/bytes/digests.ts";
-import {shellQuote} from "#shared/text/shell-quote.ts";
 import {type GitCredential, isRepositoryId, parseGitCredential, relayUrl} from "../relay.ts";
 import {CredentialsUnavailableError} from "./broker-error.ts";
+import {helperCommandFor, writeCredentialLauncher} from "./git-credential-launcher.ts";
 import {
   credentialRequestSchema,
   type GitHelperConfig,
@@ -23,9 +23,6 @@ import {
   readPrivateJSON,
 } from "./private-records.ts";
 import {listenOnPrivateSocket} from "./private-socket.ts";
-
-/** The build emits the helper next to the main process bundle. Checkouts store this path: do not rename it. */
-const HELPER_PROGRAM = join(import.meta.dirname, `git-credential-helper-program${extname(import.meta.url)}`);
 
 const brokerRecordSchema = z.object({
   version: z.literal(1),
@@ -118,6 +115,7 @@ export async function createTobbleGitCredentialBroker({
     });
   }
 
+  await writeCredentialLauncher(controlRoot, runtimeExecutable);
   const socket = await listenOnPrivateSocket({
     path: socketPath,
     onConnection: serve,
@@ -133,10 +131,9 @@ export async function createTobbleGitCredentialBroker({
       if (!isSameJSON(await ensurePrivateJSON(configPath, config), config))
         throw new CredentialsUnavailableError();
       repositories.add(repositoryId);
-      const command = [runtimeExecutable, HELPER_PROGRAM, configPath].map(shellQuote).join(" ");
       return {
         url: relayUrl(serverOrigin, repositoryId),
-        helperCommand: `!ELECTRON_RUN_AS_NODE=1 ${command}`,
+        helperCommand: helperCommandFor(configPath),
         configPath,
       };
     },

@@ -3,6 +3,7 @@ import {join} from "node:path";
 import * as z from "zod/mini";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {isErrno} from "#shared/files/errno.ts";
+import {currentHelperCommand} from "../brokers/git-credential-launcher.ts";
 import {readOptionalJSON, readPrivateJSON, writePrivateJSON} from "../brokers/private-records.ts";
 import {repositoryIdSchema} from "../relay.ts";
 import {MAX_OUTPUT_BYTES} from "./git-runner.ts";
@@ -37,7 +38,7 @@ export const configurationSchema = z.object({
   configFile: z.string(),
   origin: z.string(),
   url: z.string(),
-  helperCommand: z.string(),
+  helperCommand: z.pipe(z.string(), z.transform(currentHelperCommand)),
 });
 export type ConfigurationRecord = z.infer<typeof configurationSchema>;
 

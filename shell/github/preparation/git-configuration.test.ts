@@ -78,6 +78,25 @@ test("installs the origin and the relay, and disconnecting removes only the rela
   expect(readdirSync(controlRoot)).toHaveLength(1);
 });
 
+test("replaces the path of a moved application, unless the user has changed the helper", async () => {
+  const {project, install, preparationFor, read} = await setUp();
+  const config = "'/Ada'\\''s/.lumora/git-brokers/broker-1/helper-7.json'";
+  const helperCommand = `!ELECTRON_RUN_AS_NODE=1 '/old/Ada'\\''s.app/Lumora' '/old/program.js' ${config}`;
+  await install({transport: {url: RELAY, helperCommand}});
+  const key = `credential.${RELAY}.helper`;
+
+  await preparationFor().repairHelperCommands(signal);
+  expect(project.git("config", "--get-all", key)).toBe(
+    `\n!'/Ada'\\''s/.lumora/git-brokers/credential-helper' ${config}`,
+  );
+  await preparationFor().disconnect(project.path, signal);
+
+  for (const value of ["", helperCommand, "mine"]) project.git("config", "--add", key, value);
+  const changed = read();
+  await preparationFor().repairHelperCommands(signal);
+  expect(read()).toBe(changed);
+});
+
 test("leaves a foreign lock, a hard-linked file and existing origin settings alone", async () => {
   const {project, install, file, lock, read} = await setUp();
   writeFileSync(lock, "theirs");

@@ -1,5 +1,8 @@
+import {readdir} from "node:fs/promises";
+import {join} from "node:path";
 import type {RepositoryLayout} from "#shell/git/repository-layout.ts";
 import type {GitTransport} from "../brokers/git-credential-broker.ts";
+import {currentHelperCommand} from "../brokers/git-credential-launcher.ts";
 import {type BrokerIdentity, same} from "../brokers/identity.ts";
 import {isSameJSON, privateDirectory, readPrivateJSON} from "../brokers/private-records.ts";
 import type {RepositoryName} from "../repository-names.ts";
@@ -9,6 +12,7 @@ import {
   configurationSchema,
   creationFolderOf,
   intentSchema,
+  readRecord,
 } from "./creation-records.ts";
 import {PreparationError} from "./errors.ts";
 import {createGitRunner} from "./git-runner.ts";
@@ -83,6 +87,54 @@ export async function installConfig(options: InstallOptions): Promise<void> {
   await guard();
   await lock.assertUnchanged();
   await publicationAccount();
+  signal.throwIfAborted();
+  lock.commit();
+}
+
+/** Replaces helper commands that name the application's old location, in every checkout that was published. */
+export async function repairHelperCommands(controlRoot: string, signal: AbortSignal): Promise<void> {
+  // Nothing was published if there is no such folder.
+  const names = await readdir(controlRoot).catch(() => []);
+  for (const name of names.filter(entry => entry.startsWith("creation-")))
+    await repairHelperCommand(controlRoot, join(controlRoot, name, "configuration.json"), signal).catch(
+      () => {
+        // A missing checkout, or one whose configuration someone else is writing, can wait for the next launch.
+      },
+    );
+}
+
+async function repairHelperCommand(
+  controlRoot: string,
+  recordFile: string,
+  signal: AbortSignal,
+): Promise<void> {
+  const installed = await readRecord(recordFile, configurationSchema);
+  if (!installed) return;
+  const {url, helperCommand} = installed;
+  const key = `credential.${url}.helper`;
+  const git = createGitRunner(controlRoot, signal);
+  const snapshot = await snapshotConfig(installed.configFile);
+  const [cleared, stored = "", ...others] = await git.configValues(snapshot.file, key);
+  const isOutdated = stored !== helperCommand && currentHelperCommand(stored) === helperCommand;
+  if (cleared !== "" || !isOutdated || others.length > 0) return;
+
+  await using lock = await lockConfig(snapshot, {
+    control: controlRoot,
+    prefix: "repair",
+    changed: "configChangedInInstall",
+  });
+  await git.local(
+    "config",
+    "--file",
+    lock.stagingFile,
+    "--fixed-value",
+    "--replace-all",
+    key,
+    helperCommand,
+    stored,
+  );
+  await lock.assertUnchanged();
+  await lock.flush();
   signal.throwIfAborted();
   lock.commit();
 }

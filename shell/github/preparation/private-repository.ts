@@ -22,11 +22,13 @@ import {
   type CreationFolder,
   type CreationIntent,
   type CreationReceipt,
+  configurationSchema,
   creationFolderOf,
   intentSchema,
   receiptSchema,
 } from "./creation-records.ts";
 import {PreparationError} from "./errors.ts";
+import {hasFilteredFiles} from "./filters.ts";
 import {installConfig} from "./git-configuration.ts";
 import {createGitRunner} from "./git-runner.ts";
 import {assertProjectFolder, configFileOf, inspectOrigin, layoutOfRoot} from "./inspection.ts";
@@ -122,12 +124,15 @@ export async function createPrivateRepository(request: CreationRequest): Promise
 
 /** Exports the project and refuses whatever can be refused before anything is created. */
 async function preflight(context: Pick<CreationAttempt, "folder" | "scratch" | "signal" | "git">) {
-  const {folder, scratch, git} = context;
+  const {folder, scratch, signal, git} = context;
   const fresh = await exportProject(context, "export");
   const mirror = join(scratch, "mirror.git");
   await buildMirror(git, mirror, {head: fresh.manifest.head, parts: fresh.parts});
   await assertNoCredentialHistory(git, mirror);
   const layout = await layoutOfRoot(folder);
+  const paths = fresh.manifest.files.map(({path}) => path);
+  if (!layout && (await hasFilteredFiles({folder, gitDir: mirror, paths, signal})))
+    throw new PreparationError("incompleteExport");
   if (layout && (await git.configMatching(configFileOf(layout), FOREIGN_KEYS)))
     throw new PreparationError("foreignCredentials");
   return {fresh, layout};
@@ -179,8 +184,7 @@ async function configure(
 ): Promise<void> {
   const {folder, scratch, signal, creation, capture} = attempt;
   // Not the capture's fingerprint: a plain folder has become a checkout since.
-  const readState = () =>
-    sourceFingerprint(folder, {signal, globalExcludesFile: null, homeDirectory: scratch});
+  const readState = () => sourceFingerprint(folder, {signal, homeDirectory: scratch});
   const state = await readState();
   await installConfig({
     layout,
@@ -195,7 +199,8 @@ async function configure(
         throw new PreparationError("contentChangedBeforeInstall");
     },
     async record(value) {
-      if (!isSameJSON(await ensurePrivateJSON(creation.configurationFile, value), value))
+      const stored = await ensurePrivateJSON(creation.configurationFile, value);
+      if (!isSameJSON(configurationSchema.safeParse(stored).data, value))
         throw new PreparationError("configRecordChanged");
     },
     publicationAccount: assertSameAccount,

@@ -3,7 +3,7 @@ import {type BrokerIdentity, identity} from "../brokers/identity.ts";
 import {privateDirectory} from "../brokers/private-records.ts";
 import {isRepositorySegment, type RepositoryName} from "../repository-names.ts";
 import {PreparationError} from "./errors.ts";
-import {disconnectRelay} from "./git-configuration.ts";
+import {disconnectRelay, repairHelperCommands} from "./git-configuration.ts";
 import {assertProjectFolder, inspectOrigin, layoutOfRoot, type OriginInspection} from "./inspection.ts";
 import {type CreationRequest, createPrivateRepository} from "./private-repository.ts";
 
@@ -53,6 +53,8 @@ export function createTobbleRepositoryPreparation({
         creating.delete(folder);
       }
     },
+
+    repairHelperCommands: (signal: AbortSignal) => repairHelperCommands(controlRoot, signal),
 
     disconnect: (folder: string, signal: AbortSignal) =>
       disconnectRelay({controlRoot, folder, getAccount, signal}),
