@@ -62,10 +62,10 @@ export async function finishUpdate(git: Git, checkout: Checkout): Promise<void> 
 async function restoreFiles(topLevel: string, folder: string, files: Journal["files"]): Promise<void> {
   for (const {path, old, new: next} of files.toReversed()) {
     const target = join(topLevel, path);
-    if (next && (await stampOf(target)) === next) {
+    if (next && (await stampOf(target)) === next)
       await ((await lstat(target)).isDirectory() ? rmdir(target) : unlink(target));
-      if (!old) await removeEmptyParents(topLevel, path);
-    }
+    // A folder may have been made for a file that was never placed, and be in the way of an old file.
+    if (!old) await removeEmptyParents(topLevel, path);
     const saved = join(folder, "old", path);
     if (old && (await stampOf(saved)))
       await place(topLevel, path, saved).catch((error: unknown) => {
