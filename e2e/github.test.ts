@@ -45,10 +45,7 @@ test("a checkout without a remote becomes a private repository that Git can push
   expect(remote.git("show", `${saved}:a.txt`, `${saved}:new.txt`)).toBe("uncommitteduntracked");
 
   // The user's own Git, which would store any password that it is given.
-  writeFileSync(
-    join(home, ".gitconfig"),
-    `[credential]\nhelper = store\n[http]\nsslCAInfo = ${service.certificate().file}\n`,
-  );
+  writeFileSync(join(home, ".gitconfig"), "[credential]\nhelper = store\n");
   const push = async () => {
     const {code, stderr} = await runProcess("git", ["push", "origin", "draft"], {
       cwd: project.path,
@@ -56,6 +53,7 @@ test("a checkout without a remote becomes a private repository that Git can push
         PATH: process.env.PATH,
         HOME: home,
         GIT_TERMINAL_PROMPT: "0",
+        GIT_SSL_CAINFO: service.certificate().file,
       },
       stderr: {},
       timeoutMs: 60_000,

@@ -1,4 +1,4 @@
-import {appendFileSync, readdirSync, rmSync, writeFileSync} from "node:fs";
+import {appendFileSync, readdirSync, rmSync} from "node:fs";
 import {join} from "node:path";
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
@@ -231,7 +231,6 @@ test("a project that was imported without GitHub is converted", async () => {
   // A folder with withheld files is never published.
   rmSync(join(checkout.path, ".env"));
   const service = await startService({githubFolder: join(workshop.folder, "github")});
-  writeFileSync(join(workshop.home, ".gitconfig"), `[http]\nsslCAInfo = ${service.certificate().file}\n`);
   const enableGithub = service.injectFault("GET", /\/github\/connection$/, {
     respond: {status: 404},
     times: Infinity,

@@ -1,3 +1,5 @@
+import {dirname, join} from "node:path";
+import {writeTrustedCertificates} from "#shell/git/trusted-certificates.ts";
 import {readRegistry} from "#shell/tobble/connected-folders.ts";
 import {
   type ApplicationLocation,
@@ -57,7 +59,11 @@ export function createTobbleWiring({
     async tobbleRunner({install = false} = {}): Promise<TobbleRunner> {
       if (install && location.packaged && isPrimary && !launcherReady(launcher))
         await placeLauncher("install");
-      return runnerFor({...location, install: launcher});
+      const runner = runnerFor({...location, install: launcher});
+      const certificates = await writeTrustedCertificates(
+        join(dirname(registryFile), "git-certificates.pem"),
+      );
+      return certificates ? {...runner, env: {...runner.env, GIT_SSL_CAINFO: certificates}} : runner;
     },
 
     async catchUpTobble(): Promise<void> {

@@ -1,8 +1,7 @@
-import {writeFile} from "node:fs/promises";
 import {join} from "node:path";
-import {getCACertificates} from "node:tls";
 import {runProcess} from "#shared/processes/run-process.ts";
 import {environment, gitFlags} from "#shell/git/sealed-git.ts";
+import {writeTrustedCertificates} from "#shell/git/trusted-certificates.ts";
 import type {GitTransport} from "../brokers/git-credential-broker.ts";
 import {PreparationError} from "./errors.ts";
 
@@ -53,13 +52,14 @@ export function createGitRunner(control: string, signal: AbortSignal) {
       const relay = URL.parse(url);
       if (!relay || !["https:", "http:"].includes(relay.protocol) || relay.username || relay.password)
         throw new PreparationError("invalidTransport");
+      const certificates = await writeTrustedCertificates(join(control, "certificates.pem"));
       const settings = [
         "http.followRedirects=false",
         "http.proxy=",
         "core.askPass=",
         "credential.useHttpPath=true",
         `credential.${relay.origin}/.helper=${helperCommand}`,
-        ...(await trustSettings(control)),
+        ...(certificates ? [`http.sslCAInfo=${certificates}`] : []),
       ];
       return await run(command, {
         protocol: relay.protocol.slice(0, -1),
@@ -75,12 +75,4 @@ export function createGitRunner(control: string, signal: AbortSignal) {
     configValues: async (file: string, key: string) =>
       (await queryConfig(file, "--get-all", key)).split("\n").slice(0, -1),
   };
-}
-
-/** The relay is on the service's host, so Git must trust any private CA that this process is configured to trust. */
-async function trustSettings(control: string): Promise<readonly string[]> {
-  if (!process.env.NODE_EXTRA_CA_CERTS) return [];
-  const file = join(control, "certificates.pem");
-  await writeFile(file, getCACertificates().join("\n"), {mode: 0o600});
-  return [`http.sslCAInfo=${file}`];
 }
