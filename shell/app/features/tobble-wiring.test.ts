@@ -1,6 +1,6 @@
-import {writeFileSync} from "node:fs";
+import {readFileSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
-import {expect, test, vi} from "vitest";
+import {expect, onTestFinished, test, vi} from "vitest";
 import {writeTestFiles} from "#shell/git/testing/repositories.ts";
 import {installedApp} from "#shell/tobble/testing/installed-app.ts";
 import {createCallLog} from "../testing/call-log.ts";
@@ -13,6 +13,8 @@ const folders = [
 ];
 
 function setUp({packaged = false} = {}) {
+  vi.stubEnv("NODE_EXTRA_CA_CERTS", undefined);
+  onTestFinished(() => void vi.unstubAllEnvs());
   const {record, recorder, failing, taken} = createCallLog();
   const state = {stopping: false, stopAt: ""};
   const app = installedApp();
@@ -58,6 +60,13 @@ test("Connect installs the launcher first, in a packaged build only", async () =
   expect((await wiring.tobbleRunner()).file).toBe(app.execPath);
   expect(await wiring.tobbleRunner({install: true})).toEqual({file: app.launcher, args: [], env: {}});
   expect((await setUp().wiring.tobbleRunner({install: true})).args).toEqual(["/dist/tobble/bin/tobble.mjs"]);
+});
+
+test("the CLI's Git trusts the certificates that the app was given", async () => {
+  const {wiring} = setUp();
+  vi.stubEnv("NODE_EXTRA_CA_CERTS", "/private-ca.pem");
+  const {GIT_SSL_CAINFO = ""} = (await wiring.tobbleRunner()).env;
+  expect(readFileSync(GIT_SSL_CAINFO, "utf8")).toContain("BEGIN CERTIFICATE");
 });
 
 test("falls back to the app's executable, with a warning, while another file is at the launcher's path", async () => {
