@@ -13,6 +13,7 @@ import {parseArgs} from "node:util";
 import {createGitWorkshop, type TestFiles} from "#shell/git/testing/repositories.ts";
 import {githubCheckout, tobbleIn} from "../../tobble/testing/checkouts.ts";
 import {GIT_INTERRUPTIONS, type GitInterruption, interruptGit} from "./support/interrupted-git.ts";
+import type {InstallerInterruption} from "./support/interrupted-installer.ts";
 import {createRandom} from "./support/random.ts";
 
 const {values} = parseArgs({
@@ -74,7 +75,7 @@ async function runScenario(interruption?: Interruption) {
       workshop.home,
       preload,
     )(["refresh", "--json"], {
-      env: {KILL_AT: String(killAt), OPERATIONS_FILE: operationsFile},
+      env: {KILL_AT: String(killAt), OPERATIONS_FILE: operationsFile} satisfies InstallerInterruption,
     });
   const calls = interruptGit(join(workshop.home, "bin"), isInstallerKill ? {at: -1, how: "fail"} : {at, how});
   const {stdout} = await refresh(isInstallerKill ? at : -1);

@@ -5,7 +5,10 @@
 import {createHook} from "node:async_hooks";
 import {writeFileSync} from "node:fs";
 
-const {KILL_AT, OPERATIONS_FILE = ""} = process.env;
+/** Environment variables. */
+export type InstallerInterruption = Readonly<Record<"KILL_AT" | "OPERATIONS_FILE", string>>;
+
+const {KILL_AT, OPERATIONS_FILE = ""}: Partial<InstallerInterruption> = process.env;
 
 if (process.argv[2] === "install-update") {
   let operations = 0;
