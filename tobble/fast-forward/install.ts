@@ -1,5 +1,14 @@
-import {existsSync} from "node:fs";
-import {link, lstat, mkdir, readFile, rename, rm, rmdir, unlink} from "node:fs/promises";
+import {
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  unlinkSync,
+} from "node:fs";
 import {dirname, join} from "node:path";
 import type {Writable} from "node:stream";
 import {isErrno} from "#shared/files/errno.ts";
@@ -13,24 +22,27 @@ export const installFolderIn = (gitDir: string) => join(gitDir, "tobble-fast-for
 /** Belongs to this process, and is abandoned if that is killed. */
 export const stagingFolderIn = (gitDir: string) => join(gitDir, `tobble-staged-${process.pid}`);
 
-/** Installs a staged update. If anything is not as expected, everything is put back. */
+/**
+ * Installs a staged update. If anything is not as expected, everything is put back. Synchronous calls keep the time
+ * short in which the checkout is incomplete.
+ */
 export async function installUpdate(git: Git, checkout: Checkout, staged: string): Promise<void> {
   const {topLevel, gitDir} = checkout;
   const folder = installFolderIn(gitDir);
-  await rename(staged, folder);
+  renameSync(staged, folder);
   const {files, index, ...update} = await readJournal(folder);
   try {
     // The new index is also Git's lock on the current one.
-    await link(join(folder, "index"), join(gitDir, "index.lock"));
-    if ((await stampOf(join(gitDir, "index"))) !== index) return;
+    linkSync(join(folder, "index"), join(gitDir, "index.lock"));
+    if (stampOf(join(gitDir, "index")) !== index) return;
     await using branch = await lockBranch(git, update);
     if (!branch || !(await isIdleOn(git, checkout, update.branch))) return;
     for (const {path, old, new: next} of files) {
-      if (old) await retire(topLevel, path, join(folder, "old", path));
-      if (old && !next) await removeEmptyParents(topLevel, path);
-      if (next) await place(topLevel, path, join(folder, "new", path));
+      if (old) retire(topLevel, path, join(folder, "old", path));
+      if (old && !next) removeEmptyParents(topLevel, path);
+      if (next) place(topLevel, path, join(folder, "new", path));
     }
-    for (const {path, old} of files) if (old && old !== (await stampOf(join(folder, "old", path)))) return;
+    for (const {path, old} of files) if (old && old !== stampOf(join(folder, "old", path))) return;
     await branch.commit();
   } finally {
     await finishUpdate(git, checkout);
@@ -44,74 +56,77 @@ export async function finishUpdate(git: Git, checkout: Checkout): Promise<void> 
   const {branch, from, to, index, files} = await readJournal(folder);
   const indexFile = join(gitDir, "index");
   const indexLock = `${indexFile}.lock`;
-  const isLockOurs = (await stampOf(indexLock)) === (await stampOf(join(folder, "index")));
+  const isLockOurs = stampOf(indexLock) === stampOf(join(folder, "index"));
   const tip = await git.commitOf(`refs/heads/${branch}`);
-  if (tip === to && isLockOurs) await rename(indexLock, indexFile);
+  if (tip === to && isLockOurs) renameSync(indexLock, indexFile);
   // Otherwise the user has run Git since a crash, and the files are no longer ours to move.
-  else if (tip === from && (await stampOf(indexFile)) === index) await restoreFiles(topLevel, folder, files);
-  if (isLockOurs) await rm(indexLock, {force: true});
-  await removeStaleLocks(checkout, {branch, to});
+  else if (tip === from && stampOf(indexFile) === index) restoreFiles(topLevel, folder, files);
+  if (isLockOurs) rmSync(indexLock, {force: true});
+  removeStaleLocks(checkout, {branch, to});
   // Emptying it takes time, and half a folder could not be finished after a crash.
   const discarded = stagingFolderIn(gitDir);
-  await rename(folder, discarded);
-  await rm(discarded, {recursive: true});
+  renameSync(folder, discarded);
+  rmSync(discarded, {recursive: true});
   // Moving a file changes its timestamps in the file system, which Git would notice.
   await git.run(["update-index", "-q", "--refresh"], {cwd: topLevel});
 }
 
-async function restoreFiles(topLevel: string, folder: string, files: Journal["files"]): Promise<void> {
+function restoreFiles(topLevel: string, folder: string, files: Journal["files"]): void {
   for (const {path, old, new: next} of files.toReversed()) {
     const target = join(topLevel, path);
-    if (next && (await stampOf(target)) === next)
-      await ((await lstat(target)).isDirectory() ? rmdir(target) : unlink(target));
+    if (next && stampOf(target) === next) {
+      if (lstatSync(target).isDirectory()) rmdirSync(target);
+      else unlinkSync(target);
+    }
     // A folder may have been made for a file that was never placed, and be in the way of an old file.
-    if (!old) await removeEmptyParents(topLevel, path);
+    if (!old) removeEmptyParents(topLevel, path);
     const saved = join(folder, "old", path);
-    if (old && (await stampOf(saved)))
-      await place(topLevel, path, saved).catch((error: unknown) => {
-        // An editor has saved the file again.
-        if (!isErrno(error, "EEXIST")) throw error;
-      });
+    if (!old || !stampOf(saved)) continue;
+    try {
+      place(topLevel, path, saved);
+    } catch (error) {
+      // An editor has saved the file again.
+      if (!isErrno(error, "EEXIST")) throw error;
+    }
   }
 }
 
-async function retire(topLevel: string, path: string, saved: string): Promise<void> {
-  await mkdir(dirname(saved), {recursive: true});
-  await rename(join(topLevel, path), saved);
+function retire(topLevel: string, path: string, saved: string): void {
+  mkdirSync(dirname(saved), {recursive: true});
+  renameSync(join(topLevel, path), saved);
 }
 
 /** Moves a file to a free path, without following links. Throws EEXIST if the path is taken. */
-async function place(topLevel: string, path: string, source: string): Promise<void> {
+function place(topLevel: string, path: string, source: string): void {
   let folder = topLevel;
   for (const name of path.split("/").slice(0, -1)) {
     folder = join(folder, name);
-    await mkdir(folder).catch((error: unknown) => {
-      if (!isErrno(error, "EEXIST")) throw error;
-    });
-    if (!(await lstat(folder)).isDirectory()) throw new Error("A parent folder is something else.");
+    const status = lstatSync(folder, {throwIfNoEntry: false});
+    if (!status) mkdirSync(folder);
+    else if (!status.isDirectory()) throw new Error("A parent folder is something else.");
   }
   const target = join(topLevel, path);
   // Never overwrites, but cannot link folders and, on macOS, symbolic links.
-  if ((await lstat(source)).isFile()) return link(source, target);
-  if (await stampOf(target)) throw Object.assign(new Error("The path is taken."), {code: "EEXIST"});
-  await rename(source, target);
+  if (lstatSync(source).isFile()) linkSync(source, target);
+  else if (stampOf(target)) throw Object.assign(new Error("The path is taken."), {code: "EEXIST"});
+  else renameSync(source, target);
 }
 
-async function removeEmptyParents(topLevel: string, path: string): Promise<void> {
+function removeEmptyParents(topLevel: string, path: string): void {
   try {
     for (let parent = dirname(path); parent !== "."; parent = dirname(parent))
-      await rmdir(join(topLevel, parent));
+      rmdirSync(join(topLevel, parent));
   } catch {
     // It still has files.
   }
 }
 
 /** Removes the locks of `lockBranch` after a crash. No other command can have written the new commit there. */
-async function removeStaleLocks({gitDir, commonDir}: Checkout, {branch, to}: Pick<Journal, "branch" | "to">) {
+function removeStaleLocks({gitDir, commonDir}: Checkout, {branch, to}: Pick<Journal, "branch" | "to">) {
   const lock = join(commonDir, `refs/heads/${branch}.lock`);
-  if (!existsSync(lock) || (await readFile(lock, "utf8")) !== `${to}\n`) return;
-  await rm(join(gitDir, "HEAD.lock"), {force: true});
-  await rm(lock, {force: true});
+  if (!existsSync(lock) || readFileSync(lock, "utf8") !== `${to}\n`) return;
+  rmSync(join(gitDir, "HEAD.lock"), {force: true});
+  rmSync(lock, {force: true});
 }
 
 /** Locks the branch and HEAD until disposed. Returns undefined if they are locked already or have moved. */

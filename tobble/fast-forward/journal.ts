@@ -1,4 +1,5 @@
-import {lstat, readFile, writeFile} from "node:fs/promises";
+import {lstatSync} from "node:fs";
+import {readFile, writeFile} from "node:fs/promises";
 import {join} from "node:path";
 import * as z from "zod/mini";
 import {isErrno} from "#shared/files/errno.ts";
@@ -27,9 +28,9 @@ export const readJournal = async (folder: string): Promise<Journal> =>
   journalSchema.parse(JSON.parse(await readFile(fileIn(folder), "utf8")));
 
 /** Identifies one version of a file, wherever it is moved or linked to. Undefined if there is no file. */
-export async function stampOf(path: string): Promise<string | undefined> {
+export function stampOf(path: string): string | undefined {
   try {
-    const {mode, ino, size, mtimeNs} = await lstat(path, {bigint: true});
+    const {mode, ino, size, mtimeNs} = lstatSync(path, {bigint: true});
     return [mode, ino, size, mtimeNs].join();
   } catch (error) {
     if (isErrno(error, "ENOENT", "ENOTDIR")) return undefined;

@@ -1,4 +1,5 @@
-import {access, constants, copyFile, mkdir, readdir, stat} from "node:fs/promises";
+import {accessSync, constants, readdirSync} from "node:fs";
+import {copyFile, mkdir, stat} from "node:fs/promises";
 import {dirname, join} from "node:path";
 import {isErrno} from "#shared/files/errno.ts";
 import {createGit, type Git} from "../git.ts";
@@ -41,7 +42,7 @@ export async function stageUpdate(
   // Files are moved into place, which a linked worktree on another disk rules out.
   if ((await stat(files)).dev !== (await stat(topLevel)).dev) return false;
 
-  const index = await stampOf(join(gitDir, "index"));
+  const index = stampOf(join(gitDir, "index"));
   await copyFile(join(gitDir, "index"), join(folder, "index"));
   const runWithIndex = (name: string, ...args: string[]) =>
     createGit(signal, {GIT_DIR: gitDir, GIT_WORK_TREE: files, GIT_INDEX_FILE: join(folder, name)}).run(
@@ -63,9 +64,9 @@ export async function stageUpdate(
 }
 
 /** Whether files can be added to the folder or, if there is none yet, to the closest one above it. */
-async function isWritable(folder: string): Promise<boolean> {
+function isWritable(folder: string): boolean {
   try {
-    await access(folder, constants.W_OK);
+    accessSync(folder, constants.W_OK);
     return true;
   } catch (error) {
     return isErrno(error, "ENOENT", "ENOTDIR") && isWritable(dirname(folder));
@@ -91,19 +92,18 @@ async function listChanges(
 
   const diff = await git.output(["diff-tree", "-r", "-z", "--no-renames", from, to], {cwd: topLevel});
   for (const [, oldMode, newMode, path = ""] of diff.matchAll(CHANGE)) {
-    const existing = await stampOf(join(topLevel, path));
-    const next = await stampOf(join(staged, path));
+    const existing = stampOf(join(topLevel, path));
+    const next = stampOf(join(staged, path));
     // The name is not valid UTF-8.
     if (path.includes("\uFFFD")) return undefined;
-    if (!(await isWritable(dirname(join(topLevel, path))))) return undefined;
+    if (!isWritable(dirname(join(topLevel, path)))) return undefined;
     if (oldMode === ABSENT) {
       if (next && existing) added.push({path, obstacle: existing});
       if (next) written.push({path, new: next});
       continue;
     }
     if (existing && unwatched.has(path)) return undefined;
-    if (existing && oldMode === SUBMODULE && (await readdir(join(topLevel, path))).length > 0)
-      return undefined;
+    if (existing && oldMode === SUBMODULE && readdirSync(join(topLevel, path)).length > 0) return undefined;
     if (newMode === ABSENT) {
       if (existing) deleted.push({path, old: existing});
       continue;
