@@ -64,6 +64,8 @@ export interface ProcessResult {
   readonly timedOut: boolean;
 }
 
+/** Takes milliseconds, except on an overloaded machine. */
+const PS_TIMEOUT_MS = 10_000;
 const HAS_PROCESS_GROUPS = process.platform !== "win32";
 
 /**
@@ -223,7 +225,10 @@ async function feed(stdin: Writable | null, input: ProcessOptions["input"]): Pro
 
 /** Lists a process and its descendants, which must happen before any of them ends and its children are reparented. */
 function processTree(root: number): number[] {
-  const {stdout} = spawnSync("ps", ["-A", "-o", "pid=", "-o", "ppid="], {encoding: "utf8", timeout: 1000});
+  const {stdout} = spawnSync("ps", ["-A", "-o", "pid=", "-o", "ppid="], {
+    encoding: "utf8",
+    timeout: PS_TIMEOUT_MS,
+  });
   const parents = [...(stdout ?? "").matchAll(/(\d+) +(\d+)/g)].map(([, pid, parent]) => [
     Number(pid),
     Number(parent),

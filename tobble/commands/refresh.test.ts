@@ -171,7 +171,7 @@ test("undoes or completes a fast-forward after a crash, and keeps an edit that w
   beforeGit(
     "*update-ref*",
     `[ -e ${edit} ] && echo mine > ${checkout.path}/a.txt ;;
-     *refs/heads/main^*) [ -e ${crash} ] && rm ${crash} && kill -KILL -$(ps -o pgid= -p $$ | tr -d " ")`,
+     *for-each-ref*) [ -e ${crash} ] && rm ${crash} && kill -KILL -$(ps -o pgid= -p $$ | tr -d " ")`,
   );
   checkout.write({"../home/edit": "", "../home/crash": ""});
   expect(await refresh()).toMatchObject({reason: "behind"});

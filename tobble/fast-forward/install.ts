@@ -57,7 +57,8 @@ export async function finishUpdate(git: Git, checkout: Checkout): Promise<void> 
   const indexFile = join(gitDir, "index");
   const indexLock = `${indexFile}.lock`;
   const isLockOurs = stampOf(indexLock) === stampOf(join(folder, "index"));
-  const tip = await git.commitOf(`refs/heads/${branch}`);
+  // Unlike `rev-parse`, tells a missing branch from a failure, which leaves everything to the next refresh.
+  const tip = await git.output(["for-each-ref", "--format=%(objectname)", `refs/heads/${branch}`]);
   if (tip === to && isLockOurs) renameSync(indexLock, indexFile);
   // Otherwise the user has run Git since a crash, and the files are no longer ours to move.
   else if (tip === from && stampOf(indexFile) === index) restoreFiles(topLevel, folder, files);
