@@ -54,9 +54,12 @@ export async function stageUpdate(
   // Git tolerates the failure of an optional filter and writes the unfiltered content.
   if (checkout.code !== 0 || checkout.stderr.includes("external filter")) return false;
   // An index without timestamps makes Git compare contents: filters may not restore what they were given.
-  await runWithIndex("unread-index", "read-tree", update.to);
-  if ((await runWithIndex("unread-index", "update-index", "--ignore-missing", "--refresh")).code !== 0)
-    return false;
+  const compare = [
+    ["read-tree", update.to],
+    ["update-index", "--ignore-missing", "--refresh"],
+  ];
+  for (const command of compare)
+    if ((await runWithIndex("unread-index", ...command)).code !== 0) return false;
 
   const changes = await listChanges(git, topLevel, files, update);
   if (changes) await writeJournal(folder, {...update, index, files: changes});
