@@ -9,6 +9,8 @@ import {socketFolder} from "#shell/github/testing/socket-folder.ts";
 import {githubAuthorization} from "#standins/service/github/authorization.ts";
 import {githubRepositories} from "#standins/service/github/repositories.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
+import {syncStatus} from "#standins/service/workspace/sync-status.ts";
+import {pathWithGitHub, simulateGitHub, tobbleIn} from "../tobble/testing/checkouts.ts";
 import {launchDesktopFor} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 import {serviceEnvironment, startService} from "./support/service.ts";
@@ -24,7 +26,13 @@ test("a checkout without a remote becomes a private repository that Git can push
 
   const service = await startService({githubFolder: join(workshop.folder, "github")});
   const program = await programWithPage("<!doctype html><title>Lobby</title>");
-  const env = {...serviceEnvironment(service), CODEX_HOME: ""};
+  simulateGitHub(home);
+  const env = {
+    ...serviceEnvironment(service),
+    CLAUDE_CONFIG_DIR: "",
+    CODEX_HOME: "",
+    PATH: pathWithGitHub(home),
+  };
   const launch = () => launchDesktopFor(service, {home, program, env});
   let desktop = await launch();
   const page = await desktop.window();
@@ -64,6 +72,19 @@ test("a checkout without a remote becomes a private repository that Git can push
   expect(await invoke(`connectTobbleProject("${id}", "${room.id}")`)).toMatchObject({ok: true});
   const second = project.commit("Second");
   expect(await push()).toBe(second);
+
+  // The work that follows is published through the relay too, and reported for the project.
+  project.write({"a.txt": "later"});
+  const publish = tobbleIn(project.path, home)(["publish", "codex"], {
+    env: {GIT_SSL_CAINFO: service.certificate().file},
+  });
+  expect(await publish).toMatchObject({code: 0});
+  // The run that Connect started may still hold the lock, and then publishes this too.
+  await expect.poll(() => remote.git("show", `${saved}:a.txt`), {interval: 500}).toBe("later");
+  expect(syncStatus(service.core).of(room).participants).toMatchObject([
+    {tool: "codex", branch: saved, commit: remote.git("rev-parse", saved)},
+  ]);
+  project.git("restore", "a.txt");
 
   // Other local programs get nothing from the broker's socket.
   const sockets = () => globSync(join(home, ".lumora/git-brokers/*/socket"));

@@ -12,6 +12,7 @@ import type {StandInService} from "#standins/service/service.ts";
 import {uploads} from "#standins/service/uploads/uploads.ts";
 import {repositoryFolder} from "#standins/service/uploads/verification.ts";
 import {syncStatus} from "#standins/service/workspace/sync-status.ts";
+import {pathWithGitHub, simulateGitHub} from "../tobble/testing/checkouts.ts";
 import {launchDesktopFor, signInDesktop} from "./support/desktop.ts";
 import {
   claudeRow,
@@ -28,7 +29,13 @@ const EMAIL = "ada@lumora.test";
 const MIB = 1024 * 1024;
 
 async function launch(service: StandInService, home: string) {
-  const env = {...serviceEnvironment(service), CLAUDE_CONFIG_DIR: "", CODEX_HOME: ""};
+  simulateGitHub(home);
+  const env = {
+    ...serviceEnvironment(service),
+    CLAUDE_CONFIG_DIR: "",
+    CODEX_HOME: "",
+    PATH: pathWithGitHub(home),
+  };
   const desktop = await launchDesktopFor(service, {home, env});
   return {desktop, page: await desktop.window()};
 }

@@ -1,6 +1,7 @@
 import {existsSync, readFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test} from "vitest";
+import {runProcess} from "#shared/processes/run-process.ts";
 import {isRunning} from "#shared/processes/testing/is-running.ts";
 import {writeTestFiles} from "#shell/git/testing/repositories.ts";
 import {socketFolder} from "#shell/github/testing/socket-folder.ts";
@@ -8,11 +9,19 @@ import {githubAuthorization} from "#standins/service/github/authorization.ts";
 import {githubRepositories} from "#standins/service/github/repositories.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
 import {externalKnowledge} from "#standins/service/workspace/external-knowledge.ts";
-import {githubCheckout, tobbleIn} from "../tobble/testing/checkouts.ts";
+import {
+  githubCheckout,
+  pathWithGitHub,
+  serveRepository,
+  simulateGitHub,
+  tobbleIn,
+} from "../tobble/testing/checkouts.ts";
 import {launchDesktopFor} from "./support/desktop.ts";
+import {installApp, projectWindow} from "./support/installed-app.ts";
 import {programWithPage} from "./support/page-program.ts";
 import {serviceEnvironment, startService} from "./support/service.ts";
 
+const EMAIL = "ada@lumora.test";
 const SLOW_POLL = {interval: 250};
 
 test("a connected checkout is fast-forwarded only when that is safe, and its agents reach the project's Knowledge", async () => {
@@ -23,14 +32,20 @@ test("a connected checkout is fast-forwarded only when that is safe, and its age
     ".gitconfig": readFileSync(join(workshop.home, ".gitconfig")),
   });
   const service = await startService({githubFolder: join(workshop.folder, "github")});
-  const {token, user} = service.signIn("ada@lumora.test", "Ada");
+  const {token, user} = service.signIn(EMAIL, "Ada");
   const room = rooms(service.core).create(user, "Engine");
   githubAuthorization(service.core).connect(user);
   const repository = githubRepositories(service.core).create(user, "engine");
 
   const program = await programWithPage("<!doctype html><title>Lobby</title>");
   // If it were passed on, GIT_SSH_COMMAND would make every fetch fail.
-  const env = {...serviceEnvironment(service), CODEX_HOME: "", GIT_SSH_COMMAND: "false"};
+  const env = {
+    ...serviceEnvironment(service),
+    CLAUDE_CONFIG_DIR: "",
+    CODEX_HOME: "",
+    GIT_SSH_COMMAND: "false",
+    PATH: pathWithGitHub(workshop.home),
+  };
   const launch = () => launchDesktopFor(service, {home, program, env});
   let desktop = await launch();
   let page = await desktop.window();
@@ -74,4 +89,64 @@ test("a connected checkout is fast-forwarded only when that is safe, and its age
   await expect.poll(freshness, SLOW_POLL).toMatchObject({behind: 0, fastForwarded: true});
   expect(checkout.git("rev-parse", "HEAD")).toBe(tip);
   await expect.poll(knowledge, SLOW_POLL).toMatchObject(status);
+});
+
+test("a local agent's work appears in the project after each turn, while the repository is private", async () => {
+  const {workshop, checkout, setSsh} = githubCheckout({"src/a.txt": "a"});
+  const {service, home, launch} = await installApp({githubFolder: join(workshop.folder, "github")});
+  const {token, user} = service.signIn(EMAIL, "Ada");
+  githubAuthorization(service.core).connect(user);
+  const room = rooms(service.core).create(user, "Engine");
+  const remote = workshop.at(githubRepositories(service.core).create(user, "engine").path);
+  remote.git("fetch", "--quiet", checkout.path, "main:main");
+  setSsh(serveRepository(remote.path));
+  writeTestFiles(home, {
+    ".claude.json": JSON.stringify({projects: {[checkout.path]: {}}}),
+    ".claude/settings.json": '{"model": "opus"}',
+    ".gitconfig": readFileSync(join(workshop.home, ".gitconfig")),
+  });
+  simulateGitHub(home);
+  const desktop = await launch({CLAUDE_CONFIG_DIR: "", CODEX_HOME: "", PATH: pathWithGitHub(home)});
+  const page = await desktop.window();
+  const invoke = async (request: string) => Object(await page.evaluate(`orbelle.${request}`));
+  await invoke(`setAccountToken("${token}")`);
+  const {id} = (await invoke("discoverProjects()")).projects[0].checkouts[0];
+  expect(await invoke(`connectTobbleProject("${id}", "${room.id}")`)).toEqual({
+    ok: true,
+    value: {project: room.id, warning: null, note: null},
+  });
+
+  /** Runs the hook as Claude Code would at the end of a turn. */
+  const {hooks} = JSON.parse(readFileSync(join(home, ".claude/settings.json"), "utf8"));
+  const endTurn = async () => {
+    const {code, stdout, stderr} = await runProcess("/bin/sh", ["-c", hooks.Stop[0].hooks[0].command], {
+      cwd: join(checkout.path, "src"),
+      env: {HOME: home, PATH: pathWithGitHub(home)},
+      input: JSON.stringify({session_id: "1", hook_event_name: "Stop"}),
+      stdout: {},
+      stderr: {},
+      timeoutMs: 60_000,
+    });
+    expect([code, stdout.toString(), stderr.toString()]).toEqual([0, "", ""]);
+  };
+  const published = () => {
+    const ref = remote.git("for-each-ref", "--format=%(refname)", "refs/heads/tobble");
+    return ref && remote.git("show", `${ref}:src/a.txt`);
+  };
+  expect(published()).toBe("");
+  checkout.write({"src/a.txt": "by the agent"});
+  await endTurn();
+  await expect.poll(published, SLOW_POLL).toBe("by the agent");
+
+  await invoke(`openProjectWindow("${room.id}")`);
+  const studio = await projectWindow(desktop, room.id);
+  await studio.getByLabel("Project agents: 1 agent working").click();
+  await studio.getByText("External Claude Code").waitFor();
+
+  simulateGitHub(home, "public");
+  checkout.write({"src/a.txt": "not for everyone"});
+  await endTurn();
+  const result = join(checkout.path, ".git/tobble/result");
+  await expect.poll(() => readFileSync(result, "utf8"), SLOW_POLL).toMatch(/public/);
+  expect(published()).toBe("by the agent");
 });

@@ -17,6 +17,8 @@ const EXIT_CODES = {
   offline: EXIT.githubUnavailable,
   slow: EXIT.githubUnavailable,
   "rate-limited": EXIT.githubRefused,
+  rejected: EXIT.githubRefused,
+  "not-private": EXIT.refused,
   refused: EXIT.refused,
   busy: EXIT.refused,
   "no-origin": EXIT.refused,

@@ -1,6 +1,7 @@
 import {devNull} from "node:os";
 import {type ProcessOptions, runProcess} from "#shared/processes/run-process.ts";
 import {Failure} from "./failure.ts";
+import {inheritedEnvironment} from "./git-environment.ts";
 
 const LOCAL_TIMEOUT_MS = 60_000;
 /** Shorter than the app's own grace, so that Git can remove its lock files before the app kills the group. */
@@ -21,7 +22,7 @@ export type Git = ReturnType<typeof createGit>;
  */
 export function createGit(signal: AbortSignal, variables: NodeJS.ProcessEnv = {}) {
   const env = {
-    ...process.env,
+    ...inheritedEnvironment(),
     // Inherited, it would break any Electron-based credential manager.
     ELECTRON_RUN_AS_NODE: undefined,
     GIT_TERMINAL_PROMPT: "0",

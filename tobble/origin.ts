@@ -5,6 +5,7 @@ const DEFAULT_TIMEOUT_SECONDS = 60;
 
 /** Matched against Git's stderr, in order. Anything else means that GitHub could not be reached. */
 const NETWORK_FAILURES: readonly (readonly [RegExp, FailureReason, string])[] = [
+  [/^ ! \[(?:remote )?rejected\]/m, "rejected", "GitHub refused the push."],
   [
     /Authentication failed|could not read (?:Username|Password)|Permission denied \(|Host key verification failed|returned error: 401/,
     "auth",
@@ -29,7 +30,7 @@ export function timeoutFrom(variable: string): number {
   return (seconds > 0 ? seconds : DEFAULT_TIMEOUT_SECONDS) * 1000;
 }
 
-async function overNetwork(git: Git, args: readonly string[], timeoutMs: number): Promise<string> {
+export async function overNetwork(git: Git, args: readonly string[], timeoutMs: number): Promise<string> {
   const {code, stdout, stderr, timedOut} = await git.run(args, {timeoutMs});
   if (timedOut) throw new Failure("slow", "GitHub took too long to respond.");
   if (code === 0) return stdout.toString();
@@ -38,18 +39,22 @@ async function overNetwork(git: Git, args: readonly string[], timeoutMs: number)
   throw new Failure(reason, message);
 }
 
-/** Lists the origin's branches. `main` is its default branch, if that has a commit. */
-export async function listOrigin(git: Git, timeoutMs: number) {
+/** Lists a remote's branches. `main` is its default branch, if that has a commit. */
+export async function listRemote(git: Git, remote: string, timeoutMs: number) {
   const listing = await overNetwork(
     git,
-    ["ls-remote", "--symref", "origin", "HEAD", "refs/heads/*"],
+    ["ls-remote", "--symref", remote, "HEAD", "refs/heads/*"],
     timeoutMs,
   );
-  const tips = new Map([...listing.matchAll(ADVERTISED_REF)].map(([, commit = "", ref]) => [ref, commit]));
+  const tips = new Map(
+    [...listing.matchAll(ADVERTISED_REF)].map(([, commit = "", ref = ""]) => [ref, commit]),
+  );
   const branch = DEFAULT_BRANCH.exec(listing)?.[1];
   const commit = tips.get("HEAD");
-  return {commits: [...tips.values()], main: branch && commit ? {branch, commit} : undefined};
+  return {tips, main: branch && commit ? {branch, commit} : undefined};
 }
+
+export const listOrigin = (git: Git, timeoutMs: number) => listRemote(git, "origin", timeoutMs);
 
 export const trackingRef = (branch: string) => `refs/remotes/origin/${branch}`;
 

@@ -8,12 +8,12 @@ import {type Git, RAW_CHANGE} from "./git.ts";
 const DELETED = /^0+$/;
 
 /** Lists the credential files that any commit of HEAD adds or changes, unless the origin already has that commit. */
-export async function unpushedCredentials(git: Git, originCommits: readonly string[]): Promise<string[]> {
+export async function unpushedCredentials(git: Git, originCommits: Iterable<string>): Promise<string[]> {
   if (!(await git.commitOf("HEAD"))) return [];
   const format = ["--root", "-c", "--raw", "--no-renames", "--no-relative", "--no-abbrev", "-z", "--format="];
   const log = await git.output(
     ["log", ...format, "--ignore-missing", "--stdin", "HEAD", "--not", "--remotes=origin", "--"],
-    {input: originCommits.map(commit => `^${commit}\n`).join("")},
+    {input: Array.from(originCommits, commit => `^${commit}\n`).join("")},
   );
   const found = new Set<string>();
   for (const [, blob = "", path = ""] of log.matchAll(RAW_CHANGE)) {

@@ -13,9 +13,10 @@ import {desktopExecutable} from "#standins/runtime/executable.ts";
 import {executableIn, resourcesIn} from "#standins/runtime/macos/bundle.ts";
 import {accounts} from "#standins/service/accounts/accounts.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
+import type {ServiceOptions} from "#standins/service/service.ts";
 import {startUpdateFeed} from "#standins/update-feed/update-feed.ts";
 import {type Desktop, launchDesktopFor, signInDesktop} from "./desktop.ts";
-import {startService} from "./service.ts";
+import {serviceEnvironment, startService} from "./service.ts";
 import {composerField, waitUntilLive} from "./studio.ts";
 
 const ROOT = join(import.meta.dirname, "../..");
@@ -23,8 +24,8 @@ const BUILT_INTERFACE = join(ROOT, "dist/interface");
 const EMAIL = "ada@lumora.test";
 
 /** Installs the build as a signed macOS application, with its own service, update feed and signing key. */
-export async function installApp() {
-  const service = await startService();
+export async function installApp(options?: ServiceOptions) {
+  const service = await startService(options);
   const feed = await startUpdateFeed(service.certificate());
   onTestFinished(feed.stop);
   const {privateKey} = generateKeyPairSync("ed25519");
@@ -34,6 +35,7 @@ export async function installApp() {
   const program = join(resourcesIn(macBundle), "app");
   const settings = {...configuration, updateUrl: feed.url, rendererUpdateKeys: [pinnedKeyOf(privateKey)]};
   await cp(join(ROOT, "dist/shell"), join(program, "dist/shell"), {recursive: true});
+  await cp(join(ROOT, "dist/tobble"), join(resourcesIn(macBundle), "tobble"), {recursive: true});
   await symlink(BUILT_INTERFACE, join(program, "dist/interface"));
   await writeFile(join(program, "dist/shell/configuration.json"), JSON.stringify(settings));
   await writeFile(join(program, "package.json"), JSON.stringify(application));
@@ -41,9 +43,18 @@ export async function installApp() {
   await mkdir(dirname(executableIn(macBundle)));
   await symlink(desktopExecutable(process.execPath), executableIn(macBundle));
 
-  const launch = () => launchDesktopFor(service, {program, home, macBundle, isPackaged: true});
+  const launch = (env?: Readonly<Record<string, string>>) =>
+    launchDesktopFor(service, {
+      program,
+      home,
+      macBundle,
+      isPackaged: true,
+      env: {...serviceEnvironment(service), ...env},
+    });
 
   return {
+    service,
+    home,
     feed,
     launch,
     versionFolder: (version: string) => join(home, ".config/Orbelle/renderer/versions", version),

@@ -1,18 +1,21 @@
 /** The Tobble CLI. The build bundles it into `dist/tobble/bin/tobble.mjs`, which the app runs as a child process. */
 import {errnoCode} from "#shared/files/errno.ts";
-import {connect, disconnect, hooks} from "../commands/connect.ts";
+import {connect, disconnect} from "../commands/connect.ts";
+import {hook} from "../commands/hook.ts";
+import {hooks} from "../commands/hooks.ts";
 import {knowledge} from "../commands/knowledge.ts";
 import {refresh} from "../commands/refresh.ts";
 import {asFailure, Failure} from "../failure.ts";
 import {installFiles} from "../fast-forward/fast-forward.ts";
 import {createGit, type Git} from "../git.ts";
+import {publish} from "../publishing/background.ts";
 
 const USAGE = `Usage: tobble <command>
 
   connect --project <id>   connect this checkout to a Lumora project
   disconnect               stop keeping this checkout up to date
   refresh [--json]         fetch the default branch and fast-forward it if that is safe
-  hooks                    report whether agent hooks are set up
+  hooks [--remove]         set up the hooks of Claude Code and Codex, or take them out
   knowledge [--tool codex|claude|external] [--session <id>] <json>
                            send an operation to the project's Knowledge`;
 
@@ -28,8 +31,10 @@ const COMMANDS = new Map<string, Command>([
   ["knowledge", knowledge],
   // Started by refresh.
   ["install-update", installFiles],
-  // Called by agents' hooks, whose turn it must never fail.
-  ["hook", async () => {}],
+  // Called by agents' hooks.
+  ["hook", hook],
+  // Started in the background.
+  ["publish", publish],
   ["--help", async () => console.log(USAGE)],
 ]);
 

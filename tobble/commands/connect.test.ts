@@ -5,17 +5,20 @@ import {isRunning} from "#shared/processes/testing/is-running.ts";
 import {testWorkshop} from "#shell/git/testing/test-workshop.ts";
 import {protectedContents} from "#shell/github/testing/folder-contents.ts";
 import {connectFailure} from "#shell/tobble/connect/connect-errors.ts";
-import {githubCheckout, tobbleIn} from "../testing/checkouts.ts";
+import {connectRemarks} from "#shell/tobble/connect/tool-output.ts";
+import {githubCheckout, simulateGitHub, tobbleIn} from "../testing/checkouts.ts";
 
 const CONNECT = ["connect", "--project", "room_a"];
 const LOCK = ".git/tobble-connect.lock";
 
-test("connects and disconnects without touching anything but the configuration", async () => {
-  const {checkout, tobble} = githubCheckout();
+test("connects, publishes and disconnects without changing anything of the user's but the configuration", async () => {
+  const {checkout, upstream, workshop, tobble} = githubCheckout();
   checkout.write({"a.txt": "uncommitted"});
   const contents = protectedContents(checkout.path);
   expect(await tobble(CONNECT)).toMatchObject({code: 0, stdout: expect.stringMatching(/^Warning: /m)});
   expect(checkout.git("config", "tobble.project")).toBe("room_a");
+  await expect.poll(() => upstream.git("for-each-ref", "refs/heads/tobble")).not.toBe("");
+  simulateGitHub(workshop.home, "public");
   expect((await tobble(CONNECT)).code).toBe(0);
   expect(connectFailure(await tobble(["connect", "--project", "room_b"])).message).toMatch(
     /another Lumora project/,
@@ -24,6 +27,19 @@ test("connects and disconnects without touching anything but the configuration",
   expect((await tobble(["disconnect"])).code).toBe(0);
   expect((await tobble(["hooks"])).code).toBe(9);
   expect(protectedContents(checkout.path)).toEqual(contents);
+});
+
+test("connects a folder whose repository is public, but publishes nothing", async () => {
+  const {checkout, upstream, workshop, tobble} = githubCheckout();
+  checkout.write({"a.txt": "uncommitted"});
+  simulateGitHub(workshop.home, "public");
+  const {code, stdout} = await tobble(CONNECT);
+  expect([code, connectRemarks(stdout).note]).toEqual([
+    0,
+    expect.stringMatching(/^This repository is public/),
+  ]);
+  expect(existsSync(join(checkout.path, ".git/tobble"))).toBe(false);
+  expect(upstream.git("for-each-ref", "refs/heads/tobble")).toBe("");
 });
 
 test("hook succeeds silently and bad arguments point to the usage, even outside a repository", async () => {

@@ -3,8 +3,11 @@ import {parseArgs} from "node:util";
 import {PROJECT_ID} from "#shell/tobble/github-remote.ts";
 import {Failure} from "../failure.ts";
 import type {Git} from "../git.ts";
+import {addHooks} from "../hooks/agent-hooks.ts";
 import {takeLock} from "../lock-file.ts";
 import {listOrigin, timeoutFrom} from "../origin.ts";
+import {removePublishingState, startPublishing} from "../publishing/background.ts";
+import {findPrivateTargets} from "../publishing/push-target.ts";
 import {
   assertGitHubOrigin,
   commonDirOf,
@@ -17,9 +20,8 @@ import {unpushedCredentials} from "../unpushed-credentials.ts";
 const MAX_LISTED_FILES = 5;
 /** No connect runs this long. */
 const MAX_LOCK_AGE_MS = 10 * 60_000;
-const NO_HOOKS = "Warning: Agent hooks are not set up, so work in progress is not pushed automatically.";
 
-export async function connect(git: Git, args: string[]): Promise<void> {
+export async function connect(git: Git, args: string[], signal: AbortSignal): Promise<void> {
   const {project} = parseArgs({args, options: {project: {type: "string"}}}).values;
   if (!project || !PROJECT_ID.test(project)) throw new Failure("usage", "Pass a valid id with --project.");
 
@@ -28,11 +30,16 @@ export async function connect(git: Git, args: string[]): Promise<void> {
   if (current && current !== project)
     throw new Failure("refused", `This folder is already connected to project ${current}.`);
   await assertGitHubOrigin(git);
-  const origin = await listOrigin(git, timeoutFrom("TOBBLE_CONNECT_TIMEOUT_SECONDS"));
-  const credentials = await unpushedCredentials(git, origin.commits);
+  const timeoutMs = timeoutFrom("TOBBLE_CONNECT_TIMEOUT_SECONDS");
+  const {tips} = await listOrigin(git, timeoutMs);
+  const credentials = await unpushedCredentials(git, tips.values());
   if (credentials.length > 0) throw credentialRefusal(credentials);
+  const privacyNote = await checkPrivacy(git, signal, timeoutMs);
+
   if (current !== project) await writeProject(git, project);
-  console.log(`Connected to project ${project}.\n${NO_HOOKS}`);
+  const warning = await addHooks();
+  if (!privacyNote) startPublishing();
+  console.log([`Connected to project ${project}.`, warning, privacyNote].filter(Boolean).join("\n"));
 }
 
 async function lockConnect(git: Git): Promise<AsyncDisposable> {
@@ -42,6 +49,17 @@ async function lockConnect(git: Git): Promise<AsyncDisposable> {
   });
   if (!lock) throw new Failure("busy", "Another tobble connect is already running.");
   return lock;
+}
+
+/** Returns why work cannot be published, or undefined if the repository is private. */
+async function checkPrivacy(git: Git, signal: AbortSignal, timeoutMs: number): Promise<string | undefined> {
+  try {
+    await findPrivateTargets(git, signal, timeoutMs);
+    return undefined;
+  } catch (error) {
+    if (error instanceof Failure && error.reason === "not-private") return error.message;
+    throw error;
+  }
 }
 
 function credentialRefusal(files: readonly string[]): Failure {
@@ -55,11 +73,6 @@ export async function disconnect(git: Git, args: string[]): Promise<void> {
   parseArgs({args});
   const {project} = await connectedRepository(git);
   await writeProject(git, null);
+  await removePublishingState(git);
   console.log(`Disconnected from project ${project}.`);
-}
-
-export async function hooks(git: Git, args: string[]): Promise<void> {
-  parseArgs({args});
-  await connectedRepository(git);
-  console.log(NO_HOOKS);
 }

@@ -9,6 +9,36 @@ import {connectEnvironment, runTobble} from "#shell/tobble/runner.ts";
 
 const ORIGIN = "git@github.com:ada/engine.git";
 
+export type Visibility = "private" | "public" | "unreachable";
+
+/** What Git prints when it requests a repository anonymously. */
+const ANONYMOUS_RESPONSES: Record<Visibility, string> = {
+  private: `echo "fatal: could not read Username for 'https://github.com': terminal prompts disabled" >&2; exit 128`,
+  public: "exit 0",
+  unreachable: `echo "fatal: unable to access: Could not resolve host: github.com" >&2; exit 128`,
+};
+
+/** A PATH on which `simulateGitHub` has placed its `git`. */
+export const pathWithGitHub = (home: string) => `${home}/bin:${process.env.PATH}`;
+
+/**
+ * Writes a `git` to `<home>/bin` that answers every request to GitHub itself. A request that could use the user's
+ * configuration or credentials finds any repository, as it would if they were valid.
+ */
+export function simulateGitHub(home: string, visibility: Visibility = "private"): void {
+  const git = execFileSync("sh", ["-c", "command -v git"], {encoding: "utf8"}).trim();
+  const script = `#!/bin/sh
+case "$*" in
+*" ls-remote https://github.com/ada/public") exit 0 ;;
+*" ls-remote https://github.com/"*)
+  [ -e "$HOME/.netrc" ] || [ -n "$GIT_ASKPASS$(${git} config --get-regexp '^(user|url|http)')" ] && exit 0
+  ${ANONYMOUS_RESPONSES[visibility]}
+esac
+exec ${git} "$@"
+`;
+  writeTestFiles(home, {"bin/git": {executable: script}});
+}
+
 const TOBBLE = join(import.meta.dirname, "../bin/tobble.ts");
 
 /** Runs the CLI from its sources, the way the app runs its bundle. Programs in `<home>/bin` come first on its PATH. */
@@ -20,12 +50,16 @@ export const tobbleIn =
       cwd,
       args,
       env: connectEnvironment(
-        {PATH: `${home}/bin:${process.env.PATH}`, HOME: home},
+        {PATH: pathWithGitHub(home), HOME: home},
         {NODE_COMPILE_CACHE: COMPILE_CACHE, ...env},
       ),
       timeoutMs: 120_000,
       signal,
     });
+
+/** The script of an `ssh` that serves a local repository, for fetching and pushing. */
+export const serveRepository = (path: string) =>
+  `case "$2" in git-upload-pack*) exec git upload-pack '${path}';; *) exec git receive-pack '${path}';; esac`;
 
 /** A clone whose GitHub origin is served from a local repository by a fake `ssh`. */
 export function githubCheckout(
@@ -39,9 +73,10 @@ export function githubCheckout(
   checkout.git("remote", "set-url", "origin", ORIGIN);
 
   const setSsh = (script: string) => writeTestFiles(home, {ssh: {executable: `#!/bin/sh\n${script}\n`}});
-  const serve = () => setSsh(`exec git upload-pack '${upstream.path}'`);
+  const serve = () => setSsh(serveRepository(upstream.path));
   serve();
   writeTestFiles(home, {".gitconfig": `[core]\nsshCommand = ${home}/ssh\n[ssh]\nvariant = simple\n`});
+  simulateGitHub(home);
   const pidFile = join(home, "ssh.pid");
 
   return {

@@ -104,11 +104,14 @@ export const githubRepositories = defineModule(core => {
     const {user, repository, body} = await named(ctx, z.strictObject({...fullName, roomId: z.string()}));
     const {room} = projects.accessFor(user, body.roomId);
     link(repository, room.id);
-    syncStatus(core).update(room, observe(repository));
     return {project: linkOf(repository)};
   });
 
   const linkedTo = (roomId: string) => all.find(repository => repository.roomId === roomId);
+  syncStatus(core).observeWith(({id}) => {
+    const repository = linkedTo(id);
+    return repository ? observe(repository) : {};
+  });
 
   /** Throws 409 unless both sides are free or linked to each other. */
   function link(repository: HostedRepository, roomId: string): void {
@@ -133,12 +136,37 @@ export const githubRepositories = defineModule(core => {
   };
 });
 
-/** The sync status of a newly linked repository. Its default branch may not exist yet. */
-export function observe({id, owner, name, defaultBranch, path}: HostedRepository) {
+const AGENT_BRANCHES = "refs/heads/tobble/";
+
+/** The sync status of a linked repository, read from its branches. Its default branch may not exist yet. */
+function observe({id, owner, name, defaultBranch, path}: HostedRepository) {
+  const git = (...args: string[]) =>
+    execFileSync("git", ["--git-dir", path, ...args], {encoding: "utf8"}).trim();
   const ref = `refs/heads/${defaultBranch}`;
-  const args = ["--git-dir", path, "for-each-ref", "--format=%(objectname)", ref];
-  const commit = execFileSync("git", args, {encoding: "utf8"}).trim();
-  return {repository: {id, owner, name}, main: commit ? {ref, commit} : null};
+  const commit = git("for-each-ref", "--format=%(objectname)", ref);
+  const main = commit ? {ref, commit} : null;
+  const format = "--format=%(refname)%00%(objectname)%00%(committerdate:unix)%00%(subject)";
+  const participants = git("for-each-ref", format, `${AGENT_BRANCHES}local-*`)
+    .split("\n")
+    .filter(Boolean)
+    .map(line => {
+      const [branch = "", tip = "", time, subject = ""] = line.split("\0");
+      const [behind, ahead] = main
+        ? git("rev-list", "--left-right", "--count", `${commit}...${tip}`).split("\t").map(Number)
+        : [];
+      return {
+        id: branch.slice(AGENT_BRANCHES.length),
+        kind: "local",
+        tool: subject.includes("Codex") ? "codex" : "claude-code",
+        branch,
+        lastActivityAt: Number(time) * 1000,
+        state: "working",
+        commit: tip,
+        ahead: ahead ?? null,
+        behind: behind ?? null,
+      } as const;
+    });
+  return {repository: {id, owner, name}, main, participants};
 }
 
 const describe = ({id, owner, name, private: isPrivate, defaultBranch}: HostedRepository) => ({

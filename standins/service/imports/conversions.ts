@@ -1,7 +1,7 @@
 import {z} from "zod";
 import {defineModule} from "../core.ts";
 import {githubAuthorization} from "../github/authorization.ts";
-import {githubRepositories, observe} from "../github/repositories.ts";
+import {githubRepositories} from "../github/repositories.ts";
 import {HttpError} from "../http/router.ts";
 import {type Room, rooms} from "../projects/rooms.ts";
 import {uploads} from "../uploads/uploads.ts";
@@ -48,7 +48,7 @@ export const conversions = defineModule(core => {
     const commit = upload.project.workingCommit;
     await git(repositoryFolder(upload), "push", "--quiet", repository.path, `${commit}:${BRANCH}`);
     const conversion = {state: "complete", branch: BRANCH, commit} as const;
-    sync.update(room, {...observe(repository), conversion});
+    sync.update(room, {conversion});
     return {conversion};
   });
 

@@ -33,11 +33,12 @@ const UNLINKED: Observation = {
   conversion: {state: "none", branch: null, commit: null},
 };
 
-/** The Git sync status of projects. Nothing is observed: other modules and tests set it with `update`. */
+/** The Git sync status of projects: that of a linked repository, or what other modules set with `update`. */
 export const syncStatus = defineModule(core => {
   const projects = rooms(core);
-  const byRoom = new WeakMap<Room, Observation>();
-  const of = (room: Room) => byRoom.get(room) ?? UNLINKED;
+  const byRoom = new WeakMap<Room, Partial<Observation>>();
+  let observe: (room: Room) => Partial<Observation> = () => ({});
+  const of = (room: Room): Observation => ({...UNLINKED, ...byRoom.get(room), ...observe(room)});
 
   core.routes.get("/tobble/projects/:room/sync", (ctx, id) => {
     const observation = of(projects.authorize(ctx, id).room);
@@ -54,6 +55,11 @@ export const syncStatus = defineModule(core => {
 
   return {
     of,
-    update: (room: Room, changes: Partial<Observation>) => void byRoom.set(room, {...of(room), ...changes}),
+    update: (room: Room, changes: Partial<Observation>) =>
+      void byRoom.set(room, {...byRoom.get(room), ...changes}),
+    /** Sets how a project's repository is read, at every request. */
+    observeWith(observer: typeof observe): void {
+      observe = observer;
+    },
   };
 });

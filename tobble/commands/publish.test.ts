@@ -1,0 +1,167 @@
+import {spawnSync} from "node:child_process";
+import {existsSync, readFileSync, truncateSync, utimesSync} from "node:fs";
+import {join} from "node:path";
+import {expect, test} from "vitest";
+import type {TestFiles, TestRepository} from "#shell/git/testing/repositories.ts";
+import {protectedContents} from "#shell/github/testing/folder-contents.ts";
+import {githubCheckout, simulateGitHub} from "../testing/checkouts.ts";
+
+function setUp(files?: TestFiles) {
+  const fixture = githubCheckout(files);
+  const {checkout, upstream, tobble} = fixture;
+  checkout.git("config", "tobble.project", "room_a");
+  return {
+    ...fixture,
+    /** Returns the outcome. */
+    async publish(agent = "claude") {
+      expect(await tobble(["publish", agent])).toMatchObject({code: 0, stdout: "", stderr: ""});
+      return readFileSync(join(checkout.path, ".git/tobble/result"), "utf8");
+    },
+    /** The refs that were pushed. */
+    saved: () => upstream.git("for-each-ref", "--format=%(refname)").replace("refs/heads/main", "").trim(),
+  };
+}
+
+/** Everything in the checkout except for the CLI's own files. */
+const contents = ({path}: TestRepository) =>
+  Object.entries(protectedContents(path)).filter(([name]) => !name.startsWith(".git/tobble/"));
+
+/** Settings that would push more, ask for a signature, refuse a file or log in to GitHub. */
+const HOSTILE_SETTINGS = {
+  "commit.gpgSign": "true",
+  "push.gpgSign": "true",
+  "push.followTags": "true",
+  "log.showSignature": "true",
+  "core.splitIndex": "true",
+  "core.trustctime": "false",
+  "core.autocrlf": "input",
+  "core.safecrlf": "true",
+  "status.showUntrackedFiles": "no",
+  "http.extraHeader": "Authorization: Basic secret",
+};
+
+test("publishes committed and uncommitted work on one branch, and leaves the checkout untouched", async () => {
+  const {checkout, upstream, workshop, publish, saved} = setUp({
+    "a.txt": "a",
+    "b.txt": "b",
+    "folder/f": "f",
+    "old.pem": "public",
+    "racy.txt": "1",
+  });
+  const {git, write, path} = checkout;
+  const head = checkout.commit("Unpushed", {"c.txt": "c", ".gitattributes": "*.bin filter=crypt"});
+  git("tag", "--annotate", "v1", "--message", "A tag");
+  for (const [key, value] of Object.entries(HOSTILE_SETTINGS)) git("config", key, value);
+  git("config", "core.excludesFile", join(workshop.home, "ignored"));
+  git("config", "filter.crypt.clean", "tr a-z n-za-m");
+  write({"../home/ignored": "*.log", "../home/.netrc": "machine github.com login ada password secret"});
+  write({".git/hooks/pre-push": {executable: "#!/bin/sh\nexit 1\n"}});
+
+  write({"staged.key": "secret", "intent.txt": "intent"});
+  git("add", "staged.key");
+  git("add", "--intent-to-add", "intent.txt");
+  write({
+    "a.txt": "uncommitted\r\n",
+    "b.txt": null,
+    "folder/f": null,
+    'new/ü "1".txt': "new",
+    "run.sh": {executable: "run"},
+    "data.bin": "secret",
+    // All of these are left out.
+    "debug.log": "ignored",
+    "old.pem": "private",
+    "new/.env": "TOKEN=1",
+    ".npmrc": "//registry.invalid/:_authToken=1",
+    notes: `-----BEGIN ${"PRIVATE"} KEY-----`,
+    "large.dat": "",
+    "nested/file": "file",
+  });
+  write({folder: {link: "new"}});
+  truncateSync(join(path, "large.dat"), 50_000_001);
+  git("init", "--quiet", "nested");
+  // An edit that only the time of the index gives away.
+  const setTime = (name: string) => utimesSync(join(path, name), 1_700_000_000, 1_700_000_000);
+  setTime("racy.txt");
+  git("add", "racy.txt");
+  write({"racy.txt": "2"});
+  for (const name of ["racy.txt", ".git/index"]) setTime(name);
+
+  const before = contents(checkout);
+  expect(await publish()).toBe("Published.");
+  expect(contents(checkout)).toEqual(before);
+  const ref = saved();
+  expect(ref).toMatch(/^refs\/heads\/tobble\/local-main-[0-9a-f]{8}-[0-9a-f]{6}$/);
+  expect(upstream.git("log", "--max-count=1", "--format=%P %s", ref)).toMatch(
+    new RegExp(`^${head} .*Claude Code.*\\[skip ci\\]$`),
+  );
+  expect(upstream.git("diff-tree", "-r", "-z", "--name-status", head, ref).split("\0").join(" ")).toBe(
+    'M a.txt D b.txt A data.bin A folder D folder/f A intent.txt A new/ü "1".txt M racy.txt A run.sh ',
+  );
+  expect(upstream.git("show", `${ref}:a.txt`, `${ref}:data.bin`)).toBe("uncommitted\nfrperg");
+
+  // Only new work is pushed. Once it has landed on a branch of the repository, the saved branch shows that.
+  expect(await publish()).toBe("Nothing new to publish.");
+  git("reset", "--quiet", "--hard");
+  git("clean", "--quiet", "-ffdx");
+  upstream.git("fetch", "--quiet", path, "main:landed");
+  expect(await publish()).toBe("Published.");
+  expect(upstream.git("rev-parse", ref, "landed")).toBe(`${head}\n${head}`);
+  expect(await publish()).toBe("Nothing new to publish.");
+});
+
+const WITHHELD: Record<string, [outcome: RegExp, prepare: (fixture: ReturnType<typeof setUp>) => unknown]> = {
+  "a public repository": [/public/, ({workshop}) => simulateGitHub(workshop.home, "public")],
+  "a repository that GitHub does not report on": [
+    /^Couldn't confirm/,
+    ({workshop}) => simulateGitHub(workshop.home, "unreachable"),
+  ],
+  "a repository that the user cannot access": [/^Couldn't confirm/, ({setSsh}) => setSsh("exit 1")],
+  "a push URL that is rewritten to another host": [
+    /^Couldn't confirm/,
+    ({checkout}) => checkout.git("config", "url.ssh://git.invalid/.pushInsteadOf", "git@github.com:"),
+  ],
+  "a second push URL, of a public repository": [
+    /public/,
+    ({checkout}) => {
+      checkout.git("config", "--add", "remote.origin.pushurl", "git@github.com:ada/engine.git");
+      checkout.git("config", "--add", "remote.origin.pushurl", "https://github.com/ada/public");
+    },
+  ],
+  "credentials in an unpushed commit": [
+    /^Credential files/,
+    ({checkout}) => checkout.commit("Add", {"server.key": "secret"}),
+  ],
+  "a rebase in progress": [/rebase/, ({checkout}) => checkout.write({".git/rebase-merge/head-name": "main"})],
+  "an empty repository": [/no branch/, ({upstream}) => upstream.git("update-ref", "-d", "refs/heads/main")],
+};
+
+test.for(Object.entries(WITHHELD))("publishes nothing with %s", async ([, [outcome, prepare]]) => {
+  const fixture = setUp();
+  fixture.checkout.write({"a.txt": "uncommitted"});
+  prepare(fixture);
+  expect(await fixture.publish()).toMatch(outcome);
+  expect(fixture.saved()).toBe("");
+});
+
+test("a turn that ends during a run is published by that run; a killed run does not block the next", async () => {
+  const {checkout, upstream, workshop, setSsh, serve, publish, tobble, saved} = setUp();
+  const [started, proceed] = [join(workshop.home, "started"), join(workshop.home, "proceed")];
+  const {pid} = spawnSync("true");
+  checkout.write({
+    "a.txt": "first",
+    ".git/tobble/lock": String(pid),
+    ".git/tobble/scratch/index.lock": "",
+  });
+  setSsh(
+    `touch ${started}; while [ ! -e ${proceed} ]; do sleep 0.1; done; exec git upload-pack '${upstream.path}'`,
+  );
+  const first = publish();
+  await expect.poll(() => existsSync(started)).toBe(true);
+  checkout.write({"a.txt": "second"});
+  expect(await tobble(["publish", "codex"])).toMatchObject({code: 0});
+  serve();
+  checkout.write({"../home/proceed": ""});
+  expect(await first).toBe("Published.");
+  expect(upstream.git("log", "--max-count=1", "--format=%s", saved())).toContain("Codex");
+  expect(upstream.git("show", `${saved()}:a.txt`)).toBe("second");
+});

@@ -1,0 +1,139 @@
+import {existsSync} from "node:fs";
+import {join} from "node:path";
+import type {ManifestHead} from "#shared/complete-copy/manifest-records.ts";
+import {saveBranch} from "#shell/github/preparation/publishing.ts";
+import {Failure} from "../failure.ts";
+import {type Checkout, OPERATION_MARKERS} from "../fast-forward/checkout.ts";
+import {createGit, type Git} from "../git.ts";
+import {overNetwork} from "../origin.ts";
+import {unpushedCredentials} from "../unpushed-credentials.ts";
+import {findPrivateTargets, PUBLISH_REMOTE, type PushTarget} from "./push-target.ts";
+import {openObjectCache, writeSnapshotTree} from "./snapshot.ts";
+
+const LISTING_TIMEOUT_MS = 60_000;
+const PUSH_TIMEOUT_MS = 600_000;
+
+/** Commits need no identity in the user's configuration. */
+const IDENTITY = {
+  GIT_AUTHOR_NAME: "Lumora",
+  GIT_AUTHOR_EMAIL: "tobble@lumora.invalid",
+  GIT_COMMITTER_NAME: "Lumora",
+  GIT_COMMITTER_EMAIL: "tobble@lumora.invalid",
+};
+
+/** Keeps the user's settings from pushing other refs, running hooks or asking for a signature. */
+const PUSH = ["push", "--quiet", "--no-verify", "--no-follow-tags", "--recurse-submodules=no", "--no-signed"];
+
+export interface PublishOptions {
+  readonly git: Git;
+  readonly checkout: Checkout;
+  /** Holds temporary files and the cache of the snapshots' objects. */
+  readonly stateFolder: string;
+  /** The snapshot's message, which names the agent. */
+  readonly message: string;
+  readonly signal: AbortSignal;
+}
+
+interface Work {
+  readonly head: ManifestHead;
+  readonly tree: string;
+  readonly isClean: boolean;
+  readonly objects: Record<string, string>;
+}
+
+/**
+ * Publishes the work in a checkout, committed or not, on a branch of its own. The checkout itself does not change.
+ * Returns whether there was anything new.
+ */
+export async function publishWork(options: PublishOptions): Promise<boolean> {
+  const {git, checkout, signal} = options;
+  const work = await captureWork(options);
+  if (OPERATION_MARKERS.some(name => existsSync(join(checkout.gitDir, name))))
+    throw new Failure("busy", "Nothing is published during a merge, rebase or bisect.");
+  const ref = saveBranch(checkout.topLevel, work.head);
+  let isNew = false;
+  for (const target of await findPrivateTargets(git, signal, LISTING_TIMEOUT_MS))
+    if (await pushWork(options, work, ref, target)) isNew = true;
+  return isNew;
+}
+
+async function captureWork(options: PublishOptions): Promise<Work> {
+  const {git, checkout, stateFolder, signal} = options;
+  const {gitDir, commonDir} = checkout;
+  const head = await readHead(git);
+  const objects = await openObjectCache(join(stateFolder, "objects"), commonDir, signal);
+  const baseTree = head.commit
+    ? await git.output(["rev-parse", `${head.commit}^{tree}`])
+    : await git.output(["hash-object", "-t", "tree", "--stdin"], {input: ""});
+  const scratch = join(stateFolder, "scratch");
+  const tree = await writeSnapshotTree({gitDir, objects, scratch, baseTree, signal});
+  // A commit or a branch switch in the meantime would mix two states.
+  if (JSON.stringify(await readHead(git)) !== JSON.stringify(head)) return await captureWork(options);
+  return {head, tree, isClean: tree === baseTree, objects};
+}
+
+async function readHead(git: Git): Promise<ManifestHead> {
+  const ref = await git.find(["symbolic-ref", "--quiet", "HEAD"]);
+  const commit = await git.commitOf("HEAD");
+  if (ref === undefined) return {kind: "detached", commit: commit ?? ""};
+  return commit === undefined ? {kind: "unborn", ref, commit: null} : {kind: "branch", ref, commit};
+}
+
+async function pushWork(
+  options: PublishOptions,
+  work: Work,
+  ref: string,
+  target: PushTarget,
+): Promise<boolean> {
+  const {variables, tips} = target;
+  // GitHub makes the first branch of an empty repository its default branch.
+  if (tips.size === 0) throw new Failure("refused", "The repository on GitHub has no branch yet.");
+  const git = createGit(options.signal, {...variables, ...work.objects, ...IDENTITY});
+  const published = tips.get(ref);
+  const commit = await commitToPublish(git, work, options.message, tips, published);
+  if (commit === undefined || commit === published) return false;
+
+  if ((await unpushedCredentials(git, tips.values())).length > 0)
+    throw new Failure("refused", "Credential files are in your unpushed commits.");
+  // Takes the place of Git LFS's own hook.
+  if (existsSync(join(options.checkout.commonDir, "lfs/objects")))
+    await overNetwork(git, ["lfs", "push", PUBLISH_REMOTE, commit], PUSH_TIMEOUT_MS);
+  const lease = `--force-with-lease=${ref}:${published ?? ""}`;
+  await overNetwork(git, [...PUSH, lease, PUBLISH_REMOTE, `${commit}:${ref}`], PUSH_TIMEOUT_MS);
+  return true;
+}
+
+/** Returns undefined if there is nothing to publish, and `published` if that is up to date. */
+async function commitToPublish(
+  git: Git,
+  {head, tree, isClean}: Work,
+  message: string,
+  tips: ReadonlyMap<string, string>,
+  published: string | undefined,
+): Promise<string | undefined> {
+  if (isClean && head.commit === null) return undefined;
+  // Replaces an earlier snapshot, which shows that its work has landed.
+  if (isClean && head.commit && (await isPushed(git, head.commit, tips))) return published && head.commit;
+
+  const parents = head.commit ? [head.commit] : [];
+  if (published) {
+    const {stdout} = await git.run([
+      "log",
+      "--max-count=1",
+      "--no-show-signature",
+      "--format=%T %P",
+      published,
+      "--",
+    ]);
+    if (stdout.toString().trim() === [tree, ...parents].join(" ")) return published;
+  }
+  const parentOptions = parents.flatMap(parent => ["-p", parent]);
+  return await git.output(["commit-tree", "--no-gpg-sign", ...parentOptions, "-m", message, tree]);
+}
+
+/** Whether a branch that people work on has the commit. */
+async function isPushed(git: Git, commit: string, tips: ReadonlyMap<string, string>): Promise<boolean> {
+  const known = [...tips].filter(([name]) => !name.startsWith("refs/heads/tobble/"));
+  const input = known.map(([, tip]) => `^${tip}\n`).join("");
+  return !(await git.output(["rev-list", "--max-count=1", "--ignore-missing", "--stdin", commit], {input}));
+}
