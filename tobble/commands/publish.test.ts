@@ -56,6 +56,11 @@ test("publishes committed and uncommitted work on one branch, and leaves the che
   git("config", "filter.crypt.clean", "tr a-z n-za-m");
   write({"../home/ignored": "*.log", "../home/.netrc": "machine github.com login ada password secret"});
   write({".git/hooks/pre-push": {executable: "#!/bin/sh\nexit 1\n"}});
+  const lfsCalls = join(workshop.home, "lfs-calls");
+  write({
+    ".git/lfs/objects/a": "",
+    "../home/bin/git-lfs": {executable: `#!/bin/sh\necho "$*" >> ${lfsCalls}\n`},
+  });
 
   write({"staged.key": "secret", "intent.txt": "intent"});
   git("add", "staged.key");
@@ -98,6 +103,7 @@ test("publishes committed and uncommitted work on one branch, and leaves the che
     'M a.txt D b.txt A data.bin A folder D folder/f A intent.txt A new/ü "1".txt M racy.txt A run.sh ',
   );
   expect(upstream.git("show", `${ref}:a.txt`, `${ref}:data.bin`)).toBe("uncommitted\nfrperg");
+  expect(readFileSync(lfsCalls, "utf8")).toBe(`push tobble-publish ${upstream.git("rev-parse", ref)}\n`);
 
   // Only new work is pushed. Once it has landed on a branch of the repository, the saved branch shows that.
   expect(await publish()).toBe("Nothing new to publish.");

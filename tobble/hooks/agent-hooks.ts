@@ -1,4 +1,4 @@
-import {lstat, readFile, realpath, rename, rm, stat} from "node:fs/promises";
+import {access, constants, lstat, readFile, realpath, rename, rm, stat} from "node:fs/promises";
 import {join} from "node:path";
 import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
 import {isErrno} from "#shared/files/errno.ts";
@@ -75,6 +75,8 @@ async function updateFile(path: string, edit: (text: string) => string): Promise
     if (text === undefined) break;
     const edited = edit(text);
     if (edited === text) return false;
+    // A rename would replace even a read-only file.
+    if (before) await access(file, constants.W_OK);
 
     const temporary = processTemporaryPath(file);
     try {
