@@ -4,6 +4,7 @@ import type {ManifestHead} from "#shared/complete-copy/manifest-records.ts";
 import {saveBranch} from "#shell/github/preparation/publishing.ts";
 import {Failure} from "../failure.ts";
 import {type Checkout, OPERATION_MARKERS} from "../fast-forward/checkout.ts";
+import {installFolderIn} from "../fast-forward/install.ts";
 import {createGit, type Git} from "../git.ts";
 import {overNetwork} from "../origin.ts";
 import {unpushedCredentials} from "../unpushed-credentials.ts";
@@ -48,8 +49,9 @@ interface Work {
 export async function publishWork(options: PublishOptions): Promise<boolean> {
   const {git, checkout, signal} = options;
   const work = await captureWork(options);
-  if (OPERATION_MARKERS.some(name => existsSync(join(checkout.gitDir, name))))
-    throw new Failure("busy", "Nothing is published during a merge, rebase or bisect.");
+  const {gitDir} = checkout;
+  if (existsSync(installFolderIn(gitDir)) || OPERATION_MARKERS.some(name => existsSync(join(gitDir, name))))
+    throw new Failure("busy", "Nothing is published during a merge, rebase, bisect or update.");
   const ref = saveBranch(checkout.topLevel, work.head);
   let isNew = false;
   for (const target of await findPrivateTargets(git, signal, LISTING_TIMEOUT_MS))
