@@ -1,8 +1,8 @@
 import react from "@vitejs/plugin-react";
 import {playwright} from "@vitest/browser-playwright";
 import {defineConfig} from "vitest/config";
-import {launchOptions, WAIT_TIMEOUT_MS} from "./scripts/chromium.ts";
 import {SlowFirstSequencer} from "./scripts/test-order.ts";
+import {launchOptions, WAIT_TIMEOUT_MS} from "./standins/chromium.ts";
 
 /** Timeouts only catch hangs: some tests start Git hundreds of times, and the machine may be heavily loaded. */
 const timeouts = {

@@ -3,7 +3,7 @@ import {once} from "node:events";
 import {join} from "node:path";
 import {chromium} from "playwright-core";
 import {describe, expect, onTestFinished, test} from "vitest";
-import {launchOptions} from "#scripts/chromium.ts";
+import {launchOptions} from "#standins/chromium.ts";
 import {serviceEnvironment, startService} from "./support/service.ts";
 
 /** Runs the start script without a display and opens the URL that it prints. */

@@ -2,7 +2,7 @@ import {spawn} from "node:child_process";
 import {existsSync} from "node:fs";
 import {glob} from "node:fs/promises";
 import {join} from "node:path";
-import {findChromium} from "./chromium.ts";
+import {findChromium} from "../standins/chromium.ts";
 
 /**
  * Runs type checks, lint and the build, then all tests. With arguments, runs only the tests whose path

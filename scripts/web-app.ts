@@ -1,7 +1,7 @@
 import {join} from "node:path";
 import {type Browser, type BrowserContext, type BrowserContextOptions, chromium} from "playwright-core";
 import type {StandInService} from "#standins/service/service.ts";
-import {launchOptions, WAIT_TIMEOUT_MS} from "./chromium.ts";
+import {launchOptions, WAIT_TIMEOUT_MS} from "../standins/chromium.ts";
 
 /** The built renderer, for the stand-in service's `interfaceFolder` option. */
 export const INTERFACE_FOLDER = join(import.meta.dirname, "../dist/interface");

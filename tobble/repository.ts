@@ -1,5 +1,5 @@
 import {realpath} from "node:fs/promises";
-import {remoteKind} from "#shell/tobble/github-remote.ts";
+import {remoteKind} from "#shell/git/github-remote.ts";
 import {Failure} from "./failure.ts";
 import type {Git} from "./git.ts";
 

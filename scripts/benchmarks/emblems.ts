@@ -6,9 +6,9 @@
 import {join} from "node:path";
 import {parseArgs} from "node:util";
 import {chromium} from "playwright-core";
+import {launchOptions} from "#standins/chromium.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
 import {createService} from "#standins/service/service.ts";
-import {launchOptions} from "../chromium.ts";
 
 const {values} = parseArgs({options: {projects: {type: "string", default: "60"}}});
 

@@ -1,5 +1,5 @@
 import type {ManifestHead} from "../complete-copy/manifest-records.ts";
-import type {CommittedBundle} from "../service/upload-protocol.ts";
+import type {CommittedBundle} from "../complete-copy/upload-protocol.ts";
 import type {TranscriptHints} from "./transcripts.ts";
 
 /** Error codes of a full project import. */

@@ -1,8 +1,8 @@
 import {join} from "node:path";
 import type {AccountWindows} from "../account/account-windows.ts";
+import type {LinkDelivery} from "../account/link-delivery.ts";
 import {isLoopbackHost, PRODUCT_NAME} from "../configuration.ts";
 import type {BrowserWindow} from "../electron-types.ts";
-import type {LinkDelivery} from "../links/link-delivery.ts";
 import {createUpdateDialog} from "../updates/update-dialog.ts";
 import {createUpdateStatus, type UpdateStatus} from "../updates/update-status.ts";
 import type {AppWindows} from "../windows/app-windows.ts";

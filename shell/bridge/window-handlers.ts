@@ -1,4 +1,3 @@
-import type {LinkDelivery} from "../links/link-delivery.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
 import type {BridgeHandlers, TrustedSender} from "./channels.ts";
 import {leadOnly, onlyTrusted} from "./sender-check.ts";
@@ -10,7 +9,7 @@ export interface WindowHandlersOptions {
     AppWindows,
     "open" | "claim" | "windowsState" | "focusRecent" | "prepareReply" | "lead"
   >;
-  readonly links: Pick<LinkDelivery, "pendingInvite" | "clearInvite">;
+  readonly links: {readonly pendingInvite: () => string | null; readonly clearInvite: () => void};
 }
 
 export function registerWindowHandlers({handlers, trusted, windows, links}: WindowHandlersOptions): void {

@@ -4,8 +4,8 @@ import {basename, dirname, join, parse, resolve, sep} from "node:path";
 import {validAbsolute} from "#shared/files/plain-files.ts";
 import {SENSITIVE_DIRECTORIES} from "#shared/paths/secret-names.ts";
 import {hasGitMarker} from "../git/git-marker.ts";
+import {PROJECT_ID, type RemoteKind, remoteKind} from "../git/github-remote.ts";
 import {userEnvironment} from "../git/sealed-git.ts";
-import {PROJECT_ID, type RemoteKind, remoteKind} from "../tobble/github-remote.ts";
 import {runBriefly} from "./brief-run.ts";
 
 export interface CheckoutIdentity {

@@ -13,7 +13,6 @@ import type {
 import {validAbsolute} from "#shared/files/plain-files.ts";
 import {registry} from "../files/bounded-read.ts";
 import {ReviewError} from "../git/review-errors.ts";
-import {codexFolder} from "../transcripts/tool-folders.ts";
 import {
   type CheckoutIdentity,
   canonicalFolder,
@@ -28,6 +27,7 @@ import {claudeCandidates, codexCandidates, type RegistryCandidate} from "./local
 import type {CheckoutRecord} from "./project-catalogue.ts";
 import {createProjectCatalogue, type FoundFolder} from "./project-catalogue.ts";
 import {createProjectPreviews} from "./project-preview.ts";
+import {codexFolder} from "./tool-folders.ts";
 
 export {LIMITS} from "./project-preview.ts";
 

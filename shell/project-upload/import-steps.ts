@@ -2,7 +2,7 @@ import {mkdir} from "node:fs/promises";
 import {join} from "node:path";
 import type {FullImportError, FullImportErrorCode, FullImportResult} from "#shared/bridge/project-copies.ts";
 import type {TranscriptHints} from "#shared/bridge/transcripts.ts";
-import type {FullRepositoryCapability} from "#shared/service/upload-protocol.ts";
+import type {FullRepositoryCapability} from "#shared/complete-copy/upload-protocol.ts";
 import type {GetOwner} from "../account/account-transition.ts";
 import {tooLarge} from "../complete-export/export-errors.ts";
 import type {FullExportOptions} from "../complete-export/export-session.ts";

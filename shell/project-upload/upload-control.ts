@@ -1,5 +1,5 @@
 import type {FullImportError, FullImportErrorCode} from "#shared/bridge/project-copies.ts";
-import type {ProjectUploadState} from "#shared/service/upload-protocol.ts";
+import type {ProjectUploadState} from "#shared/complete-copy/upload-protocol.ts";
 import {type ImportErrorOptions, importError} from "./import-errors.ts";
 
 /** The abort reason that pauses a job. Any other reason cancels it. */

@@ -4,8 +4,8 @@ import * as z from "zod/mini";
 import type {FolderRegistration} from "#shared/bridge/tobble.ts";
 import {errorReason} from "#shared/files/errno.ts";
 import {processTemporaryPath, replacePrivateFile} from "../files/private-files.ts";
+import {PROJECT_ID} from "../git/github-remote.ts";
 import {INVALID_REQUEST} from "./connect/connect-errors.ts";
-import {PROJECT_ID} from "./github-remote.ts";
 
 export const MAX_REPOS = 200;
 const REGISTRY_BYTES = 1024 * 1024;

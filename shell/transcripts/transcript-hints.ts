@@ -7,9 +7,9 @@ import {openPlainFile, readInto, stamp} from "#shared/files/plain-files.ts";
 import {textOf} from "#shared/service/fields.ts";
 import {UUID} from "#shared/service/ids.ts";
 import {tryParseJson} from "#shared/text/json.ts";
+import {codexRoot, SESSION_ID, type ToolFolderOptions} from "../local-projects/tool-folders.ts";
 import {oneLine, TITLE_CHARS} from "./history/history-text.ts";
 import {objectsIn} from "./json-rows.ts";
-import {codexRoot, SESSION_ID, type ToolFolderOptions} from "./tool-folders.ts";
 
 export const LEDGER_FILE = "external_agent_session_imports.json";
 export const SESSION_INDEX_FILE = "session_index.jsonl";

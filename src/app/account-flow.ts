@@ -1,13 +1,24 @@
 import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
 import type {AccountSession, SessionBundle} from "#shared/service/records.ts";
+import {leaveWithGuards} from "../lib/app/leaving/leave-guards.ts";
+import {openLinkedProject, openProject} from "../lib/app/projects/open-project.ts";
+import {recordRecentProject} from "../lib/app/projects/recent-projects.ts";
+import {
+  knowledgeProjectFromUrl,
+  lobbyRequested,
+  projectFromUrl,
+  removeKnowledgeLink,
+  syncWindowUrl,
+} from "../lib/app/windows/window-address.ts";
+import {windowClaims} from "../lib/app/windows/window-claims.ts";
+import {closeCurrentPartyConnection} from "../lib/people/party/party-slot.ts";
 import {
   expireAccountSession,
   getAccountToken,
   loadAccountToken,
   saveAccountToken,
   setMemoryAccountToken,
-} from "../lib/account/account-token.ts";
-import {cancelAccountChange, loadVerifiedUser, requestAccountChange} from "../lib/account/session-check.ts";
+} from "../lib/service/account-token.ts";
 import {
   accountErrorText,
   api,
@@ -15,24 +26,13 @@ import {
   isAccessRefusal,
   isTokenRefusal,
   REQUEST_TIMEOUT_MS,
-} from "../lib/api.ts";
-import {leaveWithGuards} from "../lib/app/leaving/leave-guards.ts";
-import {openLinkedProject, openProject} from "../lib/app/projects/open-project.ts";
-import {recordRecentProject} from "../lib/app/projects/recent-projects.ts";
-import {windowClaims} from "../lib/app/windows/window-claims.ts";
-import {closeCurrentPartyConnection} from "../lib/people/party/party-slot.ts";
+} from "../lib/service/api.ts";
+import {cancelAccountChange, loadVerifiedUser, requestAccountChange} from "../lib/service/session-check.ts";
 import {clearSignInCallback} from "../lib/sign-in/sign-in.ts";
 import {showToast} from "../lib/state/toasts.ts";
 import {persist, removeLegacySessions, setPreferenceScope, stored} from "../lib/storage/preferences.ts";
 import {sessionArea} from "../lib/storage/web-storage.ts";
 import {resetAttachmentDrafts} from "../lib/studio/attachments/attachment-drafts.ts";
-import {
-  knowledgeProjectFromUrl,
-  lobbyRequested,
-  projectFromUrl,
-  removeKnowledgeLink,
-  syncWindowUrl,
-} from "../lib/window-address.ts";
 import {dropKeptDrafts, keepUnsavedDrafts, mayDropKeptDrafts} from "../lib/workspace/kept-drafts.ts";
 import {invitationKind, type PendingInvitation} from "./pending-invitation.ts";
 import {ACTIVE_ROOM, type RootStore} from "./root-state.ts";

@@ -1,9 +1,9 @@
 import {beforeEach, expect, onTestFinished, test, vi} from "vitest";
 import {render} from "vitest-browser-react";
 import "../styles/base.css";
-import {setMemoryAccountToken} from "../lib/account/account-token.ts";
-import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
 import {protectSharedEdits} from "../lib/app/leaving/shared-edits.ts";
+import {setMemoryAccountToken} from "../lib/service/account-token.ts";
+import {SESSION_EXPIRED_EVENT} from "../lib/service/session-expired.ts";
 import {createKeptDrafts} from "../lib/workspace/kept-drafts.ts";
 import type {StudioProps} from "../studio/studio.tsx";
 import {fakeService} from "../testing/fake-service.ts";

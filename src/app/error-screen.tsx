@@ -1,7 +1,7 @@
 import {Button, StatusLine} from "../kit/controls.tsx";
-import {useEventListener} from "../kit/hooks/use-event-listener.ts";
 import {ChunkLoadError} from "../kit/lazy-component.tsx";
 import {native} from "../lib/bridge.ts";
+import {useEventListener} from "../lib/state/use-event-listener.ts";
 import {QuietCube} from "../people/emblems/emblem-variants.tsx";
 import {StartScreen, WELCOME_SEED} from "../sign-in/start-screen.tsx";
 

@@ -1,5 +1,5 @@
 import {bridge} from "../lib/bridge.ts";
-import {isAccessCode, isPartyInvitation, parseInvite} from "../lib/lobby/invitations/invitation-codes.ts";
+import {isAccessCode, isPartyInvitation, parseInvite} from "../lib/people/invitations/invitation-codes.ts";
 import {sessionArea} from "../lib/storage/web-storage.ts";
 import type {RootStore} from "./root-state.ts";
 

@@ -1,5 +1,5 @@
 import {TextButton} from "../kit/controls.tsx";
-import {useEventListener} from "../kit/hooks/use-event-listener.ts";
+import {useEventListener} from "../lib/state/use-event-listener.ts";
 import "./people-panels-failure.css";
 
 /** Replaces the chats and the party after an error, which is most often that their code could not be loaded. */

@@ -1,6 +1,4 @@
 import type {SessionBundle} from "#shared/service/records.ts";
-import {getAccountToken} from "../lib/account/account-token.ts";
-import {isAccessRefusal} from "../lib/api.ts";
 import {leaveWithGuards} from "../lib/app/leaving/leave-guards.ts";
 import {listProjects, openProject} from "../lib/app/projects/open-project.ts";
 import {createProjectSwitcher} from "../lib/app/projects/project-switcher.ts";
@@ -10,12 +8,14 @@ import {
   readRecentProjects,
   recordRecentProject,
 } from "../lib/app/projects/recent-projects.ts";
+import {removeKnowledgeLink, syncWindowUrl} from "../lib/app/windows/window-address.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
-import {parseInvite} from "../lib/lobby/invitations/invitation-codes.ts";
 import type {ImportNoticeContent} from "../lib/lobby/local-import/import-notice.ts";
+import {parseInvite} from "../lib/people/invitations/invitation-codes.ts";
+import {getAccountToken} from "../lib/service/account-token.ts";
+import {isAccessRefusal} from "../lib/service/api.ts";
 import {showToast} from "../lib/state/toasts.ts";
 import {persist} from "../lib/storage/preferences.ts";
-import {removeKnowledgeLink, syncWindowUrl} from "../lib/window-address.ts";
 import type {ProjectRailController} from "../lib/workspace/rail/use-project-rail.ts";
 import {invitationKind, type PendingInvitation, resetUrl} from "./pending-invitation.ts";
 import {ACTIVE_ROOM, type NavigationEpoch, type RootStore} from "./root-state.ts";

@@ -1,9 +1,9 @@
 import {useEffect} from "react";
 import type {AccountSession, SessionBundle} from "#shared/service/records.ts";
-import {openSwitcher} from "../lib/app/projects/switcher-menu.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {native} from "../lib/bridge.ts";
 import {readArchivedProjects} from "../lib/storage/archived-projects.ts";
+import {openSwitcher} from "../lib/workspace/rail/switcher-menu.ts";
 import {CopyFailureNotice} from "../lobby/local-projects/copy-failure-notice.tsx";
 import {ImportNotice} from "../lobby/local-projects/import-notice.tsx";
 import {ProjectRail, Studio} from "./lazy-screens.tsx";

@@ -1,16 +1,16 @@
 import {type RefObject, useState} from "react";
 import {isModalOpen} from "../kit/dialogs/modal.tsx";
-import {useEventListener} from "../kit/hooks/use-event-listener.ts";
 import {
   projectCycleOrder,
   projectShortcutFromKey,
   railProjectForDigit,
 } from "../lib/app/projects/project-shortcuts.ts";
 import {createRecentCycle} from "../lib/app/projects/recent-cycle.ts";
-import {openSwitcher} from "../lib/app/projects/switcher-menu.ts";
 import {windowClaims} from "../lib/app/windows/window-claims.ts";
 import {bridge, native} from "../lib/bridge.ts";
+import {useEventListener} from "../lib/state/use-event-listener.ts";
 import type {ProjectRailItem} from "../lib/workspace/rail/rail-state.ts";
+import {openSwitcher} from "../lib/workspace/rail/switcher-menu.ts";
 import {isRailVisible} from "./rail-inputs.ts";
 
 const isMac = () => bridge()?.platform === "darwin" || /Mac|iPhone|iPad/.test(navigator.platform);

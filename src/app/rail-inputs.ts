@@ -1,15 +1,15 @@
 import {useEffect, useEffectEvent, useRef, useState} from "react";
 import type {WindowsState} from "#shared/bridge/windows.ts";
 import type {RoomSummary} from "#shared/service/records.ts";
-import {useEventListener} from "../kit/hooks/use-event-listener.ts";
-import {useTimeout} from "../kit/hooks/use-timeout.ts";
 import {railShortcutLabel} from "../lib/app/projects/project-shortcuts.ts";
 import {UNTITLED_PROJECT} from "../lib/app/projects/recent-projects.ts";
-import type {SwitcherProject} from "../lib/app/projects/switcher-menu.ts";
 import {type RoomSignal, signalRoom} from "../lib/app/windows/background-polling.ts";
 import {native} from "../lib/bridge.ts";
 import {isElementVisible} from "../lib/focus.ts";
+import {useEventListener} from "../lib/state/use-event-listener.ts";
+import {useTimeout} from "../lib/state/use-timeout.ts";
 import type {ProjectRailEntry} from "../lib/workspace/rail/rail-entries.ts";
+import type {SwitcherProject} from "../lib/workspace/rail/switcher-menu.ts";
 import type {ProjectRailController} from "../lib/workspace/rail/use-project-rail.ts";
 import type {RootState, RootStore} from "./root-state.ts";
 

@@ -1,8 +1,5 @@
 import {useEffect, useLayoutEffect} from "react";
 import {flushSync} from "react-dom";
-import {useEventListener} from "../kit/hooks/use-event-listener.ts";
-import {checkAccountToken} from "../lib/account/session-check.ts";
-import {SESSION_EXPIRED_EVENT} from "../lib/account/session-expired.ts";
 import {waitForInFlightWork} from "../lib/app/leaving/in-flight-work.ts";
 import {onLeaveGuardPrompt, runLeaveGuards, runLeaveTasks} from "../lib/app/leaving/leave-guards.ts";
 import {createPrepareHandler} from "../lib/app/leaving/prepare-handler.ts";
@@ -12,12 +9,15 @@ import {
   RECENT_PROJECTS_PREFERENCE,
   readRecentProjects,
 } from "../lib/app/projects/recent-projects.ts";
+import {windowTitle} from "../lib/app/windows/window-address.ts";
 import {bridge, native} from "../lib/bridge.ts";
+import {checkAccountToken} from "../lib/service/session-check.ts";
+import {SESSION_EXPIRED_EVENT} from "../lib/service/session-expired.ts";
 import {clearSignInCallback} from "../lib/sign-in/sign-in.ts";
 import {createPoller} from "../lib/state/poller.ts";
+import {useEventListener} from "../lib/state/use-event-listener.ts";
 import {onFocus} from "../lib/state/wake-sources.ts";
 import {accountKey} from "../lib/storage/preferences.ts";
-import {windowTitle} from "../lib/window-address.ts";
 import {hasKeptDrafts, mayDropKeptDrafts} from "../lib/workspace/kept-drafts.ts";
 import {initialInvitation} from "./pending-invitation.ts";
 import type {Root} from "./root.ts";

@@ -1,4 +1,4 @@
-import {getAccountToken} from "../lib/account/account-token.ts";
+import {getAccountToken} from "../lib/service/account-token.ts";
 import type {ProjectRailController} from "../lib/workspace/rail/use-project-rail.ts";
 import {createAccountFlow} from "./account-flow.ts";
 import {createPendingInvitation} from "./pending-invitation.ts";

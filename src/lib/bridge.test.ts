@@ -1,8 +1,8 @@
 import {expect, test, vi} from "vitest";
-import {errorText} from "./api.ts";
 import {isAccountWindowState} from "./app/windows/account-window-state.ts";
 import {isObjectValue} from "./bridge.ts";
 import {hasHistoryArchiveBridge, isProjectUploadBusy} from "./lobby/local-import/import-bridge.ts";
+import {errorText} from "./service/api.ts";
 
 test("strips Electron's IPC prefix from a shell error", () => {
   const read = (message: string) => errorText(new Error(message));

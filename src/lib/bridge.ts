@@ -1,6 +1,5 @@
 import type {OrbelleBridge} from "#shared/bridge/contract.ts";
 
-export {errorText as bridgeErrorText} from "./service/error-text.ts";
 export type {OrbelleBridge};
 
 /** The preload bridge. An older shell lacks some members, so check each before use. */

@@ -1,6 +1,6 @@
 import {expect, onTestFinished, test, vi} from "vitest";
 import {page} from "vitest/browser";
-import {setMemoryAccountToken} from "../lib/account/account-token.ts";
+import {setMemoryAccountToken} from "../lib/service/account-token.ts";
 import {type FakeRoutes, fakeService} from "../testing/fake-service.ts";
 import {ADA_ACCOUNT, openedProject} from "../testing/records.ts";
 import {renderSignedIn} from "../testing/render-signed-in.tsx";

@@ -2,15 +2,15 @@ import {Archive, ArchiveRestore, ArrowRight, Lock} from "lucide-react";
 import {useEffect, useRef, useState} from "react";
 import type {RoomSummary} from "#shared/service/records.ts";
 import {EmptyNote, ErrorLine, IconButton, Spinner} from "../kit/controls.tsx";
-import {useEventListener} from "../kit/hooks/use-event-listener.ts";
 import {UNTITLED_PROJECT} from "../lib/app/projects/recent-projects.ts";
-import {OPEN_SWITCHER_EVENT} from "../lib/app/projects/switcher-menu.ts";
+import {useEventListener} from "../lib/state/use-event-listener.ts";
 import {
   readArchivedProjects,
   setProjectArchived,
   subscribeArchivedProjects,
 } from "../lib/storage/archived-projects.ts";
 import {formatMonthDay} from "../lib/text/time.ts";
+import {OPEN_SWITCHER_EVENT} from "../lib/workspace/rail/switcher-menu.ts";
 import {ProjectBadge} from "../people/emblems/emblem-variants.tsx";
 import "./recent-projects.css";
 

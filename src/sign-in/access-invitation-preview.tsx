@@ -3,7 +3,7 @@ import * as z from "zod/mini";
 import {lenientNumber, lenientString, stringOrEmpty, withFallback} from "#shared/service/lenient.ts";
 import {Button, ErrorLine, StatusLine} from "../kit/controls.tsx";
 import {useNow} from "../kit/hooks/use-now.ts";
-import {api, errorText} from "../lib/api.ts";
+import {api, errorText} from "../lib/service/api.ts";
 import {useResource} from "../lib/state/use-resource.ts";
 import {SignupInvitationCard} from "./signup-invitation-card.tsx";
 

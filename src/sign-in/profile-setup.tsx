@@ -4,8 +4,8 @@ import type {AccountSession} from "#shared/service/records.ts";
 import {Button, ErrorLine, Field} from "../kit/controls.tsx";
 import {useFocusWhenEnabled} from "../kit/hooks/use-focus-when-enabled.ts";
 import {ACCOUNT_NAME_MAX_LENGTH, updateProfile} from "../lib/account/profile.ts";
-import {accountErrorText} from "../lib/api.ts";
-import {useAction} from "../lib/state/use-action.ts";
+import {accountErrorText} from "../lib/service/api.ts";
+import {useAction} from "../lib/service/use-action.ts";
 import {WelcomeCube} from "../people/emblems/emblem-variants.tsx";
 import {StartScreen} from "./start-screen.tsx";
 

@@ -3,7 +3,7 @@ import {isFiniteNumber} from "#shared/service/fields.ts";
 import {
   INVITATION_CARD_STATUS_LABELS,
   type InvitationStatus,
-} from "../lib/lobby/invitations/invitation-codes.ts";
+} from "../lib/people/invitations/invitation-codes.ts";
 import {formatTime} from "../lib/text/time.ts";
 import {Avatar} from "../people/avatar.tsx";
 import {TobbleMark} from "../people/emblems/tobble-mark.tsx";

@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
-import {api} from "../lib/api.ts";
-import {loadInvitationPreview} from "../lib/lobby/invitations/invitation-preview.ts";
+import {loadInvitationPreview} from "../lib/people/invitations/invitation-preview.ts";
+import {api} from "../lib/service/api.ts";
 import {useResource} from "../lib/state/use-resource.ts";
 
 // The sign-in screen works without any of these values, so load errors are not shown.

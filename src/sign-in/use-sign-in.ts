@@ -1,9 +1,8 @@
 import {useEffect, useEffectEvent, useRef, useState} from "react";
 import type {MagicLinkMetadata} from "#shared/bridge/account.ts";
 import type {AccountSession} from "#shared/service/records.ts";
-import {useEventListener} from "../kit/hooks/use-event-listener.ts";
-import {accountErrorText} from "../lib/api.ts";
-import {isAccessCode} from "../lib/lobby/invitations/invitation-codes.ts";
+import {isAccessCode} from "../lib/people/invitations/invitation-codes.ts";
+import {accountErrorText} from "../lib/service/api.ts";
 import {
   cancelSignIn,
   consumeSignInCallback,
@@ -14,6 +13,7 @@ import {
   type RelayResult,
   requestSignInLink,
 } from "../lib/sign-in/sign-in.ts";
+import {useEventListener} from "../lib/state/use-event-listener.ts";
 import {isPageVisible} from "../lib/state/wake-sources.ts";
 
 export const SIGN_IN_ELSEWHERE_NOTICE =

@@ -2,7 +2,7 @@ import type {ReactNode} from "react";
 import {onTestFinished} from "vitest";
 import {render} from "vitest-browser-react";
 import type {AccountSession} from "#shared/service/records.ts";
-import {setMemoryAccountToken} from "../lib/account/account-token.ts";
+import {setMemoryAccountToken} from "../lib/service/account-token.ts";
 import {setPreferenceScope} from "../lib/storage/preferences.ts";
 import "../styles/base.css";
 import {ADA_ACCOUNT} from "./records.ts";

@@ -1,6 +1,6 @@
 import {expect, test, vi} from "vitest";
-import {api} from "../lib/api.ts";
 import {bridge} from "../lib/bridge.ts";
+import {api} from "../lib/service/api.ts";
 import {fakeBridge} from "./fake-bridge.ts";
 import {fakeService, withRequest} from "./fake-service.ts";
 import {renderSignedIn} from "./render-signed-in.tsx";

@@ -2,7 +2,7 @@ import type {Socket} from "node:net";
 import {createInterface} from "node:readline";
 import {setTimeout as delay} from "node:timers/promises";
 import {type BrowserContext, chromium, type Page} from "playwright-core";
-import {WAIT_TIMEOUT_MS} from "#scripts/chromium.ts";
+import {WAIT_TIMEOUT_MS} from "#standins/chromium.ts";
 import type {ControlHandshake, ControlReply, ControlRequest, Controls} from "./controls.ts";
 
 const POLL_INTERVAL_MS = 20;

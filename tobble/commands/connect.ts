@@ -1,6 +1,6 @@
 import {join} from "node:path";
 import {parseArgs} from "node:util";
-import {PROJECT_ID} from "#shell/tobble/github-remote.ts";
+import {PROJECT_ID} from "#shell/git/github-remote.ts";
 import {Failure} from "../failure.ts";
 import type {Git} from "../git.ts";
 import {addHooks} from "../hooks/agent-hooks.ts";

@@ -4,7 +4,7 @@ import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
 import {isErrno} from "#shared/files/errno.ts";
 import {stamp} from "#shared/files/plain-files.ts";
 import {processTemporaryPath, writeNewFile} from "#shell/files/private-files.ts";
-import {claudeFolder, codexFolder} from "#shell/transcripts/tool-folders.ts";
+import {claudeFolder, codexFolder} from "#shell/local-projects/tool-folders.ts";
 import {Failure} from "../failure.ts";
 import {withHooks} from "./hook-settings.ts";
 

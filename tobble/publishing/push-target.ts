@@ -1,5 +1,5 @@
 import {devNull} from "node:os";
-import {GITHUB_HOSTS, isGitHubUrl} from "#shell/tobble/github-remote.ts";
+import {GITHUB_HOSTS, isGitHubUrl} from "#shell/git/github-remote.ts";
 import {asFailure, Failure} from "../failure.ts";
 import {createGit, type Git} from "../git.ts";
 import {configVariables} from "../git-environment.ts";

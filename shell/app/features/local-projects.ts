@@ -1,8 +1,8 @@
+import {createGitProjectExport} from "#shell/local-projects/snapshot/git-project-export.ts";
 import {
   type ProjectCopyOptions,
   registerProjectDiscovery,
-} from "#shell/local-projects/project-discovery-channels.ts";
-import {createGitProjectExport} from "#shell/local-projects/snapshot/git-project-export.ts";
+} from "#shell/project-upload/project-discovery-channels.ts";
 import type {TranscriptThread} from "#shell/transcripts/transcript-thread.ts";
 import {type FeatureContext, inUserData} from "./context.ts";
 

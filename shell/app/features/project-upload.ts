@@ -1,5 +1,5 @@
-import type {ProjectCopyOptions} from "#shell/local-projects/project-discovery-channels.ts";
 import type {BeforeProjectUploadCreate} from "#shell/project-upload/client/upload-run.ts";
+import type {ProjectCopyOptions} from "#shell/project-upload/project-discovery-channels.ts";
 import {type FeatureContext, inUserData} from "./context.ts";
 
 /** Project discovery creates the import service from these options and registers its IPC handlers. */

@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import {GITHUB_HOSTS} from "#shell/tobble/github-remote.ts";
+import {GITHUB_HOSTS} from "#shell/git/github-remote.ts";
 import type {OwnedRequests} from "./owned-requests.ts";
 import {isConnected, parseResponse} from "./responses.ts";
 

@@ -1,4 +1,4 @@
-import {GITHUB_HOSTS} from "#shell/tobble/github-remote.ts";
+import {GITHUB_HOSTS} from "#shell/git/github-remote.ts";
 import type {RepositoryName} from "../repository-names.ts";
 import {PreparationError} from "./errors.ts";
 

@@ -1,5 +1,5 @@
 import {FULL_PROJECT_PART_ORDER} from "#shared/complete-copy/copy-names.ts";
-import {chunkCount, chunkLength, type ProjectUploadState} from "#shared/service/upload-protocol.ts";
+import {chunkCount, chunkLength, type ProjectUploadState} from "#shared/complete-copy/upload-protocol.ts";
 import {type PersistedImportPart, partBytes} from "../jobs/import-state.ts";
 import {stop} from "../upload-control.ts";
 

@@ -1,7 +1,11 @@
 /** Response rules that several routes share. */
 import type {FullImportError} from "#shared/bridge/project-copies.ts";
+import {
+  type CommittedBundle,
+  type ProjectUploadState,
+  validBundle,
+} from "#shared/complete-copy/upload-protocol.ts";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
-import {type CommittedBundle, type ProjectUploadState, validBundle} from "#shared/service/upload-protocol.ts";
 import {CLIENT_UPGRADE, importError, oneLine, REDIRECTED} from "../import-errors.ts";
 import type {DecodedResponse} from "./http-exchange.ts";
 

@@ -1,5 +1,5 @@
 import type {FullImportProgress} from "#shared/bridge/project-copies.ts";
-import {type ProjectUploadState, parseUploadState} from "#shared/service/upload-protocol.ts";
+import {type ProjectUploadState, parseUploadState} from "#shared/complete-copy/upload-protocol.ts";
 import type {GetOwner} from "#shell/account/account-transition.ts";
 import {accountKeyOf, type ImportStatePatch, isTimestamp} from "../jobs/import-state.ts";
 import {type UploadJob, updateImportJob} from "../jobs/job-files.ts";

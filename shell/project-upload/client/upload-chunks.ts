@@ -1,5 +1,5 @@
+import {type ProjectUploadState, parseUploadState} from "#shared/complete-copy/upload-protocol.ts";
 import {fieldOf} from "#shared/service/fields.ts";
-import {type ProjectUploadState, parseUploadState} from "#shared/service/upload-protocol.ts";
 import {singleFlight} from "#shared/single-flight.ts";
 import {continueFrom, stop, UploadInterrupt} from "../upload-control.ts";
 import type {Chunk} from "./chunk-ledger.ts";

@@ -1,6 +1,5 @@
 import {randomUUID} from "node:crypto";
 import type {FullImportError, FullImportErrorCode} from "#shared/bridge/project-copies.ts";
-import {fieldOf} from "#shared/service/fields.ts";
 import {
   type FullRepositoryCapability,
   MAX_CONCURRENT_CHUNKS,
@@ -8,7 +7,8 @@ import {
   parseFullRepositoryCapability,
   parseUploadState,
   UPLOAD_ID,
-} from "#shared/service/upload-protocol.ts";
+} from "#shared/complete-copy/upload-protocol.ts";
+import {fieldOf} from "#shared/service/fields.ts";
 import type {GetOwner} from "#shell/account/account-transition.ts";
 import {reportUnexpected} from "#shell/unexpected-errors.ts";
 import {importError} from "../import-errors.ts";

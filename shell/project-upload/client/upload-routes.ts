@@ -1,8 +1,8 @@
 import {Agent as HttpAgent} from "node:http";
 import {Agent as HttpsAgent} from "node:https";
 import type {FullProjectPartName} from "#shared/complete-copy/copy-names.ts";
+import {type CreateProjectUploadRequest, UPLOAD_PROTOCOL} from "#shared/complete-copy/upload-protocol.ts";
 import {REPOSITORY_CLIENT_ACCEPT} from "#shared/service/accept-header.ts";
-import {type CreateProjectUploadRequest, UPLOAD_PROTOCOL} from "#shared/service/upload-protocol.ts";
 import {allowedServiceUrl} from "#shell/configuration.ts";
 import {
   type DecodedResponse,

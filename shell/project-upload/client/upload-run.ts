@@ -6,12 +6,12 @@ import {rename} from "node:fs/promises";
 import {dirname, join} from "node:path";
 import type {FullImportError} from "#shared/bridge/project-copies.ts";
 import {FULL_PROJECT_FORMAT, FULL_PROJECT_PART_ORDER} from "#shared/complete-copy/copy-names.ts";
-import {fieldOf} from "#shared/service/fields.ts";
 import {
   type CreateProjectUploadRequest,
   type ProjectUploadState,
   parseUploadState,
-} from "#shared/service/upload-protocol.ts";
+} from "#shared/complete-copy/upload-protocol.ts";
+import {fieldOf} from "#shared/service/fields.ts";
 import {reportUnexpected} from "#shell/unexpected-errors.ts";
 import {ACCOUNT_DISCARDED, importError, verifyFailure} from "../import-errors.ts";
 import {

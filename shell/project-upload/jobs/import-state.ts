@@ -9,9 +9,9 @@ import {
 } from "#shared/bridge/project-copies.ts";
 import {isSha256, sha256Hex} from "#shared/bytes/digests.ts";
 import {FULL_PROJECT_PART_FILES, FULL_PROJECT_PART_ORDER} from "#shared/complete-copy/copy-names.ts";
+import {chunkBytesSchema, hasDistinctNames, UPLOAD_ID} from "#shared/complete-copy/upload-protocol.ts";
 import {isNonArrayObject} from "#shared/service/fields.ts";
 import {lenientString} from "#shared/service/lenient.ts";
-import {chunkBytesSchema, hasDistinctNames, UPLOAD_ID} from "#shared/service/upload-protocol.ts";
 import {importError, oneLine} from "../import-errors.ts";
 import {countSchema, isName, textSchema} from "./state-fields.ts";
 import {normalizeReceipt, parseWithheldPath} from "./stored-receipt.ts";

@@ -3,12 +3,12 @@ import type {ConnectError, ConnectOutcome, FolderRegistration} from "#shared/bri
 import {untilAborted} from "#shared/until-aborted.ts";
 import type {ChannelOptions} from "#shell/bridge/channels.ts";
 import {onlyTrusted} from "#shell/bridge/sender-check.ts";
+import {PROJECT_ID} from "#shell/git/github-remote.ts";
 import {CANCELLED} from "#shell/github/error-copy.ts";
 import {createJobs} from "#shell/github/jobs.ts";
 import type {CheckoutLookup} from "#shell/local-projects/checkout-lookup.ts";
+import type {ConnectedFolder} from "#shell/tobble/connected-folders.ts";
 import type {WindowPage} from "#shell/windows/platform-window.ts";
-import type {ConnectedFolder} from "../connected-folders.ts";
-import {PROJECT_ID} from "../github-remote.ts";
 import {
   connectEnvironment,
   type Environment,

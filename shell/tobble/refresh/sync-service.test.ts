@@ -2,7 +2,7 @@ import {mkdirSync, readFileSync, rmSync, statSync, writeFileSync} from "node:fs"
 import {join} from "node:path";
 import {expect, test, vi} from "vitest";
 import {testFolder} from "#shell/files/testing/temporary-folder.ts";
-import {MAX_REPOS, readRegistry} from "../connected-folders.ts";
+import {MAX_REPOS, readRegistry} from "#shell/tobble/connected-folders.ts";
 import {MINUTE} from "./refresh-schedule.ts";
 import {type RefreshOptions, type RefreshResult, refreshFailure} from "./run-refresh.ts";
 import {createTobbleSyncService} from "./sync-service.ts";

@@ -2,7 +2,7 @@ import {stat} from "node:fs/promises";
 import type {FolderRegistration, TobbleFolderFreshness, TobbleSyncState} from "#shared/bridge/tobble.ts";
 import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
 import {createSerialQueue} from "#shared/serial-queue.ts";
-import {type ConnectedFolder, createRegistryWriter, readRegistry} from "../connected-folders.ts";
+import {type ConnectedFolder, createRegistryWriter, readRegistry} from "#shell/tobble/connected-folders.ts";
 import {connectEnvironment, type Environment, type GetRunner} from "../runner.ts";
 import {createRefreshSchedule, type ScheduleOptions} from "./refresh-schedule.ts";
 import {

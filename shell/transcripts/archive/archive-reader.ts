@@ -1,9 +1,9 @@
 import {isAbsolute, join, resolve} from "node:path";
 import type {HistoryArchiveRecordPage, HistoryArchiveSourcePage} from "#shared/bridge/transcripts.ts";
 import type {CheckoutLookup} from "#shell/local-projects/checkout-lookup.ts";
+import {claudeFolder, codexFolder, type ToolFolderOptions} from "#shell/local-projects/tool-folders.ts";
 import type {WorkThread} from "#shell/threads/work-thread.ts";
 import {isRow, type JsonRow} from "../json-rows.ts";
-import {claudeFolder, codexFolder, type ToolFolderOptions} from "../tool-folders.ts";
 import {refuse} from "./archive-errors.ts";
 import type {ArchiveScope} from "./archive-sources.ts";
 import {scopeOf} from "./archive-tokens.ts";

@@ -1,7 +1,7 @@
 import {join} from "node:path";
 import type {HistoryArchiveErrorCode} from "#shared/bridge/transcripts.ts";
 import {UUID} from "#shared/service/ids.ts";
-import {isSessionFolderOf} from "../tool-folders.ts";
+import {isSessionFolderOf} from "#shell/local-projects/tool-folders.ts";
 import {archiveError, refuse} from "./archive-errors.ts";
 import {directoryStamp, type FolderNames, safePath} from "./archive-files.ts";
 import {AGENT_FILE, type TranscriptLocations, WORKFLOW_ID} from "./archive-identity.ts";

@@ -2,9 +2,9 @@ import {type Dirent, fstatSync, lstatSync, readdirSync, realpathSync} from "node
 import {basename, join} from "node:path";
 import {readIntoSync, stamp} from "#shared/files/plain-files.ts";
 import {UUID} from "#shared/service/ids.ts";
+import {isSessionFolderOf} from "#shell/local-projects/tool-folders.ts";
 import {parseRow} from "../json-rows.ts";
 import {openRegular, tryLstat} from "../session-file-reads.ts";
-import {isSessionFolderOf} from "../tool-folders.ts";
 
 const MAX_PROJECT_FOLDERS = 1_000;
 const MAX_FOLDER_ENTRIES = 2_000;

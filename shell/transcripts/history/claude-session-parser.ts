@@ -6,9 +6,9 @@ import type {
   ProjectHistoryToolStep,
 } from "#shared/bridge/transcripts.ts";
 import {PROJECT_HISTORY_LIMITS} from "#shared/project-history.ts";
+import {isSessionFolderOf} from "#shell/local-projects/tool-folders.ts";
 import {isRow, type JsonRow, parseRow} from "../json-rows.ts";
 import {streamLines, tryLstat} from "../session-file-reads.ts";
-import {isSessionFolderOf} from "../tool-folders.ts";
 import {claudeSessions} from "./claude-session-listing.ts";
 import {withoutWrappers} from "./claude-wrappers.ts";
 import type {HistoryCandidate, HistoryReadContext} from "./history-context.ts";

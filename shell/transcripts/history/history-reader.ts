@@ -2,7 +2,7 @@ import type {ProjectHistoryResult} from "#shared/bridge/transcripts.ts";
 import type {ChannelOptions} from "#shell/bridge/channels.ts";
 import {onlyTrusted} from "#shell/bridge/sender-check.ts";
 import type {CheckoutLookup} from "#shell/local-projects/checkout-lookup.ts";
-import {claudeFolder, codexFolder, type ToolFolderOptions} from "../tool-folders.ts";
+import {claudeFolder, codexFolder, type ToolFolderOptions} from "#shell/local-projects/tool-folders.ts";
 import {createTranscriptThread, type TranscriptThread} from "../transcript-thread.ts";
 import {ID_CHARS} from "./history-text.ts";
 

@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {isSessionFolderOf, SESSION_ID} from "../tool-folders.ts";
+import {isSessionFolderOf, SESSION_ID} from "#shell/local-projects/tool-folders.ts";
 import {blockText, clean, isoTime, oneLine, thread, toolIds} from "./history-text.ts";
 
 test("truncates after redaction and never splits a surrogate pair", () => {

@@ -1,7 +1,7 @@
 import {useState} from "react";
 import {Button} from "#src/kit/controls.tsx";
-import {INVITATION_CARD_STATUS_LABELS} from "#src/lib/lobby/invitations/invitation-codes.ts";
-import {effectiveStatus, type SignupInvitation} from "#src/lib/lobby/invitations/signup-invitations.ts";
+import {INVITATION_CARD_STATUS_LABELS} from "#src/lib/people/invitations/invitation-codes.ts";
+import {effectiveStatus, type SignupInvitation} from "#src/lib/people/invitations/signup-invitations.ts";
 import {formatMonthDay} from "#src/lib/text/time.ts";
 
 const INVITATION_HISTORY_STATUS_LABELS = {...INVITATION_CARD_STATUS_LABELS, pending: "Pending"};

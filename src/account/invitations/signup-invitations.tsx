@@ -3,14 +3,14 @@ import {type FormEvent, useId, useState} from "react";
 import type {AccountSession, AccountUser} from "#shared/service/records.ts";
 import {Button, ErrorLine, IconButton, Notice, StatusLine} from "#src/kit/controls.tsx";
 import {useNow} from "#src/kit/hooks/use-now.ts";
-import {tryInvitationLink} from "#src/lib/lobby/invitations/invitation-links.ts";
+import {tryInvitationLink} from "#src/lib/people/invitations/invitation-links.ts";
 import {
   effectiveStatus,
   type SignupInvitation,
   useSignupInvitations,
-} from "#src/lib/lobby/invitations/signup-invitations.ts";
+} from "#src/lib/people/invitations/signup-invitations.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
-import {InvitationLinkField} from "#src/lobby/invitations/invitation-controls.tsx";
+import {InvitationLinkField} from "#src/people/invitations/invitation-controls.tsx";
 import {SignupInvitationCard} from "#src/sign-in/signup-invitation-card.tsx";
 import {SettingsSection} from "../settings-section.tsx";
 import {InvitationHistory} from "./invitation-history.tsx";

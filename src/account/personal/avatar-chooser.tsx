@@ -3,7 +3,6 @@ import {type FormEvent, useState} from "react";
 import type {AccountSession, AccountUser} from "#shared/service/records.ts";
 import {Button, ErrorLine, IconButton, StatusLine} from "#src/kit/controls.tsx";
 import {updateProfile} from "#src/lib/account/profile.ts";
-import {accountErrorText} from "#src/lib/api.ts";
 import {
   AVATAR_COUNT,
   avatarImagePath,
@@ -11,7 +10,8 @@ import {
   avatarNumberForId,
   isAvatarNumber,
 } from "#src/lib/people/avatar-numbers.ts";
-import {useAction} from "#src/lib/state/use-action.ts";
+import {accountErrorText} from "#src/lib/service/api.ts";
+import {useAction} from "#src/lib/service/use-action.ts";
 import {AvatarPicture} from "#src/people/avatar-picture.tsx";
 import {FavoriteAvatarTray} from "#src/people/favorite-avatar-tray.tsx";
 import {SettingsSection} from "../settings-section.tsx";

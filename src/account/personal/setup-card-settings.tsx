@@ -9,7 +9,6 @@ import {
   sameSetup,
   setupCardText,
 } from "#src/lib/account/setup-card.ts";
-import {errorText} from "#src/lib/api.ts";
 import {copy} from "#src/lib/clipboard.ts";
 import {downloadBlob} from "#src/lib/download-file.ts";
 import {
@@ -18,6 +17,7 @@ import {
   savePersonalCustomization,
   usePersonalCustomization,
 } from "#src/lib/people/personal/personal-customization.ts";
+import {errorText} from "#src/lib/service/api.ts";
 import {SettingsSection} from "../settings-section.tsx";
 import {SetupCardPreview} from "./setup-card-preview.tsx";
 

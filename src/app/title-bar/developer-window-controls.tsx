@@ -5,8 +5,9 @@ import {Button, ErrorLine, Spinner} from "#src/kit/controls.tsx";
 import {useEscape} from "#src/kit/hooks/use-escape.ts";
 import {useOutsideInteraction} from "#src/kit/hooks/use-outside-interaction.ts";
 import {type AccountWindowState, isAccountWindowState} from "#src/lib/app/windows/account-window-state.ts";
-import {bridge, bridgeErrorText} from "#src/lib/bridge.ts";
-import {useAction} from "#src/lib/state/use-action.ts";
+import {bridge} from "#src/lib/bridge.ts";
+import {errorText} from "#src/lib/service/api.ts";
+import {useAction} from "#src/lib/service/use-action.ts";
 import {useResource} from "#src/lib/state/use-resource.ts";
 import "#src/kit/pickers/pickers.css";
 import "./developer-window-controls.css";
@@ -71,7 +72,7 @@ function useWindowOptions(onDone: () => void) {
   return {
     state,
     action: pending ? lastAction : null,
-    error: error || (readError === undefined || refreshing ? "" : bridgeErrorText(readError)),
+    error: error || (readError === undefined || refreshing ? "" : errorText(readError)),
     retry(): void {
       clearError();
       void reload();

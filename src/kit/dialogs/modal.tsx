@@ -2,16 +2,16 @@ import {X} from "lucide-react";
 import {type ReactNode, type RefObject, useEffect, useRef, useState} from "react";
 import {createPortal} from "react-dom";
 import {isCoarsePointer, isElementVisible} from "#src/lib/focus.ts";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import {IconButton} from "../controls.tsx";
 import {useEscape} from "../hooks/use-escape.ts";
-import {useEventListener} from "../hooks/use-event-listener.ts";
 import {trapTab} from "../trap-tab.ts";
 import "./modal.css";
 
 const OPEN_MODAL = ".modal[aria-modal='true']";
 const FIELDS = ["[data-autofocus]:enabled", ":is(input, textarea, select):enabled"];
-/** Focus targets for when the opener is gone by the time the dialog closes. */
-const FALLBACKS = ".mobile-navigation, .composer textarea";
+/** Set on focus targets for when the opener is gone by the time the dialog closes. */
+const FALLBACKS = "[data-focus-fallback]";
 
 export const isModalOpen = (): boolean => document.querySelector(OPEN_MODAL) !== null;
 

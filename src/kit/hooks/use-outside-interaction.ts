@@ -1,4 +1,4 @@
-import {useEventListener} from "./use-event-listener.ts";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 
 /** Calls `onOutside` when a pointer press or the focus lands on an element that `isInside` rejects. */
 export function useOutsideInteraction(

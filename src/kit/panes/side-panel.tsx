@@ -7,11 +7,11 @@ import {
   useEffect,
   useLayoutEffect,
 } from "react";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import {classNames} from "../class-names.ts";
 import {IconButton} from "../controls.tsx";
 import {isModalOpen} from "../dialogs/modal.tsx";
 import {useEscape} from "../hooks/use-escape.ts";
-import {useEventListener} from "../hooks/use-event-listener.ts";
 import {useMediaQuery} from "../hooks/use-media-query.ts";
 import {trapTab} from "../trap-tab.ts";
 import "./side-panel.css";

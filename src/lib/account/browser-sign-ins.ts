@@ -1,7 +1,7 @@
 import {useState} from "react";
 import * as z from "zod/mini";
 import {booleanOrFalse, lenientList, nonEmptyString, stringOrEmpty} from "#shared/service/lenient.ts";
-import {api, apiPath, errorStatus, errorText, REQUEST_TIMEOUT_MS} from "../api.ts";
+import {api, apiPath, errorStatus, errorText, REQUEST_TIMEOUT_MS} from "../service/api.ts";
 import {useResource} from "../state/use-resource.ts";
 
 const NOT_LOADED = "Couldn’t load your browser sign-ins. Check your connection and try again.";

@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import {filteredList, nonEmptyString, stringOrEmpty} from "#shared/service/lenient.ts";
-import {api} from "../api.ts";
+import {api} from "../service/api.ts";
 
 const deviceSessionSchema = z.object({
   id: nonEmptyString,

@@ -1,5 +1,5 @@
 import type {AccountSession, AccountUser} from "#shared/service/records.ts";
-import {authApi} from "../api.ts";
+import {authApi} from "../service/api.ts";
 
 export const ACCOUNT_NAME_MAX_LENGTH = 40;
 

@@ -1,7 +1,7 @@
 import type {DictationStatus, DictationView} from "#shared/bridge/device.ts";
 import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
-import {errorText} from "../api.ts";
 import {bridgeOffers, type OrbelleBridge} from "../bridge.ts";
+import {errorText} from "../service/api.ts";
 import {createStore} from "../state/store.ts";
 
 const POLL_MS = 200;

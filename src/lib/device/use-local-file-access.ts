@@ -1,7 +1,7 @@
 import {useEffect} from "react";
 import {type LocalFileScope, scopeKey} from "#shared/bridge/device.ts";
 import {type BridgeWith, bridgeOffers} from "../bridge.ts";
-import {useAction} from "../state/use-action.ts";
+import {useAction} from "../service/use-action.ts";
 import {useResource} from "../state/use-resource.ts";
 import {claimLocalFilesDefault, recordLocalFilesDecision} from "./local-files-default.ts";
 

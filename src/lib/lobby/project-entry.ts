@@ -1,12 +1,15 @@
 import {type SessionBundle, sessionBundleSchema} from "#shared/service/records.ts";
-import {api, REQUEST_TIMEOUT_MS} from "../api.ts";
 import {openProject} from "../app/projects/open-project.ts";
 import {UNTITLED_PROJECT} from "../app/projects/recent-projects.ts";
 import {delay} from "../delay.ts";
+import {parseInvite} from "../people/invitations/invitation-codes.ts";
+import {
+  loadInvitationPreview,
+  type ProjectInvitationPreview,
+} from "../people/invitations/invitation-preview.ts";
+import {api, REQUEST_TIMEOUT_MS} from "../service/api.ts";
 import {CONNECTION_LOST} from "../service/api-error.ts";
 import {useResource} from "../state/use-resource.ts";
-import {parseInvite} from "./invitations/invitation-codes.ts";
-import {loadInvitationPreview, type ProjectInvitationPreview} from "./invitations/invitation-preview.ts";
 
 const PREVIEW_DEBOUNCE_MS = 250;
 

@@ -1,8 +1,8 @@
 import {useEffect, useRef, useState} from "react";
 import * as z from "zod/mini";
 import {roomListSchema} from "#shared/service/records.ts";
-import {api} from "../api.ts";
 import {RECENT_PROJECTS_PREFERENCE, readRecentProjects} from "../app/projects/recent-projects.ts";
+import {api} from "../service/api.ts";
 import {anyOf, onFocus, onOnline, onVisible} from "../state/wake-sources.ts";
 import {persist} from "../storage/preferences.ts";
 import {

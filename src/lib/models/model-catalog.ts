@@ -1,7 +1,7 @@
 import * as z from "zod/mini";
 import {lenientList, lenientString} from "#shared/service/lenient.ts";
 import {type ModelInfo, modelInfoSchema} from "#shared/service/records.ts";
-import {api, REQUEST_TIMEOUT_MS} from "../api.ts";
+import {api, REQUEST_TIMEOUT_MS} from "../service/api.ts";
 
 const modelCatalogSchema = z.object({
   models: lenientList(modelInfoSchema),

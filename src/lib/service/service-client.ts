@@ -2,15 +2,15 @@ import * as z from "zod/mini";
 import {REPOSITORY_CLIENT_ACCEPT} from "#shared/service/accept-header.ts";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {tryParseJson} from "#shared/text/json.ts";
-import {getAccountToken} from "../account/account-token.ts";
-import {announceSessionExpired} from "../account/session-expired.ts";
-import {startAskLatencyProbe} from "../app/telemetry/ask-latency.ts";
+import {getAccountToken} from "./account-token.ts";
 import {serverUrl as resolvedServerUrl} from "./addresses.ts";
 import {ApiError, CONNECTION_LOST, parseRetryAfter} from "./api-error.ts";
 import {hasDotSegment} from "./api-path.ts";
 import {ENCRYPTED_BODY_TYPE, encryptRequestBody, isEncryptedRequest} from "./request-encryption.ts";
 import {serviceKeys} from "./request-keys.ts";
 import {CAPABILITY_HEADER, findRunRoute, runBoundRoom} from "./run-route.ts";
+import {announceSessionExpired} from "./session-expired.ts";
+import {startAskLatencyProbe} from "./telemetry/ask-latency.ts";
 
 export const API_ACCEPT_HEADER = REPOSITORY_CLIENT_ACCEPT;
 

@@ -1,9 +1,9 @@
 import {base64url} from "jose";
 import {fieldOf} from "#shared/service/fields.ts";
-import {loadAccountToken, onAccountTokenChange, saveAccountToken} from "../account/account-token.ts";
-import {confirmSession} from "../account/session-check.ts";
-import {type ApiRequest, accountErrorText, api, isTokenRefusal, REQUEST_TIMEOUT_MS} from "../api.ts";
 import {delay} from "../delay.ts";
+import {loadAccountToken, onAccountTokenChange, saveAccountToken} from "../service/account-token.ts";
+import {type ApiRequest, accountErrorText, api, isTokenRefusal, REQUEST_TIMEOUT_MS} from "../service/api.ts";
+import {confirmSession} from "../service/session-check.ts";
 import {createFallbackStorage, rootStorage} from "../storage/web-storage.ts";
 import {type ClaimOptions, claimSignInExchange} from "./exchange-claim.ts";
 import {

@@ -1,7 +1,7 @@
 import {expect, onTestFinished, test, vi} from "vitest";
-import {ACCOUNT_TOKEN_KEY, createAccountToken} from "../account/account-token.ts";
-import {confirmedSession} from "../account/session-check.ts";
-import {SESSION_EXPIRED_EVENT} from "../account/session-expired.ts";
+import {ACCOUNT_TOKEN_KEY, createAccountToken} from "../service/account-token.ts";
+import {confirmedSession} from "../service/session-check.ts";
+import {SESSION_EXPIRED_EVENT} from "../service/session-expired.ts";
 import {createBrowserSignIn} from "./browser-sign-in.ts";
 import type {PageAddress} from "./sign-in-callback.ts";
 

@@ -1,5 +1,5 @@
-import {errorText} from "../api.ts";
 import {bridge, type ShellBridge} from "../bridge.ts";
+import {errorText} from "../service/api.ts";
 import {completionOf, NO_CALLBACK, type SignInOperations} from "./sign-in-operations.ts";
 
 /** Awaits a bridge call and rethrows failures without the IPC prefix. Throws if the shell lacks the operation. */

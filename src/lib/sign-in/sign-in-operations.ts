@@ -6,7 +6,7 @@ import {
   confirmedSession,
   confirmSession,
   notConfirmed,
-} from "../account/session-check.ts";
+} from "../service/session-check.ts";
 import type {RelayResult} from "./sign-in-relay.ts";
 
 export type SignInCompletion = ConfirmedSession | {readonly status: "pending"};

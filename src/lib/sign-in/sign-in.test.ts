@@ -1,9 +1,9 @@
 import {createHash} from "node:crypto";
 import {expect, test, vi} from "vitest";
-import {createAccountToken} from "../account/account-token.ts";
-import {confirmedSession} from "../account/session-check.ts";
-import type {ApiOptions} from "../api.ts";
-import {ApiError} from "../api.ts";
+import {createAccountToken} from "../service/account-token.ts";
+import type {ApiOptions} from "../service/api.ts";
+import {ApiError} from "../service/api.ts";
+import {confirmedSession} from "../service/session-check.ts";
 import {createTestStorage} from "../storage/testing/fake-storage.ts";
 import {createFallbackStorage} from "../storage/web-storage.ts";
 import {createBrowserSignIn} from "./browser-sign-in.ts";

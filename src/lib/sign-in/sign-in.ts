@@ -3,7 +3,7 @@ import {createBrowserSignIn} from "./browser-sign-in.ts";
 import {createDesktopSignIn} from "./desktop-sign-in.ts";
 import type {SignInOperations} from "./sign-in-operations.ts";
 
-export {checkAccountSession, confirmSession} from "../account/session-check.ts";
+export {checkAccountSession, confirmSession} from "../service/session-check.ts";
 export type {CallbackOutcome, SignInCompletion} from "./sign-in-operations.ts";
 export type {RelayResult} from "./sign-in-relay.ts";
 

@@ -14,7 +14,7 @@ import {
 } from "#src/lib/lobby/local-projects/use-folder-rows.ts";
 import type {PickedProjects} from "#src/lib/lobby/local-projects/use-picked-projects.ts";
 import {HARNESS_TOOL_NAMES} from "#src/lib/models/model-names.ts";
-import {useAction} from "#src/lib/state/use-action.ts";
+import {useAction} from "#src/lib/service/use-action.ts";
 import {useLatest} from "#src/lib/state/use-latest.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
 import {isStartableRow, LocalProjectRow} from "./local-project-row.tsx";

@@ -1,7 +1,6 @@
 import {expect, onTestFinished, test, vi} from "vitest";
 import type {DiscoveredCheckout} from "#shared/bridge/local-projects.ts";
 import type {FullImportProgress, FullImportSummary} from "#shared/bridge/project-copies.ts";
-import {setMemoryAccountToken} from "#src/lib/account/account-token.ts";
 import {bridge, type ShellBridge} from "#src/lib/bridge.ts";
 import {
   type LocalImportsInput,
@@ -17,6 +16,7 @@ import {
 } from "#src/lib/lobby/local-import/testing/import-fixtures.ts";
 import {usePickedProjects} from "#src/lib/lobby/local-projects/use-picked-projects.ts";
 import {fakeArchive} from "#src/lib/lobby/transcript-copy/testing/fake-archive.ts";
+import {setMemoryAccountToken} from "#src/lib/service/account-token.ts";
 import {serverUrl} from "#src/lib/service/addresses.ts";
 import {fakeBridge} from "#src/testing/fake-bridge.ts";
 import {type FakeRoutes, fakeService} from "#src/testing/fake-service.ts";

@@ -2,7 +2,6 @@ import {ArrowLeft, Bell, BellOff, MessagesSquare} from "lucide-react";
 import {type RefObject, useEffect, useRef, useState} from "react";
 import * as z from "zod/mini";
 import {IconButton, Notice, Spinner, TextButton} from "#src/kit/controls.tsx";
-import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {SidePanel} from "#src/kit/panes/side-panel.tsx";
 import {SegmentedControl} from "#src/kit/segmented-control.tsx";
 import {eventDetail} from "#src/lib/event-detail.ts";
@@ -11,6 +10,7 @@ import {createChatPanelController} from "#src/lib/people/chat/chat-panel-control
 import {channelKey, channelRefSchema, findChannel} from "#src/lib/people/chat/chat-records.ts";
 import {useHumanChatWithDemo} from "#src/lib/people/chat/use-human-chat.ts";
 import {OPEN_HUMAN_CHAT_EVENT, PANEL_OPEN_EVENT} from "#src/lib/people/panel-events.ts";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import {useLatest} from "#src/lib/state/use-latest.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {DemoPlayersLayer} from "../demo-players/demo-players-layer.tsx";

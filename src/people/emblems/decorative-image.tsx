@@ -1,6 +1,6 @@
 import {type ComponentProps, useRef, useState} from "react";
-import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
-import {useTimeout} from "#src/kit/hooks/use-timeout.ts";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
+import {useTimeout} from "#src/lib/state/use-timeout.ts";
 
 const FIRST_RETRY_MS = 2_000;
 const MAX_RETRY_MS = 30_000;

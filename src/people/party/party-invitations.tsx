@@ -1,8 +1,8 @@
 import {Link, UserPlus} from "lucide-react";
 import type {FormEvent} from "react";
 import {Button, ErrorLine, Field, Notice, Spinner, TextButton} from "#src/kit/controls.tsx";
-import {tryInvitationLink} from "#src/lib/lobby/invitations/invitation-links.ts";
-import {useInvitationQr} from "#src/lib/lobby/invitations/invitation-qr.ts";
+import {tryInvitationLink} from "#src/lib/people/invitations/invitation-links.ts";
+import {useInvitationQr} from "#src/lib/people/invitations/invitation-qr.ts";
 import {invitationEndText, type PartyController} from "#src/lib/people/party/party-controller.ts";
 import type {PartyInvitation} from "#src/lib/people/party/party-records.ts";
 import {isLocalDevelopmentServer} from "#src/lib/service/addresses.ts";
@@ -12,7 +12,7 @@ import {
   DEVELOPMENT_LINK_NOTE,
   InvitationLinkField,
   ShareButtons,
-} from "#src/lobby/invitations/invitation-controls.tsx";
+} from "#src/people/invitations/invitation-controls.tsx";
 import {Avatar} from "../avatar.tsx";
 import {BackButton} from "./back-button.tsx";
 

@@ -1,10 +1,10 @@
 import {useId, useState} from "react";
 import {isLive} from "#shared/service/records.ts";
 import {EmptyNote, StatusLine} from "#src/kit/controls.tsx";
+import {StreamingMarkdown} from "#src/kit/markdown/streaming-markdown.tsx";
 import {SegmentedControl} from "#src/kit/segmented-control.tsx";
 import type {PartyProjectView, WatchedMessage} from "#src/lib/people/party/party-records.ts";
 import {runWorkingLabel} from "#src/lib/studio/agents/subagent-tree.ts";
-import {StreamingMarkdown} from "#src/studio/conversation/markdown/streaming-markdown.tsx";
 import {Avatar} from "../avatar.tsx";
 import {BackButton} from "./back-button.tsx";
 import "./party-project-viewer.css";

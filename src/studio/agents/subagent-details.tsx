@@ -1,7 +1,7 @@
 import {CircleAlert} from "lucide-react";
+import {StreamingMarkdown} from "#src/kit/markdown/streaming-markdown.tsx";
 import {savedStepsNote, subagentDetailLine} from "#src/lib/studio/agents/subagent-texts.ts";
 import type {SubagentNode} from "#src/lib/studio/agents/subagent-tree.ts";
-import {StreamingMarkdown} from "../conversation/markdown/streaming-markdown.tsx";
 import {DetailsPanel} from "./tool-output.tsx";
 import {ToolStepList} from "./tool-step-list.tsx";
 

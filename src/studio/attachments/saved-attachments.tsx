@@ -1,7 +1,7 @@
 import {useState} from "react";
 import type {MessageAttachment} from "#shared/service/records.ts";
 import {downloadBlob} from "#src/lib/download-file.ts";
-import {useAction} from "#src/lib/state/use-action.ts";
+import {useAction} from "#src/lib/service/use-action.ts";
 import {useResource} from "#src/lib/state/use-resource.ts";
 import {formatAttachmentSize, isPreviewableImage} from "#src/lib/studio/attachments/attachment-files.ts";
 import {downloadAttachment, type ProjectAccess} from "#src/lib/studio/attachments/attachment-requests.ts";

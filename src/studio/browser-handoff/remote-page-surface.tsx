@@ -1,6 +1,6 @@
 import {type KeyboardEvent, type MouseEvent, useRef, useState} from "react";
 import {Spinner} from "#src/kit/controls.tsx";
-import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import type {BrowserHandoffController} from "#src/lib/studio/browser-handoff/browser-handoff-controller.ts";
 import type {HandoffFrame} from "#src/lib/studio/browser-handoff/handoff-responses.ts";
 import {keyPressEvent, mapFramePoint, scrollDistance} from "#src/lib/studio/browser-handoff/remote-page.ts";

@@ -1,8 +1,8 @@
 import {useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState} from "react";
 import * as z from "zod/mini";
-import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {personalCursorCssDefault} from "#src/lib/people/personal/personal-cursor.ts";
 import {usePersonalCustomization} from "#src/lib/people/personal/personal-customization.ts";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import {clampFraction, pointWithin} from "#src/lib/studio/state/presence-publisher.ts";
 import {BROWSER_PANE_ID} from "#src/lib/studio/state/studio-focus.ts";
 import {createFocusGuard} from "#src/lib/workspace/preview/focus-guard.ts";

@@ -1,7 +1,7 @@
 import type {ReactNode} from "react";
 import {ErrorLine} from "#src/kit/controls.tsx";
 import {ErrorBoundary} from "#src/kit/error-boundary.tsx";
-import {errorText} from "#src/lib/api.ts";
+import {errorText} from "#src/lib/service/api.ts";
 
 const paneError = (error: unknown, retry: () => void) => (
   <div className="pane-empty">

@@ -1,7 +1,7 @@
 import {Globe} from "lucide-react";
 import {useMemo, useState} from "react";
 import {Button} from "#src/kit/controls.tsx";
-import {errorText} from "#src/lib/api.ts";
+import {errorText} from "#src/lib/service/api.ts";
 import {useConnectionStatus, useRoom, useSharedFiles} from "#src/lib/studio/room/room-context.ts";
 import type {SharedFiles} from "#src/lib/studio/room/room-document.ts";
 import {focusComposer} from "#src/lib/studio/state/studio-focus.ts";

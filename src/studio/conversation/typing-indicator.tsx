@@ -1,5 +1,5 @@
 import {useState} from "react";
-import {useTimeout} from "#src/kit/hooks/use-timeout.ts";
+import {useTimeout} from "#src/lib/state/use-timeout.ts";
 import {growIn} from "#src/lib/studio/transcript/entering-marks.ts";
 import "./typing-indicator.css";
 

@@ -1,8 +1,8 @@
 import type {FileConflict} from "#shared/service/records.ts";
 import {Button, ErrorLine} from "#src/kit/controls.tsx";
 import {Modal} from "#src/kit/dialogs/modal.tsx";
-import {apiPath} from "#src/lib/api.ts";
-import {useAction} from "#src/lib/state/use-action.ts";
+import {apiPath} from "#src/lib/service/api.ts";
+import {useAction} from "#src/lib/service/use-action.ts";
 import {useRoom} from "#src/lib/studio/room/room-context.ts";
 import {useStudio, useStudioState} from "../studio-context.ts";
 

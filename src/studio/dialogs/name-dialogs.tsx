@@ -1,7 +1,7 @@
 import type {ReactNode} from "react";
 import {Button, ErrorLine, Field} from "#src/kit/controls.tsx";
 import {Modal} from "#src/kit/dialogs/modal.tsx";
-import {apiPath} from "#src/lib/api.ts";
+import {apiPath} from "#src/lib/service/api.ts";
 import {useRoom} from "#src/lib/studio/room/room-context.ts";
 import {useStudio} from "../studio-context.ts";
 import {useNameForm} from "./use-name-form.ts";

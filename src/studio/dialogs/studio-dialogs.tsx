@@ -1,5 +1,5 @@
-import type {ProjectSwitcher} from "#src/lib/app/projects/switcher-menu.ts";
-import {ProjectInviteDialog} from "#src/lobby/invitations/project-invite-dialog.tsx";
+import type {ProjectSwitcher} from "#src/lib/workspace/rail/switcher-menu.ts";
+import {ProjectInviteDialog} from "#src/people/invitations/project-invite-dialog.tsx";
 import {SearchDialog} from "../search/search-dialog.tsx";
 import {ProjectActivityDialog} from "../sessions/project-activity-dialog.tsx";
 import {useStudio, useStudioState} from "../studio-context.ts";

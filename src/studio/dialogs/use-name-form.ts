@@ -1,5 +1,5 @@
 import {type FormEvent, useState} from "react";
-import {useAction} from "#src/lib/state/use-action.ts";
+import {useAction} from "#src/lib/service/use-action.ts";
 import {useStudio} from "../studio-context.ts";
 
 /** A dialog's form with one required text. Success closes the dialog; a failure keeps the text. */

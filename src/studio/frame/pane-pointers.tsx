@@ -1,5 +1,5 @@
 import {usePersonalCustomization} from "#src/lib/people/personal/personal-customization.ts";
-import type {PresencePane} from "#src/lib/studio/room/presence-fields.ts";
+import type {PresencePane} from "#src/lib/people/presence/presence-fields.ts";
 import {usePresence} from "#src/lib/studio/room/room-context.ts";
 import {isConversationVisible, isWorkSurfaceVisible} from "#src/lib/studio/state/studio-state.ts";
 import {RemotePointers} from "#src/people/presence/remote-pointer-layer.tsx";

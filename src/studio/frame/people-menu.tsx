@@ -2,7 +2,7 @@ import {ChevronDown} from "lucide-react";
 import {useRef, useState} from "react";
 import type {Member} from "#shared/service/records.ts";
 import {Button} from "#src/kit/controls.tsx";
-import {memberView, type PresencePane} from "#src/lib/studio/room/presence-fields.ts";
+import {memberView, type PresencePane} from "#src/lib/people/presence/presence-fields.ts";
 import {usePresence} from "#src/lib/studio/room/room-context.ts";
 import {Avatar} from "#src/people/avatar.tsx";
 import {useMembers, useStudio} from "../studio-context.ts";

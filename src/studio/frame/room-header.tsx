@@ -50,6 +50,7 @@ function NavigationButtons({attention}: AttentionProps) {
     return (
       <IconButton
         className="navigation-button mobile-navigation"
+        data-focus-fallback
         label={withAttentionCount("Open files and sessions", attention)}
         aria-expanded={mobileSidebarOpen}
         onClick={() => state.patch({mobileSidebarOpen: !mobileSidebarOpen})}

@@ -1,6 +1,6 @@
 import type {ReactNode} from "react";
 import type {SessionBundle} from "#shared/service/records.ts";
-import type {ProjectSwitcher} from "#src/lib/app/projects/switcher-menu.ts";
+import type {ProjectSwitcher} from "#src/lib/workspace/rail/switcher-menu.ts";
 import {StudioDialogs} from "../dialogs/studio-dialogs.tsx";
 import {Sidebar} from "../sidebar/sidebar.tsx";
 import {MobileTabs} from "./mobile-tabs.tsx";

@@ -1,5 +1,5 @@
 import type {PointerEvent} from "react";
-import type {PresencePane} from "#src/lib/studio/room/presence-fields.ts";
+import type {PresencePane} from "#src/lib/people/presence/presence-fields.ts";
 import {pointWithin} from "#src/lib/studio/state/presence-publisher.ts";
 import {useStudio} from "../studio-context.ts";
 

@@ -1,13 +1,13 @@
 import {useEffect, useEffectEvent, useLayoutEffect} from "react";
 import {useEscape} from "#src/kit/hooks/use-escape.ts";
-import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {useMediaQuery} from "#src/kit/hooks/use-media-query.ts";
 import {protectSharedEdits, SHARED_EDITS_WARNING} from "#src/lib/app/leaving/shared-edits.ts";
-import {OPEN_SWITCHER_EVENT} from "#src/lib/app/projects/switcher-menu.ts";
 import {isCoarsePointer, isTyping} from "#src/lib/focus.ts";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
 import {COMPOSER_ID, focusFirstVisible} from "#src/lib/studio/state/studio-focus.ts";
 import {NARROW_LAYOUT_QUERY} from "#src/lib/studio/state/studio-state.ts";
+import {OPEN_SWITCHER_EVENT} from "#src/lib/workspace/rail/switcher-menu.ts";
 import {useStudio, useStudioState} from "../studio-context.ts";
 
 /** Tracks the window's width. Widening past either breakpoint closes the mobile sidebar. */

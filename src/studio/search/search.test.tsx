@@ -1,6 +1,6 @@
 import {expect, test, vi} from "vitest";
 import {userEvent} from "vitest/browser";
-import type {SwitcherProject} from "#src/lib/app/projects/switcher-menu.ts";
+import type {SwitcherProject} from "#src/lib/workspace/rail/switcher-menu.ts";
 import {testThread} from "#src/testing/records.ts";
 import {renderInStudio} from "../testing/render-in-studio.tsx";
 import {SearchDialog} from "./search-dialog.tsx";

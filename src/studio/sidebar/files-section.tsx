@@ -1,8 +1,8 @@
 import {File, FolderTree, Plus} from "lucide-react";
 import {EmptyNote, IconButton} from "#src/kit/controls.tsx";
+import {viewOf} from "#src/lib/people/presence/presence-fields.ts";
 import {isSameJson} from "#src/lib/state/equal-entries.ts";
 import {shallowEqual} from "#src/lib/state/use-store.ts";
-import {viewOf} from "#src/lib/studio/room/presence-fields.ts";
 import {
   useConnectionStatus,
   usePresence,

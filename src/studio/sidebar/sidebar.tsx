@@ -1,9 +1,9 @@
 import {BookOpen, ChevronRight, Lock, Search, SquarePen, X} from "lucide-react";
 import {type ReactNode, useRef, useState} from "react";
 import {IconButton} from "#src/kit/controls.tsx";
-import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {UNTITLED_PROJECT} from "#src/lib/app/projects/recent-projects.ts";
 import {collaborationDock, OPEN_COLLABORATION_EVENT} from "#src/lib/people/panel-events.ts";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
 import {Avatar} from "#src/people/avatar.tsx";
 import {ProjectBadge} from "#src/people/emblems/emblem-variants.tsx";

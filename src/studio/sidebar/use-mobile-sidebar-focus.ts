@@ -1,8 +1,8 @@
 import {type RefObject, useLayoutEffect} from "react";
 import {isModalOpen} from "#src/kit/dialogs/modal.tsx";
-import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {trapTab} from "#src/kit/trap-tab.ts";
 import {focusableElements, isCoarsePointer} from "#src/lib/focus.ts";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import type {SidebarPick} from "#src/lib/studio/state/studio-core.ts";
 import {BROWSER_PANE_ID, COMPOSER_ID, focusFirstVisible} from "#src/lib/studio/state/studio-focus.ts";
 import {useStudio} from "../studio-context.ts";

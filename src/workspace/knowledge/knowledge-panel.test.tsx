@@ -2,7 +2,7 @@ import {expect, onTestFinished, test, vi} from "vitest";
 import {page, userEvent} from "vitest/browser";
 import {fieldOf} from "#shared/service/fields.ts";
 import {runLeaveGuards} from "#src/lib/app/leaving/leave-guards.ts";
-import {removeKnowledgeLink, setKnowledgeLocation} from "#src/lib/window-address.ts";
+import {removeKnowledgeLink, setKnowledgeLocation} from "#src/lib/app/windows/window-address.ts";
 import {keepUnsavedDrafts} from "#src/lib/workspace/kept-drafts.ts";
 import {testPage} from "#src/lib/workspace/knowledge/testing/pages.ts";
 import {type FakeRoutes, fakeService, withRequest} from "#src/testing/fake-service.ts";

@@ -1,6 +1,7 @@
 import {Archive, ArchiveRestore, ArrowLeft, BookOpen, Download, History, Plus} from "lucide-react";
 import {useEffect, useRef} from "react";
 import {Button, EmptyState, IconButton, StatusLine} from "#src/kit/controls.tsx";
+import {StreamingMarkdown} from "#src/kit/markdown/streaming-markdown.tsx";
 import {SegmentedControl} from "#src/kit/segmented-control.tsx";
 import {isTyping} from "#src/lib/focus.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
@@ -16,7 +17,6 @@ import {
   revisionAuthorLabel,
 } from "#src/lib/workspace/knowledge/page-draft.ts";
 import {pagePathLabel} from "#src/lib/workspace/knowledge/page-tree.ts";
-import {StreamingMarkdown} from "#src/studio/conversation/markdown/streaming-markdown.tsx";
 import {PageFields} from "./page-fields.tsx";
 import {RevisionText} from "./revision-text.tsx";
 

@@ -2,8 +2,8 @@ import {Eye, EyeOff} from "lucide-react";
 import {type FormEvent, useId, useRef, useState} from "react";
 import * as z from "zod/mini";
 import {Button, EmptyNote, ErrorLine, IconButton, StatusLine, TextButton} from "#src/kit/controls.tsx";
-import {errorText} from "#src/lib/api.ts";
-import {useAction} from "#src/lib/state/use-action.ts";
+import {errorText} from "#src/lib/service/api.ts";
+import {useAction} from "#src/lib/service/use-action.ts";
 import {useResource} from "#src/lib/state/use-resource.ts";
 import {formatRelativeTime, formatRevisionTime} from "#src/lib/text/time.ts";
 import {

@@ -1,8 +1,8 @@
 import {type KeyboardEvent, type ReactNode, useEffect} from "react";
 import {Button} from "#src/kit/controls.tsx";
 import {Modal} from "#src/kit/dialogs/modal.tsx";
-import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {addLeaveGuard, type LeaveGuard} from "#src/lib/app/leaving/leave-guards.ts";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 
 /** Registers a stable leave guard, and has the browser confirm an unload while there is unsaved work. */
 export function useDraftGuard(guard: LeaveGuard, hasUnsavedWork: boolean): void {

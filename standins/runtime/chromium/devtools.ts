@@ -3,7 +3,7 @@ import {createConnection} from "node:net";
 import {join} from "node:path";
 import type {Readable, Writable} from "node:stream";
 import {setTimeout as delay} from "node:timers/promises";
-import {EXTRA_RENDERER_FEATURES, findChromium, WAIT_TIMEOUT_MS} from "#scripts/chromium.ts";
+import {EXTRA_RENDERER_FEATURES, findChromium, WAIT_TIMEOUT_MS} from "#standins/chromium.ts";
 import type {Protocol} from "../../../node_modules/playwright-core/types/protocol.d.ts";
 
 export type {Protocol};

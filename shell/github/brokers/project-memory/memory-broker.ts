@@ -1,7 +1,6 @@
 import {randomUUID} from "node:crypto";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {SERVICE_ID} from "#shared/service/ids.ts";
-import type {ConnectedFolder} from "#shell/tobble/connected-folders.ts";
 import type {PrivateSocket} from "../private-socket.ts";
 import {readGitIdentity} from "./git-identity.ts";
 import {createMemoryClient, type MemoryClientOptions, type Owner} from "./memory-client.ts";
@@ -84,7 +83,7 @@ export function createProjectMemoryBroker({controlRoot, ...clientOptions}: Proje
 
   return {
     /** Resolves once the folder is bound and the socket is listening. */
-    async register({path, project}: ConnectedFolder): Promise<void> {
+    async register({path, project}: {readonly path: string; readonly project: string}): Promise<void> {
       if (!SERVICE_ID.test(project)) throw new MemoryUnavailableError();
       const owner = pin();
       const {folder, commonDir, projectId} = await readGitIdentity(path);

@@ -8,8 +8,8 @@ import {
   stringOrEmpty,
 } from "#shared/service/lenient.ts";
 import {tryParseJson} from "#shared/text/json.ts";
-import {api, apiPath} from "#src/lib/api.ts";
 import {HARNESS_LABELS, isHarnessId} from "#src/lib/models/harness/harness-catalog.ts";
+import {api, apiPath} from "#src/lib/service/api.ts";
 
 /** A preview downloads a repository. */
 const TIMEOUT_MS = 60_000;

@@ -1,7 +1,7 @@
 import {useState} from "react";
-import {errorText} from "#src/lib/api.ts";
-import {createIdempotentRequest} from "#src/lib/state/request-id.ts";
-import {useAction} from "#src/lib/state/use-action.ts";
+import {errorText} from "#src/lib/service/api.ts";
+import {createIdempotentRequest} from "#src/lib/service/request-id.ts";
+import {useAction} from "#src/lib/service/use-action.ts";
 import {useResource} from "#src/lib/state/use-resource.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {

@@ -5,8 +5,15 @@ import {
   type SessionBundle,
   sessionBundleSchema,
 } from "#shared/service/records.ts";
-import {API_ACCEPT_HEADER, ApiError, api, apiPath, parseResponse, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {serverUrl} from "#src/lib/service/addresses.ts";
+import {
+  API_ACCEPT_HEADER,
+  ApiError,
+  api,
+  apiPath,
+  parseResponse,
+  REQUEST_TIMEOUT_MS,
+} from "#src/lib/service/api.ts";
 
 /** Generous, because the response holds the whole room. */
 export const OPEN_TIMEOUT_MS = 60_000;

@@ -2,8 +2,8 @@ import {version} from "#package.json";
 import type {InterfaceUpdateState, NativeUpdateState} from "#shared/bridge/updates.ts";
 import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
 import {isFiniteNumber} from "#shared/service/fields.ts";
-import {errorText} from "#src/lib/api.ts";
 import {clamp} from "#src/lib/clamp.ts";
+import {errorText} from "#src/lib/service/api.ts";
 
 /** The renderer's version, which can be updated independently of the application. */
 export const INTERFACE_VERSION: string = version;

@@ -1,7 +1,7 @@
 import {useMemo} from "react";
-import {getAccountToken} from "#src/lib/account/account-token.ts";
-import {announceSessionExpired} from "#src/lib/account/session-expired.ts";
-import {type ApiRequest, api} from "#src/lib/api.ts";
+import {getAccountToken} from "#src/lib/service/account-token.ts";
+import {type ApiRequest, api} from "#src/lib/service/api.ts";
+import {announceSessionExpired} from "#src/lib/service/session-expired.ts";
 import type {StorageArea} from "#src/lib/storage/web-storage.ts";
 import {createTranscriptApiClient} from "../transcript-copy/transcript-protocol.ts";
 import {ImportStopped} from "./import-failures.ts";

@@ -1,9 +1,9 @@
-import {fieldOf} from "#shared/service/fields.ts";
 import {
   type FullRepositoryCapability,
   parseFullRepositoryCapability,
-} from "#shared/service/upload-protocol.ts";
-import {type ApiRequest, errorStatus, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
+} from "#shared/complete-copy/upload-protocol.ts";
+import {fieldOf} from "#shared/service/fields.ts";
+import {type ApiRequest, errorStatus, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
 import {
   parseTranscriptCapability,
   type TranscriptCapability,

@@ -1,5 +1,5 @@
 import type {FullImportError} from "#shared/bridge/project-copies.ts";
-import {errorStatus, errorText} from "#src/lib/api.ts";
+import {errorStatus, errorText} from "#src/lib/service/api.ts";
 import {CONNECTION_LOST} from "#src/lib/service/api-error.ts";
 
 export const IMPORT_FAILED = "That did not work. Try again.";

@@ -1,8 +1,8 @@
 import {type FullImportReceipt, SERVER_PAUSED} from "#shared/bridge/project-copies.ts";
 import {type SessionBundle, sessionBundleSchema} from "#shared/service/records.ts";
-import {type ApiRequest, apiPath, parseResponse} from "#src/lib/api.ts";
 import {OPEN_TIMEOUT_MS} from "#src/lib/app/projects/open-project.ts";
 import type {ShellBridge} from "#src/lib/bridge.ts";
+import {type ApiRequest, apiPath, parseResponse} from "#src/lib/service/api.ts";
 import {runTranscriptCopy} from "../transcript-copy/copier/transcript-copier.ts";
 import {failedSessionName} from "../transcript-copy/failure-text.ts";
 import {isCleanTranscriptResult, type TranscriptCopyResult} from "../transcript-copy/transcript-result.ts";

@@ -8,7 +8,7 @@ import type {
 } from "#shared/bridge/transcripts.ts";
 import {lenient, lenientList, lenientString} from "#shared/service/lenient.ts";
 import {IMPORTED_MESSAGE_TOOLS} from "#shared/service/records.ts";
-import {type ApiRequest, apiPath, createServiceClient} from "#src/lib/api.ts";
+import {type ApiRequest, apiPath, createServiceClient} from "#src/lib/service/api.ts";
 
 const positive = z.int().check(z.positive());
 

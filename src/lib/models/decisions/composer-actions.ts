@@ -1,8 +1,8 @@
 /** Requests from a reply's decision card to the composer. */
 
 import {fieldOf, textOf} from "#shared/service/fields.ts";
-import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
 import {eventDetail} from "#src/lib/event-detail.ts";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import {persist} from "#src/lib/storage/preferences.ts";
 import {type EffortChoice, isEffortChoice} from "../effort/effort-levels.ts";
 import {MODEL_PREFERENCE, pinModelChoice} from "../routing/model-choice.ts";

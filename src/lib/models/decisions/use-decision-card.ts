@@ -2,7 +2,7 @@
 
 import {useState} from "react";
 import type {Message, ModelInfo} from "#shared/service/records.ts";
-import {api, apiPath, errorStatus} from "#src/lib/api.ts";
+import {api, apiPath, errorStatus} from "#src/lib/service/api.ts";
 import {useResource} from "#src/lib/state/use-resource.ts";
 import {stored} from "#src/lib/storage/preferences.ts";
 import {MODELS_TIMEOUT_MS} from "../catalog-polling.ts";

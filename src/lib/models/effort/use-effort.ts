@@ -1,5 +1,5 @@
 import {useCallback, useState} from "react";
-import {api, apiPath} from "#src/lib/api.ts";
+import {api, apiPath} from "#src/lib/service/api.ts";
 import {useResource} from "#src/lib/state/use-resource.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {createAccountDeviceStore} from "#src/lib/storage/account-device-store.ts";

@@ -1,5 +1,5 @@
 import {useEffect, useMemo, useRef} from "react";
-import {api} from "#src/lib/api.ts";
+import {api} from "#src/lib/service/api.ts";
 import {useResource} from "#src/lib/state/use-resource.ts";
 import {CATALOG_POLLING} from "../catalog-polling.ts";
 import {EMPTY_HARNESS_CATALOG, type HarnessCatalog, normalizeHarnessCatalog} from "./harness-catalog.ts";

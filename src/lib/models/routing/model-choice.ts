@@ -1,5 +1,5 @@
 import {useMemo, useState} from "react";
-import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import {persist, stored} from "#src/lib/storage/preferences.ts";
 import type {SmartRoutingState} from "./use-smart-routing.ts";
 

@@ -1,7 +1,6 @@
 import * as z from "zod/mini";
 import {tryParseJson} from "#shared/text/json.ts";
 import {rootStorage, type StorageArea, sessionArea} from "#src/lib/storage/web-storage.ts";
-import {pendingClientIds} from "#src/lib/studio/sending/pending-messages.ts";
 import {boundedText} from "./decision-fields.ts";
 import {type RoutingPreference, toRoutingPreference} from "./routing-preference.ts";
 
@@ -101,16 +100,6 @@ export function createRoutingLedger(
   };
 }
 
-function unsentClientIds(): ReadonlySet<string> {
-  try {
-    const storage = rootStorage();
-    if (storage) return pendingClientIds(storage);
-  } catch {
-    // Nothing is protected then, and the oldest entry is evicted.
-  }
-  return new Set();
-}
-
 /** Older versions kept the ledger in session storage. */
 function migrateFromSessionStorage(key: string): void {
   try {
@@ -125,13 +114,13 @@ function migrateFromSessionStorage(key: string): void {
 
 const ledgers = new Map<string, RoutingLedger>();
 
-/** The account's ledger: the same object for the life of the page. */
-export function useRoutingLedger(accountId: string): RoutingLedger {
+/** The account's ledger: the same object for the life of the page. The first call decides which ids are protected. */
+export function useRoutingLedger(accountId: string, protectedIds: () => ReadonlySet<string>): RoutingLedger {
   const key = `lumora:routing-ledger:v1:${JSON.stringify([accountId])}`;
   let ledger = ledgers.get(key);
   if (!ledger) {
     migrateFromSessionStorage(key);
-    ledger = createRoutingLedger(rootStorage(), key, unsentClientIds);
+    ledger = createRoutingLedger(rootStorage(), key, protectedIds);
     ledgers.set(key, ledger);
   }
   return ledger;

@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {ApiError} from "#src/lib/api.ts";
+import {ApiError} from "#src/lib/service/api.ts";
 import {ENFORCED_FOCUS, SONNET, statusResponse} from "../testing/fixtures.ts";
 import {createManualRequests} from "../testing/manual-requests.ts";
 import {createPreferenceSaver} from "./preference-saver.ts";

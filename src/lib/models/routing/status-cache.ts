@@ -1,4 +1,4 @@
-import {type ApiRequest, api, apiPath, errorStatus} from "#src/lib/api.ts";
+import {type ApiRequest, api, apiPath, errorStatus} from "#src/lib/service/api.ts";
 import {createStore, type ReadableStore} from "#src/lib/state/store.ts";
 import {MODELS_TIMEOUT_MS} from "../catalog-polling.ts";
 import type {HarnessId} from "../harness/harness-catalog.ts";

@@ -1,5 +1,5 @@
 import {vi} from "vitest";
-import type {ApiOptions, ApiRequest} from "#src/lib/api.ts";
+import type {ApiOptions, ApiRequest} from "#src/lib/service/api.ts";
 
 type ManualRequest = PromiseWithResolvers<unknown> & {readonly path: string; readonly body: unknown};
 

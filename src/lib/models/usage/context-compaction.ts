@@ -1,6 +1,6 @@
-import {ApiError, type ApiRequest, api, apiPath, parseResponse} from "#src/lib/api.ts";
+import {ApiError, type ApiRequest, api, apiPath, parseResponse} from "#src/lib/service/api.ts";
+import {createIdempotentRequest} from "#src/lib/service/request-id.ts";
 import {createPoller} from "#src/lib/state/poller.ts";
-import {createIdempotentRequest} from "#src/lib/state/request-id.ts";
 import {createStore, type ReadableStore} from "#src/lib/state/store.ts";
 import {
   type CompactionRequest,

@@ -1,5 +1,5 @@
 import {describe, expect, onTestFinished, test} from "vitest";
-import {ApiError} from "#src/lib/api.ts";
+import {ApiError} from "#src/lib/service/api.ts";
 import {createManualRequests} from "../testing/manual-requests.ts";
 import {createContextCompaction} from "./context-compaction.ts";
 import {parseTaskRoutingDecision} from "./task-routing.ts";

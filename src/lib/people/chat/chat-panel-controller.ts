@@ -1,7 +1,7 @@
 import type {SessionBundle} from "#shared/service/records.ts";
-import {errorText, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {openProject} from "#src/lib/app/projects/open-project.ts";
 import {windowClaims} from "#src/lib/app/windows/window-claims.ts";
+import {errorText, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
 import {createLatestRequest} from "#src/lib/state/latest-request.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {announcePanelOpen} from "../panel-events.ts";

@@ -7,7 +7,7 @@ import {
   numberOrZero,
   stringOrEmpty,
 } from "#shared/service/lenient.ts";
-import {apiPath} from "#src/lib/api.ts";
+import {apiPath} from "#src/lib/service/api.ts";
 import {personSchema} from "../person.ts";
 
 export const HUMAN_CHAT_MAX_CHARS = 2000;

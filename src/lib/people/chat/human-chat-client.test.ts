@@ -1,5 +1,5 @@
 import {afterEach, beforeEach, expect, onTestFinished, test, vi} from "vitest";
-import type {ApiOptions} from "#src/lib/api.ts";
+import type {ApiOptions} from "#src/lib/service/api.ts";
 import {testChannel, testChatMessage} from "../testing/chat-records.ts";
 import {latestSocket} from "../testing/fake-sockets.ts";
 import {conversationOf, createHumanChatClient} from "./human-chat-client.ts";
@@ -7,7 +7,7 @@ import {conversationOf, createHumanChatClient} from "./human-chat-client.ts";
 const requests = vi.hoisted((): (PromiseWithResolvers<unknown> & {path: string; body: unknown})[] => []);
 
 vi.mock("socket.io-client", () => import("../testing/fake-sockets.ts"));
-vi.mock("#src/lib/api.ts", async original => ({
+vi.mock("#src/lib/service/api.ts", async original => ({
   ...(await original()),
   api(path: string, {body}: ApiOptions) {
     const response = Promise.withResolvers();

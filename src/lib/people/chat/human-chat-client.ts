@@ -1,7 +1,7 @@
 import {io, type Socket} from "socket.io-client";
 import * as z from "zod/mini";
-import {api, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {serverUrl} from "#src/lib/service/addresses.ts";
+import {api, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {createChatNotices} from "./chat-notices.ts";
 import {

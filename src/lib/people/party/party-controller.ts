@@ -1,10 +1,10 @@
 import type * as z from "zod/mini";
 import type {InvitationShareChannel} from "#shared/bridge/account.ts";
 import {type SessionBundle, sessionBundleSchema} from "#shared/service/records.ts";
-import {api, apiPath, errorText, parseResponse, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {copy} from "#src/lib/clipboard.ts";
-import {parseInvite} from "#src/lib/lobby/invitations/invitation-codes.ts";
-import {shareInvitation} from "#src/lib/lobby/invitations/invitation-links.ts";
+import {parseInvite} from "#src/lib/people/invitations/invitation-codes.ts";
+import {shareInvitation} from "#src/lib/people/invitations/invitation-links.ts";
+import {api, apiPath, errorText, parseResponse, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {acquirePartyConnection, type PartyConnection} from "./party-connection.ts";
 import {

@@ -1,7 +1,7 @@
 import * as z from "zod/mini";
 import {lenientString} from "#shared/service/lenient.ts";
 import {clamp} from "#src/lib/clamp.ts";
-import type {PresencePane} from "#src/lib/studio/room/presence-fields.ts";
+import type {PresencePane} from "#src/lib/people/presence/presence-fields.ts";
 import type {Person} from "../person.ts";
 
 const POINTER_TTL_MS = 8000;

@@ -1,5 +1,5 @@
 import {type MessageAttachment, messageAttachmentSchema} from "#shared/service/records.ts";
-import {api, apiPath, downloadApiFile, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
+import {api, apiPath, downloadApiFile, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
 
 /** Long enough for the largest file on a slow connection. */
 export const TRANSFER_TIMEOUT_MS = 300_000;

@@ -1,6 +1,6 @@
 import {ATTACHMENT_LIMITS} from "#shared/attachment-limits.ts";
-import {errorText} from "#src/lib/api.ts";
 import {trackInFlightWork} from "#src/lib/app/leaving/in-flight-work.ts";
+import {errorText} from "#src/lib/service/api.ts";
 import {
   type AttachmentDraft,
   clearAttachmentDrafts,

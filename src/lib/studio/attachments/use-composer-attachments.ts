@@ -1,6 +1,6 @@
 import type {ClipboardEvent, DragEvent} from "react";
-import {errorText} from "#src/lib/api.ts";
 import {bridge} from "#src/lib/bridge.ts";
+import {errorText} from "#src/lib/service/api.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {attachmentDraftsRevision, isUploading, readAttachmentDrafts} from "./attachment-drafts.ts";
 import {type AttachmentUploadsOptions, createAttachmentUploads} from "./attachment-uploads.ts";

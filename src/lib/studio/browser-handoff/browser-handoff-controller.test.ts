@@ -1,5 +1,5 @@
 import {describe, expect, onTestFinished, test, vi} from "vitest";
-import {ApiError} from "#src/lib/api.ts";
+import {ApiError} from "#src/lib/service/api.ts";
 import {createBrowserHandoffController, type HandoffService} from "./browser-handoff-controller.ts";
 import type {BrowserHandoff} from "./handoff-responses.ts";
 

@@ -3,7 +3,7 @@ import {
   type HandoffInputEvent,
   parseInputEvent,
 } from "#shared/service/handoff-requests.ts";
-import {errorStatus} from "#src/lib/api.ts";
+import {errorStatus} from "#src/lib/service/api.ts";
 import {createStore, type ReadableStore} from "#src/lib/state/store.ts";
 import {takeCodeUnits} from "#src/lib/text/text-limits.ts";
 import {type FrameLoop, startFrameLoop} from "./frame-loop.ts";

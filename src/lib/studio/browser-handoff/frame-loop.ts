@@ -1,4 +1,4 @@
-import {errorStatus} from "#src/lib/api.ts";
+import {errorStatus} from "#src/lib/service/api.ts";
 import {createPoller} from "#src/lib/state/poller.ts";
 import {type HandoffFrame, isRouteUnavailable} from "./handoff-responses.ts";
 

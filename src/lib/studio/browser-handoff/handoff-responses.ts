@@ -7,7 +7,7 @@ import {
   stringOrEmpty,
   withFallback,
 } from "#shared/service/lenient.ts";
-import {ApiError} from "#src/lib/api.ts";
+import {ApiError} from "#src/lib/service/api.ts";
 
 export const browserHandoffSchema = z.object({
   id: nonEmptyString,

@@ -5,7 +5,7 @@ import {
   type HandoffInputBatch,
 } from "#shared/service/handoff-requests.ts";
 import {filteredList, lenient} from "#shared/service/lenient.ts";
-import {api, apiPath} from "#src/lib/api.ts";
+import {api, apiPath} from "#src/lib/service/api.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {

@@ -1,4 +1,4 @@
-import {errorStatus, errorText} from "#src/lib/api.ts";
+import {errorStatus, errorText} from "#src/lib/service/api.ts";
 import {keepEqualEntries} from "#src/lib/state/equal-entries.ts";
 import {createStore, type ReadableStore} from "#src/lib/state/store.ts";
 import {isSameAnswers} from "./question-answers.ts";

@@ -1,5 +1,5 @@
 import {describe, expect, test, vi} from "vitest";
-import {ApiError} from "#src/lib/api.ts";
+import {ApiError} from "#src/lib/service/api.ts";
 import {createHostedQuestionController, type QuestionService} from "./hosted-question-controller.ts";
 import {answersFromChatReply, buildQuestionAnswers, type QuestionDraft} from "./question-answers.ts";
 import type {QuestionRequest} from "./question-records.ts";

@@ -1,8 +1,8 @@
 import {useMemo} from "react";
 import * as z from "zod/mini";
 import {filteredList} from "#shared/service/lenient.ts";
-import {api, apiPath} from "#src/lib/api.ts";
 import {onRoomSignal} from "#src/lib/app/windows/background-polling.ts";
+import {api, apiPath} from "#src/lib/service/api.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {

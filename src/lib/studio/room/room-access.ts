@@ -1,4 +1,4 @@
-import type {TokenVerdict} from "#src/lib/account/session-check.ts";
+import type {TokenVerdict} from "#src/lib/service/session-check.ts";
 
 /**
  * Whether to reconnect. "invalid": the account token is refused. "denied": the account may not see the project.

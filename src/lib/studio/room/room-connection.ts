@@ -2,15 +2,16 @@ import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
 import {fieldOf} from "#shared/service/fields.ts";
 import {filteredList} from "#shared/service/lenient.ts";
 import {type Member, memberSchema, type SessionBundle} from "#shared/service/records.ts";
-import {checkAccountToken} from "#src/lib/account/session-check.ts";
-import {API_ACCEPT_HEADER, type ApiRequest, api, apiPath} from "#src/lib/api.ts";
 import {onRoomSignal, stretchPollInterval} from "#src/lib/app/windows/background-polling.ts";
 import {applyDecisionActivity} from "#src/lib/models/decisions/completion-checks.ts";
+import type {PresenceState} from "#src/lib/people/presence/presence-fields.ts";
 import {
   collaborationUrl as resolvedCollaborationUrl,
   serverUrl as resolvedServerUrl,
   withRepositoryVersion,
 } from "#src/lib/service/addresses.ts";
+import {API_ACCEPT_HEADER, type ApiRequest, api, apiPath} from "#src/lib/service/api.ts";
+import {checkAccountToken} from "#src/lib/service/session-check.ts";
 import {
   anyOf,
   isPageVisible,
@@ -23,7 +24,7 @@ import {createRoomUpdates} from "../runs/room-updates.ts";
 import {RUN_STREAM_POLL_MS} from "../runs/run-order.ts";
 import {subscribeRunStreams} from "../runs/run-stream-reader.ts";
 import {type CheckAccess, checkRoomAccess} from "./room-access.ts";
-import {openRoomDocument, type PresenceState} from "./room-document.ts";
+import {openRoomDocument} from "./room-document.ts";
 import {openRoomSocket} from "./room-socket.ts";
 import {createRoomStores, INITIAL_STATUS, type RoomConnection} from "./room-stores.ts";
 

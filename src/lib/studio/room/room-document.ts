@@ -5,15 +5,9 @@ import type {Schedule} from "#shared/schedule.ts";
 import {fieldOf} from "#shared/service/fields.ts";
 import {type Member, memberSchema} from "#shared/service/records.ts";
 import {markSharedEdits} from "#src/lib/app/leaving/shared-edits.ts";
+import type {PresenceState} from "#src/lib/people/presence/presence-fields.ts";
 import {createCollaborationGate} from "./collaboration-gate.ts";
 import type {CheckAccess} from "./room-access.ts";
-
-/** A participant's awareness state. Panes add their own fields. */
-export interface PresenceState {
-  readonly clientId: number;
-  readonly user?: Member;
-  readonly [field: string]: unknown;
-}
 
 /** The text of each shared file, by its path in the project. */
 export type SharedFiles = Readonly<Record<string, string>>;

@@ -2,8 +2,9 @@ import type {HocuspocusProvider} from "@hocuspocus/provider";
 import type {Doc} from "yjs";
 import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
 import type {Member, Room} from "#shared/service/records.ts";
+import type {PresenceState} from "#src/lib/people/presence/presence-fields.ts";
 import {createStore, type ReadableStore} from "#src/lib/state/store.ts";
-import type {PresenceState, SharedFiles} from "./room-document.ts";
+import type {SharedFiles} from "./room-document.ts";
 
 const FRAME_MS = 16;
 

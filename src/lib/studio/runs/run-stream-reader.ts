@@ -1,7 +1,7 @@
 import * as z from "zod/mini";
 import {scheduleOnce} from "#shared/schedule.ts";
 import {lenient, lenientList, lenientNumber, nonEmptyString} from "#shared/service/lenient.ts";
-import {API_ACCEPT_HEADER, apiPath} from "#src/lib/api.ts";
+import {API_ACCEPT_HEADER, apiPath} from "#src/lib/service/api.ts";
 import {CAPABILITY_HEADER} from "#src/lib/service/run-route.ts";
 import type {RunStreamFrame} from "./room-merge.ts";
 import {RUN_STREAM_POLL_MS, RUN_STREAM_RENEW_BEFORE_MS, RUN_STREAM_RETRY_DELAYS_MS} from "./run-order.ts";

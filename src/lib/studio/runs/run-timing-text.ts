@@ -1,5 +1,5 @@
 import {fieldOf, isFiniteNumber} from "#shared/service/fields.ts";
-import type {RunTraceSummary} from "#src/lib/app/telemetry/run-traces.ts";
+import type {RunTraceSummary} from "#src/lib/service/telemetry/run-traces.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
 import {formatTimingDuration} from "#src/lib/text/time.ts";
 

@@ -1,5 +1,5 @@
 import {useEffect, useState} from "react";
-import {useTimeout} from "#src/kit/hooks/use-timeout.ts";
+import {useTimeout} from "#src/lib/state/use-timeout.ts";
 import type {RunPhase} from "./run-phase.ts";
 
 const FLOURISH_MS = 2200;

@@ -1,5 +1,5 @@
 import type {ModelInfo} from "#shared/service/records.ts";
-import {api, apiPath, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
+import {api, apiPath, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
 import {readAttachmentDrafts} from "../attachments/attachment-drafts.ts";
 import type {UnsentWork} from "../state/session-operations.ts";
 import type {StudioController} from "../state/studio-controller.ts";

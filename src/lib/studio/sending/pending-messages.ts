@@ -95,6 +95,17 @@ export function pendingClientIds(storage: Storage): Set<string> {
   return new Set(messages.map(({submission}) => submission.clientId));
 }
 
+/** The client ids of all pending messages, or none if the storage is unavailable. */
+export function unsentClientIds(): ReadonlySet<string> {
+  try {
+    const storage = rootStorage();
+    if (storage) return pendingClientIds(storage);
+  } catch {
+    // Callers can do without.
+  }
+  return new Set();
+}
+
 /** Older versions kept pending messages in session storage. */
 function migrate(from: Storage, to: Storage): void {
   for (const key of pendingKeys(from))

@@ -1,5 +1,4 @@
 import {type Message, type MessageAttachment, messageSchema} from "#shared/service/records.ts";
-import {ApiError, api, apiPath, errorText} from "#src/lib/api.ts";
 import {trackInFlightWork} from "#src/lib/app/leaving/in-flight-work.ts";
 import type {EffortChoice} from "#src/lib/models/effort/effort-levels.ts";
 import {effortOptionsFor, type HarnessOptions} from "#src/lib/models/effort/effort-options.ts";
@@ -7,6 +6,7 @@ import type {HarnessId} from "#src/lib/models/harness/harness-catalog.ts";
 import type {MaybeDecisionStatus} from "#src/lib/models/routing/decision-status.ts";
 import type {RoutingLedger} from "#src/lib/models/routing/routing-ledger.ts";
 import {pendingDecisionKind, type RoutingPreference} from "#src/lib/models/routing/routing-preference.ts";
+import {ApiError, api, apiPath, errorText} from "#src/lib/service/api.ts";
 import {clearAttachmentDrafts, readAttachmentDrafts} from "../attachments/attachment-drafts.ts";
 import type {HostedQuestionsState} from "../questions/hosted-question-controller.ts";
 import {answersFromChatReply, isSameAnswers} from "../questions/question-answers.ts";

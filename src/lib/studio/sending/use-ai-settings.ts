@@ -24,6 +24,7 @@ import {persist, stored} from "#src/lib/storage/preferences.ts";
 import {useConnectionStatus, useRoom} from "../room/room-context.ts";
 import type {StudioController} from "../state/studio-controller.ts";
 import type {ComposerController} from "./composer-controller.ts";
+import {unsentClientIds} from "./pending-messages.ts";
 
 function initialModelId({models}: Room): string {
   const saved = stored(MODEL_PREFERENCE);
@@ -98,7 +99,7 @@ export function useAiSettings({studio, composer, thread, models}: AiSettingsInpu
   const routerCoversModel = isAutoRouteActive(decisionStatus, harnessId, model);
   const autoActive = smart.on && modelChoice.choice === "auto" && routerCoversModel;
   const effortLabel = autoEffortLabel(decisionStatus, smart.on, harnessId, capabilities);
-  const ledger = useRoutingLedger(accountId);
+  const ledger = useRoutingLedger(accountId, unsentClientIds);
   usePublishDecisionScope(roomId, token, harnessId, {accountId, modelId, autoModel: autoActive});
   useDecisionActions({
     setModel: setModelId,

@@ -1,4 +1,4 @@
-import {createIdempotentRequest, type IdempotentRequest} from "#src/lib/state/request-id.ts";
+import {createIdempotentRequest, type IdempotentRequest} from "#src/lib/service/request-id.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {utf8Length} from "#src/lib/text/utf8.ts";
 

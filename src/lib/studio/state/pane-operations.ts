@@ -1,6 +1,6 @@
 import {runLeaveGuards} from "#src/lib/app/leaving/leave-guards.ts";
-import {removeKnowledgeLink} from "#src/lib/window-address.ts";
-import {memberView} from "../room/presence-fields.ts";
+import {removeKnowledgeLink} from "#src/lib/app/windows/window-address.ts";
+import {memberView} from "#src/lib/people/presence/presence-fields.ts";
 import type {StudioCore} from "./studio-core.ts";
 import {focusComposer, focusVisiblePane} from "./studio-focus.ts";
 import type {StudioState, WorkspaceView} from "./studio-state.ts";

@@ -1,6 +1,6 @@
 import {clamp} from "#src/lib/clamp.ts";
+import type {PresencePane, PresencePointer, PresenceView} from "#src/lib/people/presence/presence-fields.ts";
 import {shallowEqual} from "#src/lib/state/shallow-equal.ts";
-import type {PresencePane, PresencePointer, PresenceView} from "../room/presence-fields.ts";
 import type {StudioCore} from "./studio-core.ts";
 import {currentFilePath, isConversationVisible, isWorkspaceVisible} from "./studio-state.ts";
 

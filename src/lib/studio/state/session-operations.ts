@@ -1,7 +1,7 @@
 import * as z from "zod/mini";
 import {type Thread, threadSchema} from "#shared/service/records.ts";
-import {api, apiPath, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
 import {isTyping} from "#src/lib/focus.ts";
+import {api, apiPath, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
 import {addSeenThreads, asUnconfirmed, initialThreadId, pickActiveThread} from "../sessions/session-order.ts";
 import type {StudioCore} from "./studio-core.ts";
 import {focusComposer, recoverComposerFocus} from "./studio-focus.ts";

@@ -1,5 +1,5 @@
 import type {SessionBundle} from "#shared/service/records.ts";
-import {api, apiPath, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
+import {api, apiPath, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import type {ReadingPosition} from "#src/lib/workspace/preferences/reading-positions.ts";
 import {

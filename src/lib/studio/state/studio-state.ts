@@ -1,8 +1,8 @@
 import {isFiniteNumber} from "#shared/service/fields.ts";
 import type {Member, Room, SessionBundle} from "#shared/service/records.ts";
+import {linksToKnowledge} from "#src/lib/app/windows/window-address.ts";
 import {clamp} from "#src/lib/clamp.ts";
 import {stored} from "#src/lib/storage/preferences.ts";
-import {linksToKnowledge} from "#src/lib/window-address.ts";
 import {keptPageDrafts} from "#src/lib/workspace/knowledge/knowledge-pages.ts";
 import type {WorkspacePreferences} from "#src/lib/workspace/preferences/workspace-preferences.ts";
 import type {SharedFiles} from "../room/room-document.ts";

@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import {type Message, messageSchema, type Thread} from "#shared/service/records.ts";
-import {apiPath} from "#src/lib/api.ts";
+import {apiPath} from "#src/lib/service/api.ts";
 
 const MESSAGE_PAGE_SIZE = 50;
 const MESSAGE_PAGE_MAX = 100;

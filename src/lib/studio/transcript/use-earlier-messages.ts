@@ -1,6 +1,6 @@
 import {useCallback, useEffect, useMemo, useState} from "react";
 import type {Message, Thread} from "#shared/service/records.ts";
-import {api, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
+import {api, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {useLatest} from "#src/lib/state/use-latest.ts";
 import {useStore} from "#src/lib/state/use-store.ts";

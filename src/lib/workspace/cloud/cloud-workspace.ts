@@ -1,7 +1,7 @@
-import {ApiError, api, apiPath, downloadApiFile, errorText} from "#src/lib/api.ts";
 import {downloadBlob} from "#src/lib/download-file.ts";
+import {ApiError, api, apiPath, downloadApiFile, errorText} from "#src/lib/service/api.ts";
+import {createIdempotentRequest} from "#src/lib/service/request-id.ts";
 import {createPoller} from "#src/lib/state/poller.ts";
-import {createIdempotentRequest} from "#src/lib/state/request-id.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {
   type CloudWorkspace,

@@ -1,8 +1,8 @@
 import * as z from "zod/mini";
 import {fieldOf, listOf} from "#shared/service/fields.ts";
 import {lenient, lenientList, numberOrZero} from "#shared/service/lenient.ts";
-import {api, apiPath} from "#src/lib/api.ts";
 import {clamp} from "#src/lib/clamp.ts";
+import {api, apiPath} from "#src/lib/service/api.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
 
 const KNOWLEDGE_ACTIVITY_LIMITS = {events: 24, references: 4, count: 1_000_000, timeMs: 86_400_000};

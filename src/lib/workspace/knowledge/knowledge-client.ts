@@ -7,7 +7,7 @@ import {
   stringOrEmpty,
   withFallback,
 } from "#shared/service/lenient.ts";
-import {api, apiPath, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
+import {api, apiPath, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
 
 const LIST_PAGE_SIZE = 100;
 const MAX_LISTED_PAGES = 2000;

@@ -1,8 +1,8 @@
-import {errorStatus} from "#src/lib/api.ts";
+import {knowledgePageFromUrl} from "#src/lib/app/windows/window-address.ts";
+import {errorStatus} from "#src/lib/service/api.ts";
+import {createIdempotentRequest} from "#src/lib/service/request-id.ts";
 import {createLatestRequest} from "#src/lib/state/latest-request.ts";
-import {createIdempotentRequest} from "#src/lib/state/request-id.ts";
 import type {ReadableStore} from "#src/lib/state/store.ts";
-import {knowledgePageFromUrl} from "#src/lib/window-address.ts";
 import {createKeptDrafts} from "../kept-drafts.ts";
 import {createLeavePrompt} from "../leave-prompt.ts";
 import {type KnowledgePage, type KnowledgeWrite, knowledgeApi} from "./knowledge-client.ts";

@@ -1,4 +1,4 @@
-import {isTokenRefusal} from "#src/lib/api.ts";
+import {isTokenRefusal} from "#src/lib/service/api.ts";
 import {createStore, type Store} from "#src/lib/state/store.ts";
 import {type KnowledgeCursor, type KnowledgePage, knowledgeErrorText} from "./knowledge-client.ts";
 import {type PageDraft, samePageDraft} from "./page-draft.ts";

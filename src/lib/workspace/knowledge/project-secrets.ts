@@ -6,7 +6,7 @@ import {
   nonEmptyString,
   stringOrEmpty,
 } from "#shared/service/lenient.ts";
-import {api, apiPath, errorStatus, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
+import {api, apiPath, errorStatus, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
 import {utf8Length} from "#src/lib/text/utf8.ts";
 
 export const SECRET_NAME_MAX_LENGTH = 64;

@@ -1,5 +1,7 @@
 import {DEFAULT_CURSOR_SVG, svgCursorCss} from "#src/lib/people/personal/personal-cursor.ts";
-import type {SharedFiles} from "#src/lib/studio/room/room-document.ts";
+
+/** The text of each file, by its path in the project. */
+type FileTexts = Readonly<Record<string, string>>;
 
 /** The `type` of the message that sets the frame's cursor. */
 export const PREVIEW_CURSOR_MESSAGE = "lumora:cursor";
@@ -62,7 +64,7 @@ function indexAfter(text: string, mark: string, from: number): number {
 }
 
 /** References are relative to the project root, wherever the page is. */
-function resolve(files: SharedFiles, reference: string | undefined): string | undefined {
+function resolve(files: FileTexts, reference: string | undefined): string | undefined {
   const path = reference?.replace(/^(?:\.\/)?\/?/, "");
   return path !== undefined && Object.hasOwn(files, path) ? files[path] : undefined;
 }
@@ -75,13 +77,13 @@ function findAttribute(tag: string, name: string) {
 }
 
 /** Returns undefined for a tag that stays. */
-function inlineStyleSheet(files: SharedFiles, tag: string): string | undefined {
+function inlineStyleSheet(files: FileTexts, tag: string): string | undefined {
   const css = tag.endsWith(">") ? resolve(files, findAttribute(tag, "href")?.value) : undefined;
   return css === undefined ? undefined : `<style>${css.replace(/<\/style/gi, "<\\/style")}</style>`;
 }
 
 /** `tag` is the start tag of a script without code. Returns undefined if it stays. */
-function inlineScript(files: SharedFiles, tag: string): string | undefined {
+function inlineScript(files: FileTexts, tag: string): string | undefined {
   const src = findAttribute(tag, "src");
   const code = resolve(files, src?.value);
   if (!src || code === undefined) return undefined;
@@ -94,7 +96,7 @@ function inlineScript(files: SharedFiles, tag: string): string | undefined {
  * Returns "" when the project has no page. Any member can write these files, so the time is linear in the length
  * of the result, which is limited.
  */
-export function buildPreviewDocument(files: SharedFiles): string {
+export function buildPreviewDocument(files: FileTexts): string {
   const page = files["index.html"] || files["public/index.html"];
   if (!page) return "";
 

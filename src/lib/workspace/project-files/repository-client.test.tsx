@@ -1,5 +1,5 @@
 import {expect, onTestFinished, test, vi} from "vitest";
-import {setMemoryAccountToken} from "#src/lib/account/account-token.ts";
+import {setMemoryAccountToken} from "#src/lib/service/account-token.ts";
 import {fakeService} from "#src/testing/fake-service.ts";
 import {ADA_ACCOUNT} from "#src/testing/records.ts";
 import {signIn} from "#src/testing/render-signed-in.tsx";

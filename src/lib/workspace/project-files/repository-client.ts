@@ -8,9 +8,9 @@ import {
   repositoryConflictSchema,
   repositoryReferenceSchema,
 } from "#shared/service/records.ts";
-import {api, apiPath, downloadApiFile} from "#src/lib/api.ts";
 import {clamp} from "#src/lib/clamp.ts";
 import {delay} from "#src/lib/delay.ts";
+import {api, apiPath, downloadApiFile} from "#src/lib/service/api.ts";
 
 const FILES_PREPARE_RETRIES = 10;
 const FILES_PREPARING_TEXT = "Your project files are still being prepared. Refresh to try again.";

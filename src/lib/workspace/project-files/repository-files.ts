@@ -1,6 +1,6 @@
 import type {RepositoryConflict, RepositoryReference} from "#shared/service/records.ts";
-import {errorStatus, errorText} from "#src/lib/api.ts";
 import {downloadFileBlob} from "#src/lib/download-file.ts";
+import {errorStatus, errorText} from "#src/lib/service/api.ts";
 import {createLatestRequest} from "#src/lib/state/latest-request.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {utf8Length} from "#src/lib/text/utf8.ts";

@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import {serviceId} from "#shared/service/ids.ts";
-import {apiPath} from "#src/lib/api.ts";
+import {apiPath} from "#src/lib/service/api.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
 import {utf8Length} from "#src/lib/text/utf8.ts";
 

@@ -1,5 +1,5 @@
 import {type PointerEvent as ReactPointerEvent, useEffect, useRef, useState} from "react";
-import {useEventListener} from "#src/kit/hooks/use-event-listener.ts";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import {
   panTo,
   setWindow,

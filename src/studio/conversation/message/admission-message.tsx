@@ -1,6 +1,6 @@
 import {useState} from "react";
-import {useTimeout} from "#src/kit/hooks/use-timeout.ts";
 import type {AdmissionRequest} from "#src/lib/models/routing/routing-preference.ts";
+import {useTimeout} from "#src/lib/state/use-timeout.ts";
 import {placeholderEnterRef} from "#src/lib/studio/transcript/entering-marks.ts";
 
 /** A message that is admitted sooner never mentions the router. */

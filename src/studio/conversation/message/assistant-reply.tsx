@@ -1,6 +1,7 @@
 import {CircleAlert, Square} from "lucide-react";
 import {useMemo} from "react";
 import {isLive, type Message, type ModelInfo, type Room} from "#shared/service/records.ts";
+import {CopyAnswerButton} from "#src/kit/markdown/copy-answer-button.tsx";
 import {executionModeLabel} from "#src/lib/models/harness/harness-catalog.ts";
 import {HARNESS_TOOL_NAMES, messageModelLabel} from "#src/lib/models/model-names.ts";
 import {extractSubagents} from "#src/lib/studio/agents/subagent-tree.ts";
@@ -12,7 +13,6 @@ import {GuardedDecisionChip} from "#src/models/routing/decision-chip.tsx";
 import {Avatar} from "#src/people/avatar.tsx";
 import {SubagentGroup} from "#src/studio/agents/subagent-group.tsx";
 import {ToolActivity} from "#src/studio/agents/tool-activity.tsx";
-import {CopyAnswerButton} from "../markdown/copy-answer-button.tsx";
 import {MessageRunLine} from "../run-lane/message-run-line.tsx";
 import {MessageAttachments, MessageTime, NoContentNote} from "./message-parts.tsx";
 import {MessageReactions} from "./message-reactions.tsx";

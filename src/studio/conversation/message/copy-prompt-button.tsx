@@ -1,11 +1,11 @@
 import {useEffect, useRef, useState} from "react";
 import * as z from "zod/mini";
 import type {Message} from "#shared/service/records.ts";
-import {api, apiPath, REQUEST_TIMEOUT_MS} from "#src/lib/api.ts";
+import {CopyControl, type CopyState} from "#src/kit/markdown/copy-control.tsx";
 import {copy} from "#src/lib/clipboard.ts";
+import {api, apiPath, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
 import {isContentTruncated} from "#src/lib/studio/transcript/message-checks.ts";
 import {useStudio} from "#src/studio/studio-context.ts";
-import {CopyControl, type CopyState} from "../markdown/copy-control.tsx";
 
 /** `chars` is the full length, so a mismatch means that the text was truncated again. */
 const fullTextSchema = z

@@ -1,7 +1,7 @@
 import {ChevronRight} from "lucide-react";
 import {useId, useState} from "react";
+import {StreamingMarkdown} from "#src/kit/markdown/streaming-markdown.tsx";
 import type {ResponseSection} from "#src/lib/studio/transcript/response-sections.ts";
-import {StreamingMarkdown} from "../markdown/streaming-markdown.tsx";
 
 interface ResponseSectionsProps {
   readonly blocks: readonly ResponseSection[];

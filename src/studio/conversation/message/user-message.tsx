@@ -1,8 +1,8 @@
+import {StreamingMarkdown} from "#src/kit/markdown/streaming-markdown.tsx";
 import {fadeIn, growIn} from "#src/lib/studio/transcript/entering-marks.ts";
 import {hasText, isUndeliveredSteering} from "#src/lib/studio/transcript/message-checks.ts";
 import type {TranscriptRow} from "#src/lib/studio/transcript/transcript-rows.ts";
 import {Avatar} from "#src/people/avatar.tsx";
-import {StreamingMarkdown} from "../markdown/streaming-markdown.tsx";
 import {CopyPromptButton} from "./copy-prompt-button.tsx";
 import {MessageAttachments, MessageTime, NoContentNote} from "./message-parts.tsx";
 import {MessageReactions} from "./message-reactions.tsx";

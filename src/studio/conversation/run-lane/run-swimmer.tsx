@@ -1,9 +1,9 @@
 import {memo, type PointerEvent, useState} from "react";
 import {classNames} from "#src/kit/class-names.ts";
-import {useTimeout} from "#src/kit/hooks/use-timeout.ts";
 import {catchFish, useFishCollector} from "#src/lib/account/fish-catching.ts";
 import {seedHash} from "#src/lib/people/emblems/emblem-random.ts";
 import {emblemSpriteUrl, RUN_SWIMMERS} from "#src/lib/people/emblems/emblem-sprites.ts";
+import {useTimeout} from "#src/lib/state/use-timeout.ts";
 import {DecorativeImage} from "#src/people/emblems/decorative-image.tsx";
 
 const BADGE_MS = 6000;

@@ -1,8 +1,12 @@
 import {Timer} from "lucide-react";
 import {useEffect, useState} from "react";
 import {AnchoredPopover} from "#src/kit/pickers/anchored-popover.tsx";
-import {api} from "#src/lib/api.ts";
-import {operatorAccess, type RunTraceSummary, runTraceSummary} from "#src/lib/app/telemetry/run-traces.ts";
+import {api} from "#src/lib/service/api.ts";
+import {
+  operatorAccess,
+  type RunTraceSummary,
+  runTraceSummary,
+} from "#src/lib/service/telemetry/run-traces.ts";
 import {formatReplyTiming, formatRunTrace} from "#src/lib/studio/runs/run-timing-text.ts";
 import {useStudio} from "#src/studio/studio-context.ts";
 

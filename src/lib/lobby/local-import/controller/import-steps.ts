@@ -1,6 +1,6 @@
 import type {GithubProjectLink} from "#shared/bridge/tobble.ts";
 import type {SessionBundle} from "#shared/service/records.ts";
-import {isAccessRefusal} from "#src/lib/api.ts";
+import {isAccessRefusal} from "#src/lib/service/api.ts";
 import type {AccountScope} from "../account-scope.ts";
 import {importedProjectName} from "../folder-names.ts";
 import {connectFolder, connectNoticeLines} from "../github/connect-folder.ts";

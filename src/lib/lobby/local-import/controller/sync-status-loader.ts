@@ -1,4 +1,4 @@
-import {parseResponse} from "#src/lib/api.ts";
+import {parseResponse} from "#src/lib/service/api.ts";
 import {PROJECT_SYNC_STATUS_SCHEMA, syncStatusPath} from "#src/lib/workspace/sync/project-sync-status.ts";
 import type {AccountScope} from "../account-scope.ts";
 import {type ImportsStore, withValue} from "./imports-state.ts";

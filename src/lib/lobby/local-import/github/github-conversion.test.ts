@@ -1,6 +1,6 @@
 import {expect, test, vi} from "vitest";
 import type {GithubPrepareOutcome} from "#shared/bridge/tobble.ts";
-import type {ApiRequest} from "#src/lib/api.ts";
+import type {ApiRequest} from "#src/lib/service/api.ts";
 import {createTestStorage} from "#src/lib/storage/testing/fake-storage.ts";
 import {privateRepositoryName} from "../folder-names.ts";
 import {ImportCancelled} from "../import-failures.ts";

@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import {type ApiOptions, apiPath, parseResponse} from "#src/lib/api.ts";
+import {type ApiOptions, apiPath, parseResponse} from "#src/lib/service/api.ts";
 import {
   commitIdSchema,
   IMPORTED_WORK_BRANCH,

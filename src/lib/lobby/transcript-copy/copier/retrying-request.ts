@@ -1,4 +1,4 @@
-import {ApiError, type ApiRequest} from "#src/lib/api.ts";
+import {ApiError, type ApiRequest} from "#src/lib/service/api.ts";
 import {SourceFailure, TranscriptStop} from "../transcript-result.ts";
 
 const BACKOFF_MS = [1000, 3000, 9000];

@@ -1,6 +1,6 @@
 import type {HistoryArchiveRecord, HistoryArchiveSource} from "#shared/bridge/transcripts.ts";
 import {fieldOf} from "#shared/service/fields.ts";
-import {ApiError, type ApiRequest, isAccessRefusal} from "#src/lib/api.ts";
+import {ApiError, type ApiRequest, isAccessRefusal} from "#src/lib/service/api.ts";
 import {
   type ArchivePosition,
   type ImportedSourceStatus,

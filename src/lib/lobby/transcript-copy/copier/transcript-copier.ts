@@ -1,8 +1,8 @@
 import type {HistoryArchiveSource, TranscriptHints} from "#shared/bridge/transcripts.ts";
-import type {ApiRequest} from "#src/lib/api.ts";
 import type {ShellBridge} from "#src/lib/bridge.ts";
 import {delay} from "#src/lib/delay.ts";
 import type {HistoryArchiveBridge} from "#src/lib/lobby/local-import/import-bridge.ts";
+import type {ApiRequest} from "#src/lib/service/api.ts";
 import {
   type ImportedSourceEntry,
   importedSourceLookupSchema,

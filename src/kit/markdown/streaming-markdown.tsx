@@ -3,10 +3,10 @@ import {type Components, type ExtraProps, toJsxRuntime} from "hast-util-to-jsx-r
 import {type ComponentProps, memo, useId} from "react";
 import {Fragment, jsx, jsxs} from "react/jsx-runtime";
 import {sameEntries} from "#src/lib/state/equal-entries.ts";
-import type {MarkdownBlock} from "#src/lib/studio/markdown/markdown-blocks.ts";
-import {linkAttributes, safeUrl} from "#src/lib/studio/markdown/safe-url.ts";
-import {scopeFootnotes} from "#src/lib/studio/markdown/scope-footnotes.ts";
-import {useMarkdownBlocks} from "#src/lib/studio/markdown/use-markdown-blocks.ts";
+import type {MarkdownBlock} from "#src/lib/text/markdown/markdown-blocks.ts";
+import {linkAttributes, safeUrl} from "#src/lib/text/markdown/safe-url.ts";
+import {scopeFootnotes} from "#src/lib/text/markdown/scope-footnotes.ts";
+import {useMarkdownBlocks} from "#src/lib/text/markdown/use-markdown-blocks.ts";
 import {MarkdownCodeBlock, StreamingContext} from "./markdown-code-block.tsx";
 import "./markdown.css";
 

@@ -1,7 +1,7 @@
-import type {Account} from "../account/account.ts";
-import type {AccountWindows} from "../account/account-windows.ts";
+import type {BridgeHandlers} from "../bridge/channels.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
-import type {BridgeHandlers} from "./channels.ts";
+import type {Account} from "./account.ts";
+import type {AccountWindows} from "./account-windows.ts";
 
 export interface AccountHandlersOptions {
   /** Must already reject untrusted senders. */

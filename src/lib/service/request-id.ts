@@ -1,5 +1,5 @@
-import {errorStatus} from "../api.ts";
-import {createStore, type ReadableStore, type Store} from "./store.ts";
+import {createStore, type ReadableStore, type Store} from "../state/store.ts";
+import {errorStatus} from "./api.ts";
 
 export interface IdempotentRequestOptions {
   /**

@@ -1,6 +1,6 @@
-import {UNTITLED_PROJECT} from "./app/projects/recent-projects.ts";
-import {isProjectId} from "./app/windows/window-claims.ts";
-import {native} from "./bridge.ts";
+import {native} from "#src/lib/bridge.ts";
+import {UNTITLED_PROJECT} from "../projects/recent-projects.ts";
+import {isProjectId} from "./window-claims.ts";
 
 /** The parts of `window.location` and `window.history` used here. */
 export interface WindowAddress {

@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {ApiError} from "../api.ts";
+import {ApiError} from "./api.ts";
 import {createIdempotentRequest, type IdempotentRequestOptions} from "./request-id.ts";
 
 const conflictOnly: IdempotentRequestOptions = {dropsOn: status => status === 409};

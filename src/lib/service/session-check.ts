@@ -1,8 +1,8 @@
 import {fieldOf} from "#shared/service/fields.ts";
 import {type AccountUser, accountUserSchema} from "#shared/service/records.ts";
-import {ApiError, api, isTokenRefusal} from "../api.ts";
 import {bridge} from "../bridge.ts";
 import {getAccountToken} from "./account-token.ts";
+import {ApiError, api, isTokenRefusal} from "./api.ts";
 import {announceSessionExpired} from "./session-expired.ts";
 
 export const notConfirmed = () =>

@@ -1,10 +1,10 @@
 import {expect, onTestFinished, test, vi} from "vitest";
-import {openAccount} from "../account/account.ts";
-import {createTestSafeStorage} from "../account/testing/fake-safe-storage.ts";
+import {createFakeBridge} from "../bridge/testing/fake-bridge.ts";
 import {testFolder} from "../files/testing/temporary-folder.ts";
 import {openFakeWindows, settled} from "../windows/testing/fake-windows.ts";
+import {openAccount} from "./account.ts";
 import {registerAccountHandlers} from "./account-handlers.ts";
-import {createFakeBridge} from "./testing/fake-bridge.ts";
+import {createTestSafeStorage} from "./testing/fake-safe-storage.ts";
 
 /** Two windows with the real vault, transition and window registry. */
 async function setUp() {

@@ -2,14 +2,18 @@ import type {TranscriptHints} from "#shared/bridge/transcripts.ts";
 import type {ChannelOptions} from "../bridge/channels.ts";
 import {onlyTrusted} from "../bridge/sender-check.ts";
 import type {BrowserWindow, Dialog, Shell, WebContents} from "../electron-types.ts";
-import {importError} from "../project-upload/import-errors.ts";
+import {
+  createProjectDiscovery,
+  type DiscoveryOptions,
+  type DiscoveryService,
+} from "../local-projects/project-discovery.ts";
+import type {readTranscriptHints} from "../transcripts/transcript-hints.ts";
+import {importError} from "./import-errors.ts";
 import {
   createProjectImportService,
   type ProjectImportService,
   type ProjectImportServiceOptions,
-} from "../project-upload/import-service.ts";
-import type {readTranscriptHints} from "../transcripts/transcript-hints.ts";
-import {createProjectDiscovery, type DiscoveryOptions, type DiscoveryService} from "./project-discovery.ts";
+} from "./import-service.ts";
 
 export type ProjectCopyOptions = Omit<
   ProjectImportServiceOptions,

@@ -1,8 +1,8 @@
 import type {InvitationShareChannel} from "#shared/bridge/account.ts";
 import {INVITATION_CODE, invitationShareUrl, joinLink} from "#shared/invitation-sharing.ts";
-import {errorText} from "#src/lib/api.ts";
 import {bridge} from "#src/lib/bridge.ts";
 import {serverUrl} from "#src/lib/service/addresses.ts";
+import {errorText} from "#src/lib/service/api.ts";
 
 const LOOPBACK_HOSTS = ["localhost", "127.0.0.1", "[::1]"];
 

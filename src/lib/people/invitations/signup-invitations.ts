@@ -7,10 +7,10 @@ import {
   stringOrEmpty,
   withFallback,
 } from "#shared/service/lenient.ts";
-import {accountErrorText, api, apiPath} from "#src/lib/api.ts";
 import {copy} from "#src/lib/clipboard.ts";
-import {createIdempotentRequest} from "#src/lib/state/request-id.ts";
-import {useAction} from "#src/lib/state/use-action.ts";
+import {accountErrorText, api, apiPath} from "#src/lib/service/api.ts";
+import {createIdempotentRequest} from "#src/lib/service/request-id.ts";
+import {useAction} from "#src/lib/service/use-action.ts";
 import {type Resource, useResource} from "#src/lib/state/use-resource.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {isPageVisible, onFocus} from "#src/lib/state/wake-sources.ts";

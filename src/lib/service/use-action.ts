@@ -1,6 +1,6 @@
 import {useCallback, useInsertionEffect, useRef, useState} from "react";
-import {errorText} from "../api.ts";
-import {useLatest} from "./use-latest.ts";
+import {useLatest} from "../state/use-latest.ts";
+import {errorText} from "./api.ts";
 
 export interface ActionOptions<Result> {
   /** Skipped when the component has unmounted meanwhile. */

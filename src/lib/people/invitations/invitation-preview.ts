@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import {stringOrEmpty} from "#shared/service/lenient.ts";
-import {api, apiPath} from "#src/lib/api.ts";
+import {api, apiPath} from "#src/lib/service/api.ts";
 
 const previewSchema = z.object({roomName: stringOrEmpty, hostName: stringOrEmpty});
 export type ProjectInvitationPreview = z.infer<typeof previewSchema>;

@@ -1,6 +1,13 @@
 import * as z from "zod/mini";
 import {stringOrEmpty} from "#shared/service/lenient.ts";
-import type {PresenceState} from "./room-document.ts";
+import type {Member} from "#shared/service/records.ts";
+
+/** A participant's awareness state. Panes add their own fields. */
+export interface PresenceState {
+  readonly clientId: number;
+  readonly user?: Member;
+  readonly [field: string]: unknown;
+}
 
 const presenceViewSchema = z.object({
   threadId: stringOrEmpty,

@@ -1,7 +1,7 @@
 /** The service client's public surface. Code outside `service/` imports it from here. */
-export {ApiError, errorStatus, isAccessRefusal, isTokenRefusal} from "./service/api-error.ts";
-export {apiPath} from "./service/api-path.ts";
-export {accountErrorText, errorText} from "./service/error-text.ts";
+export {ApiError, errorStatus, isAccessRefusal, isTokenRefusal} from "./api-error.ts";
+export {apiPath} from "./api-path.ts";
+export {accountErrorText, errorText} from "./error-text.ts";
 export {
   API_ACCEPT_HEADER,
   type ApiOptions,
@@ -12,4 +12,4 @@ export {
   downloadApiFile,
   parseResponse,
   REQUEST_TIMEOUT_MS,
-} from "./service/service-client.ts";
+} from "./service-client.ts";

@@ -1,4 +1,4 @@
-import type {WindowPage} from "../windows/platform-window.ts";
+import type {WindowPage} from "./platform-window.ts";
 
 /** Returns the URL if it is safe to open in the default browser, otherwise null. */
 export function externalWebUrl(value: unknown): string | null {

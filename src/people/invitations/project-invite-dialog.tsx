@@ -3,11 +3,11 @@ import {useState} from "react";
 import type {InvitationShareChannel} from "#shared/bridge/account.ts";
 import {Button, ErrorLine, Notice} from "#src/kit/controls.tsx";
 import {Modal} from "#src/kit/dialogs/modal.tsx";
-import {useTimeout} from "#src/kit/hooks/use-timeout.ts";
-import {errorText} from "#src/lib/api.ts";
 import {copy} from "#src/lib/clipboard.ts";
-import {shareInvitation, tryInvitationLink} from "#src/lib/lobby/invitations/invitation-links.ts";
-import {useInvitationQr} from "#src/lib/lobby/invitations/invitation-qr.ts";
+import {shareInvitation, tryInvitationLink} from "#src/lib/people/invitations/invitation-links.ts";
+import {useInvitationQr} from "#src/lib/people/invitations/invitation-qr.ts";
+import {errorText} from "#src/lib/service/api.ts";
+import {useTimeout} from "#src/lib/state/use-timeout.ts";
 import {DEVELOPMENT_LINK_NOTE, InvitationLinkField, ShareButtons} from "./invitation-controls.tsx";
 import "./project-invite-dialog.css";
 

@@ -1,9 +1,9 @@
-import type {AccountWindows} from "../account/account-windows.ts";
-import type {MagicLinkClient} from "../account/magic-link-client.ts";
-import type {TokenVault} from "../account/token-vault.ts";
+import {OPEN_LINK, parseInvite, parseMagicLink} from "../links/deep-links.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
 import type {WindowRecord} from "../windows/records.ts";
-import {OPEN_LINK, parseInvite, parseMagicLink} from "./deep-links.ts";
+import type {AccountWindows} from "./account-windows.ts";
+import type {MagicLinkClient} from "./magic-link-client.ts";
+import type {TokenVault} from "./token-vault.ts";
 
 export interface LinkDeliveryOptions {
   /** The process's command-line arguments. */

@@ -1,6 +1,6 @@
 import {useState} from "react";
-import {useTimeout} from "#src/kit/hooks/use-timeout.ts";
 import {copy} from "#src/lib/clipboard.ts";
+import {useTimeout} from "#src/lib/state/use-timeout.ts";
 import {CopyControl, type CopyState} from "./copy-control.tsx";
 
 const COPIED_MS = 2000;

@@ -1,7 +1,7 @@
 import {createContext, type RefObject, use, useEffect, useRef, useState} from "react";
 import {flushSync} from "react-dom";
-import {CODE_HIGHLIGHT_MAX_CHARS, type CodeSegment} from "#src/lib/studio/markdown/code-segments.ts";
-import {highlightCode} from "#src/lib/studio/markdown/markdown-code-highlight.ts";
+import {CODE_HIGHLIGHT_MAX_CHARS, type CodeSegment} from "#src/lib/text/markdown/code-segments.ts";
+import {highlightCode} from "#src/lib/text/markdown/markdown-code-highlight.ts";
 import {CopyAnswerButton} from "./copy-answer-button.tsx";
 
 const HIGHLIGHT_DELAY_MS = 150;

@@ -1,12 +1,8 @@
 /** Version 1 of the protocol that uploads a complete copy in chunks and turns it into a project. */
 import * as z from "zod/mini";
-import {
-  FULL_PROJECT_FORMAT,
-  FULL_PROJECT_PART_ORDER,
-  type FullProjectPartName,
-} from "../complete-copy/copy-names.ts";
-import type {FullProjectSummary} from "../complete-copy/manifest-records.ts";
-import {lenient, lenientString, nonEmptyString, withFallback} from "./lenient.ts";
+import {lenient, lenientString, nonEmptyString, withFallback} from "../service/lenient.ts";
+import {FULL_PROJECT_FORMAT, FULL_PROJECT_PART_ORDER, type FullProjectPartName} from "./copy-names.ts";
+import type {FullProjectSummary} from "./manifest-records.ts";
 
 export const UPLOAD_PROTOCOL = "1";
 export const UPLOAD_ID = /^[A-Za-z0-9_-]{8,128}$/;
