@@ -10,7 +10,7 @@ import {
   readResolveUndo,
 } from "./index-extensions.ts";
 import {decode, oidWidth, requireOid} from "./manifest-values.ts";
-import {refuse} from "./transfer-errors.ts";
+import {refuseTransfer} from "./transfer-errors.ts";
 import {pathRegistry, validateTransferPath} from "./transfer-paths.ts";
 import {type GitIndexEntry, isFileMode} from "./transfer-records.ts";
 
@@ -48,10 +48,10 @@ export function* readGitIndex(bytes: Uint8Array, format: GitObjectFormat): Steps
   const hashBytes = oidWidth(format) / 2;
   const file = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
   if (file.length < HEADER_BYTES + hashBytes || file.toString("latin1", 0, 4) !== "DIRC")
-    refuse("INVALID_INDEX", "Invalid source index header.");
+    refuseTransfer("INVALID_INDEX", "Invalid source index header.");
   const version = file.readUInt32BE(4);
   if (version !== 2 && version !== 3)
-    refuse(
+    refuseTransfer(
       "UNSUPPORTED_INDEX",
       "Only complete Git index versions 2 and 3 are supported; no index state was omitted.",
     );
@@ -62,7 +62,7 @@ export function* readGitIndex(bytes: Uint8Array, format: GitObjectFormat): Steps
     yield;
   }
   if (!hash.digest().equals(file.subarray(end)))
-    refuse("INVALID_INDEX", "Source index checksum does not match.");
+    refuseTransfer("INVALID_INDEX", "Source index checksum does not match.");
   const data: IndexData = {file, end, format, hashBytes};
   const {entries, position} = yield* readEntries(data, version);
   return Object.freeze({version, entries, ...(yield* readExtensions(data, position))});
@@ -72,7 +72,7 @@ function* readEntries(data: IndexData, version: 2 | 3) {
   const {file, end, hashBytes} = data;
   const declared = file.readUInt32BE(8);
   if (declared > (end - HEADER_BYTES) / (STAT_BYTES + hashBytes + 2))
-    refuse("INVALID_INDEX", "Source index entry count exceeds its bytes.");
+    refuseTransfer("INVALID_INDEX", "Source index entry count exceeds its bytes.");
   const stages = [pathRegistry(), pathRegistry(), pathRegistry(), pathRegistry()];
   const entries: GitIndexEntry[] = [];
   let position = HEADER_BYTES;
@@ -80,7 +80,7 @@ function* readEntries(data: IndexData, version: 2 | 3) {
   while (entries.length < declared) {
     const {entry, next} = readEntry(data, position, version);
     if (previous !== undefined && !follows(previous, entry))
-      refuse(
+      refuseTransfer(
         "INVALID_INDEX",
         "Source index entries are duplicated, unsorted, or mix resolved and unmerged stages.",
       );
@@ -102,30 +102,32 @@ function follows(previous: GitIndexEntry, entry: GitIndexEntry): boolean {
 function readEntry({file, end, format, hashBytes}: IndexData, start: number, version: 2 | 3) {
   const flagsAt = start + STAT_BYTES + hashBytes;
   let position = flagsAt + 2;
-  if (position > end) refuse("INVALID_INDEX", "Truncated source index.");
+  if (position > end) refuseTransfer("INVALID_INDEX", "Truncated source index.");
   const mode = file.readUInt32BE(start + MODE_OFFSET).toString(8);
-  if (mode === "160000") refuse("UNSUPPORTED_SUBMODULE", "The source index contains a Git submodule.");
-  if (!isFileMode(mode)) refuse("UNSUPPORTED_INDEX", "The source index has an unsupported file mode.");
+  if (mode === "160000")
+    refuseTransfer("UNSUPPORTED_SUBMODULE", "The source index contains a Git submodule.");
+  if (!isFileMode(mode))
+    refuseTransfer("UNSUPPORTED_INDEX", "The source index has an unsupported file mode.");
   const flags = file.readUInt16BE(flagsAt);
   let extendedFlags = 0;
   if ((flags & EXTENDED) !== 0) {
-    if (version === 2 || position + 2 > end) refuse("INVALID_INDEX", "Invalid extended index flags.");
+    if (version === 2 || position + 2 > end) refuseTransfer("INVALID_INDEX", "Invalid extended index flags.");
     extendedFlags = file.readUInt16BE(position);
     position += 2;
     if ((extendedFlags & INTENT_TO_ADD) !== 0)
-      refuse("UNSUPPORTED_INDEX", "Intent-to-add index entries are not yet supported.");
+      refuseTransfer("UNSUPPORTED_INDEX", "Intent-to-add index entries are not yet supported.");
     if ((extendedFlags & ~SKIP_WORKTREE) !== 0)
-      refuse("UNSUPPORTED_INDEX", "Unknown extended source index flags.");
+      refuseTransfer("UNSUPPORTED_INDEX", "Unknown extended source index flags.");
   }
   const oid = requireOid(file.toString("hex", start + STAT_BYTES, flagsAt), format, "INVALID_INDEX");
   const pathEnd = file.indexOf(0, position);
-  if (pathEnd === -1 || pathEnd >= end) refuse("INVALID_INDEX", "Unterminated source index path.");
+  if (pathEnd === -1 || pathEnd >= end) refuseTransfer("INVALID_INDEX", "Unterminated source index path.");
   const path = validateTransferPath(decode(file.subarray(position, pathEnd), "INVALID_INDEX"));
   if ((flags & MAX_RECORDED_LENGTH) !== Math.min(pathEnd - position, MAX_RECORDED_LENGTH))
-    refuse("INVALID_INDEX", "Source index path length is inconsistent.");
+    refuseTransfer("INVALID_INDEX", "Source index path length is inconsistent.");
   const next = start + Math.ceil((pathEnd + 1 - start) / 8) * 8;
   if (next > end || file.subarray(pathEnd, next).some(byte => byte !== 0))
-    refuse("INVALID_INDEX", "Invalid source index padding.");
+    refuseTransfer("INVALID_INDEX", "Invalid source index padding.");
   const entry: GitIndexEntry = Object.freeze({
     path,
     mode,
@@ -148,13 +150,16 @@ function* readExtensions(data: IndexData, start: number) {
   let position = start;
   while (position < end) {
     const dataStart = position + 8;
-    if (dataStart > end) refuse("INVALID_INDEX", "Truncated source index extension.");
+    if (dataStart > end) refuseTransfer("INVALID_INDEX", "Truncated source index extension.");
     const signature = file.toString("latin1", position, position + 4);
     const id = file.readUInt32BE(position);
     if (!OPTIONAL_EXTENSION.test(signature))
-      refuse("UNSUPPORTED_INDEX", "Split, sparse, or unknown required index extensions are not supported.");
+      refuseTransfer(
+        "UNSUPPORTED_INDEX",
+        "Split, sparse, or unknown required index extensions are not supported.",
+      );
     const dataEnd = dataStart + file.readUInt32BE(position + 4);
-    if (seen.has(id) || dataEnd > end) refuse("INVALID_INDEX", "Invalid source index extension.");
+    if (seen.has(id) || dataEnd > end) refuseTransfer("INVALID_INDEX", "Invalid source index extension.");
     seen.add(id);
     const extension = {...data, file: file.subarray(dataStart, dataEnd), end: dataEnd - dataStart};
     if (signature === "TREE") cacheTreeEntries = yield* readCacheTree(extension);

@@ -1,7 +1,7 @@
 import type {GitObjectFormat, GitObjectType} from "../bytes/digests.ts";
 import {compareUtf8} from "../bytes/strict-text.ts";
 import {decode, oidWidth, requireOid} from "./manifest-values.ts";
-import {refuse} from "./transfer-errors.ts";
+import {refuseTransfer} from "./transfer-errors.ts";
 import {fold, validateTransferPath} from "./transfer-paths.ts";
 import {isFileMode, isObjectType, type TransferFileMode} from "./transfer-records.ts";
 
@@ -45,7 +45,7 @@ export function* readReferences(
   format: GitObjectFormat,
 ): ReferenceSteps {
   const hashBytes = oidWidth(format) / 2;
-  if (!isObjectType(type)) refuse("INVALID_OBJECT", "Invalid Git object data.");
+  if (!isObjectType(type)) refuseTransfer("INVALID_OBJECT", "Invalid Git object data.");
   if (type === "blob") return;
   const bytes = Buffer.from(body.buffer, body.byteOffset, body.length);
   if (type === "tree") yield* readTree(bytes, format, hashBytes);
@@ -60,24 +60,26 @@ function* readTree(body: Buffer, format: GitObjectFormat, hashBytes: number): Re
     const space = body.indexOf(" ", position);
     const nul = space === -1 ? -1 : body.indexOf(0, space);
     const end = nul + 1 + hashBytes;
-    if (nul === -1 || end > body.length) refuse("INVALID_OBJECT", "Malformed Git tree.");
+    if (nul === -1 || end > body.length) refuseTransfer("INVALID_OBJECT", "Malformed Git tree.");
     const mode = body.toString("latin1", position, space);
     if (mode === "160000")
-      refuse(
+      refuseTransfer(
         "UNSUPPORTED_SUBMODULE",
         "Git submodules require a separate complete transfer and are not supported by this format yet.",
       );
-    if (mode !== FOLDER_MODE && !isFileMode(mode)) refuse("INVALID_OBJECT", "Unsupported Git tree mode.");
+    if (mode !== FOLDER_MODE && !isFileMode(mode))
+      refuseTransfer("INVALID_OBJECT", "Unsupported Git tree mode.");
 
     const name = validateTransferPath(decode(body.subarray(space + 1, nul), "INVALID_OBJECT"));
-    if (name.includes("/")) refuse("INVALID_OBJECT", "A Git tree entry must be one path component.");
+    if (name.includes("/")) refuseTransfer("INVALID_OBJECT", "A Git tree entry must be one path component.");
     const folded = fold(name);
-    if (names.has(folded)) refuse("PATH_COLLISION", "A historical Git tree contains colliding paths.");
+    if (names.has(folded))
+      refuseTransfer("PATH_COLLISION", "A historical Git tree contains colliding paths.");
     names.add(folded);
     // Git sorts a directory as if its name ended with a slash.
     const key = mode === FOLDER_MODE ? `${name}/` : name;
     if (compareUtf8(previous, key) >= 0)
-      refuse("INVALID_OBJECT", "Git tree entries are not uniquely sorted.");
+      refuseTransfer("INVALID_OBJECT", "Git tree entries are not uniquely sorted.");
     previous = key;
 
     const oid = requireOid(body.toString("hex", nul + 1, end), format);
@@ -91,19 +93,19 @@ const HEADER_LINE = /\n(?: |[A-Za-z][A-Za-z0-9-]* )[^\n\0]*/y;
 
 function* readHeader(type: "commit" | "tag", body: Buffer, format: GitObjectFormat): ReferenceSteps {
   const boundary = body.indexOf("\n\n");
-  if (boundary === -1) refuse("INVALID_OBJECT", "Git commit or tag has no header boundary.");
+  if (boundary === -1) refuseTransfer("INVALID_OBJECT", "Git commit or tag has no header boundary.");
   const header = `\n${body.toString("latin1", 0, boundary)}`;
   let position = 0;
   while (position < header.length) {
     HEADER_LINE.lastIndex = position;
-    if (!HEADER_LINE.test(header)) refuse("INVALID_OBJECT", "Malformed Git object headers.");
+    if (!HEADER_LINE.test(header)) refuseTransfer("INVALID_OBJECT", "Malformed Git object headers.");
     position = HEADER_LINE.lastIndex;
     yield;
   }
   if (type === "commit") {
     const [tree, another] = valuesOf("tree", header);
     if (tree === undefined || another !== undefined || !header.startsWith("\ntree "))
-      refuse("INVALID_OBJECT", "A commit must identify exactly one root tree.");
+      refuseTransfer("INVALID_OBJECT", "A commit must identify exactly one root tree.");
     yield Object.freeze({oid: requireOid(tree, format), type: "tree", source: "commit-tree"});
     for (const parent of valuesOf("parent", header))
       yield Object.freeze({oid: requireOid(parent, format), type: "commit", source: "commit-parent"});
@@ -111,7 +113,7 @@ function* readHeader(type: "commit" | "tag", body: Buffer, format: GitObjectForm
     const [oid, anotherOid] = valuesOf("object", header);
     const [target, anotherTarget] = valuesOf("type", header);
     if (oid === undefined || anotherOid !== undefined || anotherTarget !== undefined || !isObjectType(target))
-      refuse("INVALID_OBJECT", "An annotated tag must identify one typed target.");
+      refuseTransfer("INVALID_OBJECT", "An annotated tag must identify one typed target.");
     yield Object.freeze({oid: requireOid(oid, format), type: target, source: "tag-target"});
   }
 }

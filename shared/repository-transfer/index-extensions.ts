@@ -1,7 +1,7 @@
 import type {GitObjectFormat} from "../bytes/digests.ts";
 import type {Steps} from "../time-slicing.ts";
 import {DEFAULT_LIMITS, decode, requireOid} from "./manifest-values.ts";
-import {refuse} from "./transfer-errors.ts";
+import {refuseTransfer} from "./transfer-errors.ts";
 import {fold, pathRegistry, placeIn, TOP, type TreePlace, validateTransferPath} from "./transfer-paths.ts";
 import {isFileMode, type TransferFileMode} from "./transfer-records.ts";
 
@@ -51,23 +51,24 @@ export function* readCacheTree(data: IndexData): Steps<readonly CacheTreeEntry[]
     }
     frame.expected--;
     if (++records > MAX_CACHE_TREE_RECORDS)
-      refuse("LIMIT_EXCEEDED", "Cache-tree records exceed the explicit transfer limit.");
+      refuseTransfer("LIMIT_EXCEEDED", "Cache-tree records exceed the explicit transfer limit.");
     const nameEnd = file.indexOf(0, position);
-    if (nameEnd === -1) refuse("INVALID_INDEX", "Truncated cache-tree directory name.");
+    if (nameEnd === -1) refuseTransfer("INVALID_INDEX", "Truncated cache-tree directory name.");
     const folder = folderOf(frame, decode(file.subarray(position, nameEnd), "INVALID_INDEX"));
 
     const countsEnd = file.indexOf("\n", nameEnd + 1);
-    if (countsEnd === -1) refuse("INVALID_INDEX", "Truncated cache-tree counts.");
+    if (countsEnd === -1) refuseTransfer("INVALID_INDEX", "Truncated cache-tree counts.");
     const counts = CACHE_TREE_COUNTS.exec(file.toString("latin1", nameEnd + 1, countsEnd));
-    if (counts === null) refuse("INVALID_INDEX", "Invalid cache-tree counts.");
+    if (counts === null) refuseTransfer("INVALID_INDEX", "Invalid cache-tree counts.");
     const files = Number(counts[1]);
     const subfolders = Number(counts[2]);
     if (files > MAX_CACHE_TREE_FILES || subfolders > DEFAULT_LIMITS.maxDirectories)
-      refuse("LIMIT_EXCEEDED", "Cache-tree counts exceed the explicit transfer limits.");
+      refuseTransfer("LIMIT_EXCEEDED", "Cache-tree counts exceed the explicit transfer limits.");
     position = countsEnd + 1;
     // An invalidated entry has no tree id.
     if (files !== -1) {
-      if (position + hashBytes > end) refuse("INVALID_INDEX", "Truncated cache-tree object identity.");
+      if (position + hashBytes > end)
+        refuseTransfer("INVALID_INDEX", "Truncated cache-tree object identity.");
       const oid = requireOid(file.toString("hex", position, position + hashBytes), format, "INVALID_INDEX");
       entries.push(Object.freeze({path: folder.path, oid}));
       position += hashBytes;
@@ -75,18 +76,19 @@ export function* readCacheTree(data: IndexData): Steps<readonly CacheTreeEntry[]
     if (subfolders > 0) frames.push({folder, names: new Set(), expected: subfolders});
     yield;
   }
-  if (position !== end) refuse("INVALID_INDEX", "Cache-tree framing has undeclared trailing records.");
+  if (position !== end)
+    refuseTransfer("INVALID_INDEX", "Cache-tree framing has undeclared trailing records.");
   return Object.freeze(entries);
 }
 
 function folderOf({folder, names}: Frame, name: string): TreePlace {
   if (folder === undefined) {
-    if (name !== "") refuse("INVALID_INDEX", "The root cache-tree directory must be empty.");
+    if (name !== "") refuseTransfer("INVALID_INDEX", "The root cache-tree directory must be empty.");
     return TOP;
   }
   const key = fold(validateTransferPath(name));
   if (name.includes("/") || names.has(key))
-    refuse("INVALID_INDEX", "Cache-tree directories are duplicated or invalid.");
+    refuseTransfer("INVALID_INDEX", "Cache-tree directories are duplicated or invalid.");
   names.add(key);
   return placeIn(folder, name);
 }
@@ -100,27 +102,29 @@ export function* readResolveUndo(data: IndexData): Steps<readonly ResolveUndoEnt
   const readField = () => {
     const start = position;
     const fieldEnd = file.indexOf(0, start);
-    if (fieldEnd === -1) refuse("INVALID_INDEX", "Truncated resolve-undo index data.");
+    if (fieldEnd === -1) refuseTransfer("INVALID_INDEX", "Truncated resolve-undo index data.");
     position = fieldEnd + 1;
     return file.subarray(start, fieldEnd);
   };
   while (position < end) {
     if (paths.size === DEFAULT_LIMITS.maxFiles)
-      refuse("LIMIT_EXCEEDED", "Resolve-undo index records exceed the explicit transfer limit.");
+      refuseTransfer("LIMIT_EXCEEDED", "Resolve-undo index records exceed the explicit transfer limit.");
     const path = validateTransferPath(decode(readField(), "INVALID_INDEX"));
     const key = fold(path);
-    if (paths.has(key)) refuse("INVALID_INDEX", "Resolve-undo paths are duplicated or collide.");
+    if (paths.has(key)) refuseTransfer("INVALID_INDEX", "Resolve-undo paths are duplicated or collide.");
     paths.add(key);
     const modes = stages.map(() => readField().toString("latin1"));
     if (modes.every(mode => mode === "0"))
-      refuse("INVALID_INDEX", "Resolve-undo records must preserve at least one stage.");
+      refuseTransfer("INVALID_INDEX", "Resolve-undo records must preserve at least one stage.");
     for (const [side, registry] of stages.entries()) {
       const mode = modes[side];
       if (mode === "0") continue;
       if (mode === "160000")
-        refuse("UNSUPPORTED_SUBMODULE", "Resolve-undo index data contains a Git submodule.");
-      if (!isFileMode(mode)) refuse("INVALID_INDEX", "Resolve-undo index data has an unsupported mode.");
-      if (position + hashBytes > end) refuse("INVALID_INDEX", "Truncated resolve-undo Git object identity.");
+        refuseTransfer("UNSUPPORTED_SUBMODULE", "Resolve-undo index data contains a Git submodule.");
+      if (!isFileMode(mode))
+        refuseTransfer("INVALID_INDEX", "Resolve-undo index data has an unsupported mode.");
+      if (position + hashBytes > end)
+        refuseTransfer("INVALID_INDEX", "Truncated resolve-undo Git object identity.");
       const oid = requireOid(file.toString("hex", position, position + hashBytes), format, "INVALID_INDEX");
       position += hashBytes;
       entries.push(Object.freeze({path: registry.add(path, "file"), mode, oid, stage: side + 1}));

@@ -1,7 +1,7 @@
 import {isUtf8} from "node:buffer";
 import type {Steps} from "../time-slicing.ts";
 import {DEFAULT_LIMITS, MAX_MANIFEST_DEPTH, refuseDepth, refuseFields} from "./manifest-values.ts";
-import {refuse} from "./transfer-errors.ts";
+import {refuseTransfer} from "./transfer-errors.ts";
 
 const QUOTE = 0x22;
 const COMMA = 0x2c;
@@ -17,7 +17,7 @@ const RECORD_END = 0x7d;
  * rejects duplicate keys and excessive nesting.
  */
 export function* readManifestText(bytes: Buffer): Steps<unknown> {
-  if (!isUtf8(bytes)) refuse("INVALID_MANIFEST", "Invalid UTF-8 is not supported.");
+  if (!isUtf8(bytes)) refuseTransfer("INVALID_MANIFEST", "Invalid UTF-8 is not supported.");
   const reader = createTokenReader(bytes);
   const builder = createValueBuilder();
   /** Stack of expected closing brackets. Each needs a second character, so half the input length is enough. */
@@ -55,7 +55,7 @@ export function* readManifestText(bytes: Buffer): Steps<unknown> {
 }
 
 function refuseText(): never {
-  refuse("INVALID_MANIFEST", "The transfer manifest is not valid JSON.");
+  refuseTransfer("INVALID_MANIFEST", "The transfer manifest is not valid JSON.");
 }
 
 const LITERALS: ReadonlyMap<string, unknown> = new Map([
@@ -181,5 +181,5 @@ function createValueBuilder() {
 }
 
 function refuseRepeatedName(): never {
-  refuse("INVALID_MANIFEST", "Duplicate manifest keys are not accepted.");
+  refuseTransfer("INVALID_MANIFEST", "Duplicate manifest keys are not accepted.");
 }

@@ -3,7 +3,7 @@ import type {GitObjectFormat} from "../bytes/digests.ts";
 import {decodeStrictUtf8} from "../bytes/strict-text.ts";
 import {isNonArrayObject, isWholeNumber} from "../service/fields.ts";
 import {runToCompletion, type Steps} from "../time-slicing.ts";
-import {type RepositoryTransferErrorCode, refuse} from "./transfer-errors.ts";
+import {type RepositoryTransferErrorCode, refuseTransfer} from "./transfer-errors.ts";
 
 export type TransferLimits = Readonly<Record<keyof typeof DEFAULT_LIMITS, number>>;
 
@@ -40,7 +40,7 @@ export function lowerLimits(
 export const MAX_MANIFEST_DEPTH = 64;
 
 export function refuseDepth(): never {
-  refuse("INVALID_MANIFEST", "Manifest nesting exceeds the supported depth.");
+  refuseTransfer("INVALID_MANIFEST", "Manifest nesting exceeds the supported depth.");
 }
 
 const CHUNK_LENGTH = 4096;
@@ -73,7 +73,7 @@ export function* canonical(value: unknown, depth = 0): Generator<string, void, u
 function flatText(value: unknown, depth: number): string | undefined {
   if (depth > MAX_MANIFEST_DEPTH) refuseDepth();
   if (isScalar(value)) return JSON.stringify(value);
-  if (!isContainer(value)) refuse("INVALID_MANIFEST", "Manifest values must be finite JSON data.");
+  if (!isContainer(value)) refuseTransfer("INVALID_MANIFEST", "Manifest values must be finite JSON data.");
   if (Array.isArray(value) || depth === MAX_MANIFEST_DEPTH || !Object.values(value).every(isScalar))
     return undefined;
   return JSON.stringify(value, Object.keys(value).sort());
@@ -94,7 +94,7 @@ function isContainer(value: unknown): value is object {
 }
 
 export function* snapshotDigest(manifest: unknown): Steps<string> {
-  if (!isNonArrayObject(manifest)) refuse("INVALID_MANIFEST", "A manifest object is required.");
+  if (!isNonArrayObject(manifest)) refuseTransfer("INVALID_MANIFEST", "A manifest object is required.");
   const sealed = Object.fromEntries(Object.entries(manifest).filter(([name]) => name !== "source"));
   const hash = createHash("sha256");
   for (const chunk of canonical(sealed)) {
@@ -124,7 +124,7 @@ export function objectKeys<Required extends string, Optional extends string = ne
 }
 
 export function refuseFields(): never {
-  refuse("INVALID_MANIFEST", "Unexpected or missing manifest fields.");
+  refuseTransfer("INVALID_MANIFEST", "Unexpected or missing manifest fields.");
 }
 
 function hasMembers<Required extends string, Optional extends string>(
@@ -161,9 +161,9 @@ export function* areSameRecords(values: readonly unknown[], records: readonly ob
 
 /** Validates an integer from 0 to `max`. */
 export function count(value: unknown, max: number, label: string): number {
-  if (!isWholeNumber(value, 0)) refuse("INVALID_MANIFEST", `Invalid ${label}.`);
+  if (!isWholeNumber(value, 0)) refuseTransfer("INVALID_MANIFEST", `Invalid ${label}.`);
   if (value > max)
-    refuse(
+    refuseTransfer(
       "LIMIT_EXCEEDED",
       `${label} exceeds the explicit transfer limit; no partial transfer was accepted.`,
     );
@@ -171,7 +171,8 @@ export function count(value: unknown, max: number, label: string): number {
 }
 
 export function requireObjectFormat(value: unknown): GitObjectFormat {
-  if (value !== "sha1" && value !== "sha256") refuse("INVALID_MANIFEST", "Unsupported Git object format.");
+  if (value !== "sha1" && value !== "sha256")
+    refuseTransfer("INVALID_MANIFEST", "Unsupported Git object format.");
   return value;
 }
 
@@ -197,10 +198,10 @@ export function requireOid(
   format: GitObjectFormat,
   code: RepositoryTransferErrorCode = "INVALID_OBJECT",
 ): string {
-  if (!validOid(value, format)) refuse(code, "Invalid Git object identity.");
+  if (!validOid(value, format)) refuseTransfer(code, "Invalid Git object identity.");
   return value;
 }
 
 export function decode(bytes: Uint8Array, code: RepositoryTransferErrorCode): string {
-  return decodeStrictUtf8(bytes) ?? refuse(code, "Invalid UTF-8 is not supported.");
+  return decodeStrictUtf8(bytes) ?? refuseTransfer(code, "Invalid UTF-8 is not supported.");
 }

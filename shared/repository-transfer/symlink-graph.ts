@@ -2,7 +2,7 @@ import {decodeStrictUtf8} from "../bytes/strict-text.ts";
 import {UNSAFE_PATH_CHARACTERS} from "../paths/hostile-names.ts";
 import type {Steps} from "../time-slicing.ts";
 import {type Branch, createPathTree, type Place, partAt, valueAt} from "./path-tree.ts";
-import {type RepositoryTransferErrorCode, refuse} from "./transfer-errors.ts";
+import {type RepositoryTransferErrorCode, refuseTransfer} from "./transfer-errors.ts";
 import {fold, unsafePathReason} from "./transfer-paths.ts";
 
 export const MAX_LINK_BYTES = 4096;
@@ -46,8 +46,8 @@ export function readLinkTarget(bytes: Uint8Array): LinkTarget {
 
 /** Returns the target of a symlink `depth` folders deep; throws if it is invalid or escapes the project root. */
 export function linkText({text, climb, flaw}: LinkTarget, depth: number): string {
-  if (climb > depth) refuse("UNSAFE_SYMLINK", "A symlink escapes the project root.");
-  if (flaw !== undefined) refuse(flaw.code, flaw.message);
+  if (climb > depth) refuseTransfer("UNSAFE_SYMLINK", "A symlink escapes the project root.");
+  if (flaw !== undefined) refuseTransfer(flaw.code, flaw.message);
   return text;
 }
 
@@ -76,7 +76,9 @@ export function* validateLinkGraph(links: ReadonlyMap<string, string>): Steps {
       if (part === "" || part === ".") continue;
       if (part === "..") {
         if (beyond > 0) beyond--;
-        else place = tree.up(place) ?? refuse("UNSAFE_SYMLINK", "A symlink chain escapes the project root.");
+        else
+          place =
+            tree.up(place) ?? refuseTransfer("UNSAFE_SYMLINK", "A symlink chain escapes the project root.");
         continue;
       }
       const next = beyond === 0 ? tree.down(place, part) : undefined;
@@ -96,7 +98,7 @@ export function* validateLinkGraph(links: ReadonlyMap<string, string>): Steps {
     const before = expansions;
     expansions += known?.expansions ?? 1;
     if (expansions > MAX_EXPANSIONS)
-      refuse("UNSAFE_SYMLINK", "Cyclic or excessively deep symlink chains are unsupported.");
+      refuseTransfer("UNSAFE_SYMLINK", "Cyclic or excessively deep symlink chains are unsupported.");
     if (known !== undefined) return known.position;
     const position = walk({place: folder, beyond: 0}, target);
     if (before >= 0) ends.set(link, {position, expansions: expansions - before});

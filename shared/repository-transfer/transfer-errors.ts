@@ -59,7 +59,7 @@ export class RepositoryTransferError extends Error {
   }
 }
 
-export function refuse(code: RepositoryTransferErrorCode, message: string): never {
+export function refuseTransfer(code: RepositoryTransferErrorCode, message: string): never {
   throw new RepositoryTransferError(code, message);
 }
 

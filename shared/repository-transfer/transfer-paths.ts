@@ -1,7 +1,7 @@
 import {utf8Length} from "../bytes/strict-text.ts";
 import {HIDDEN_CHARACTERS, isPortableName, UNSAFE_PATH_CHARACTERS} from "../paths/hostile-names.ts";
 import {createPathTree, nameOf, type Place, valueAt} from "./path-tree.ts";
-import {refuse} from "./transfer-errors.ts";
+import {refuseTransfer} from "./transfer-errors.ts";
 
 const MAX_PATH_BYTES = 4096;
 
@@ -15,8 +15,8 @@ export function fold(text: string): string {
 
 /** Validates and returns a relative path that is portable and does not enter Git metadata. */
 export function validateTransferPath(value: unknown): string {
-  if (!isSafeText(value)) refuse("INVALID_PATH", UNSAFE_PATH);
-  if (!hasSafeParts(value)) refuse("INVALID_PATH", UNSAFE_PART);
+  if (!isSafeText(value)) refuseTransfer("INVALID_PATH", UNSAFE_PATH);
+  if (!hasSafeParts(value)) refuseTransfer("INVALID_PATH", UNSAFE_PART);
   return value;
 }
 
@@ -58,7 +58,7 @@ export const TOP: TreePlace = {path: "", bytes: 0, depth: 0};
 export function placeIn(folder: TreePlace, name: string): TreePlace {
   const prefix = folder.depth === 0 ? "" : `${folder.path}/`;
   const bytes = folder.bytes + (prefix === "" ? 0 : 1) + utf8Length(name);
-  if (bytes > MAX_PATH_BYTES) refuse("INVALID_PATH", UNSAFE_PATH);
+  if (bytes > MAX_PATH_BYTES) refuseTransfer("INVALID_PATH", UNSAFE_PATH);
   return {path: prefix + name, bytes, depth: folder.depth + 1};
 }
 
@@ -96,7 +96,10 @@ export function pathRegistry(): PathRegistry {
 }
 
 function refuseCollision(): never {
-  refuse("PATH_COLLISION", "Source paths collide by case, normalization, or file/directory identity.");
+  refuseTransfer(
+    "PATH_COLLISION",
+    "Source paths collide by case, normalization, or file/directory identity.",
+  );
 }
 
 /** Whether a value is a valid Git ref name and also a safe path. */

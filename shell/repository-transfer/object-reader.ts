@@ -10,7 +10,7 @@ import {
 } from "#shared/bytes/digests.ts";
 import {runProcess} from "#shared/processes/run-process.ts";
 import type {TransferLimits} from "#shared/repository-transfer/repository-transfer.ts";
-import {refuse, sourceError} from "#shared/repository-transfer/transfer-errors.ts";
+import {refuseTransfer, sourceError} from "#shared/repository-transfer/transfer-errors.ts";
 import {isObjectType, type TransferObject} from "#shared/repository-transfer/transfer-records.ts";
 import {isLfsPointer} from "../git/metadata-reads.ts";
 import {checkNotAborted, environment, gitFlags} from "../git/sealed-git.ts";
@@ -65,7 +65,7 @@ export class ObjectReader {
     if (this.#unread.length === 0) {
       const chunk = await this.#output.next();
       checkNotAborted(this.#signal);
-      if (chunk.done) refuse("GIT_READ_FAILED", "Git could not read the complete object graph.");
+      if (chunk.done) refuseTransfer("GIT_READ_FAILED", "Git could not read the complete object graph.");
       this.#unread = chunk.value;
     }
     const bytes = this.#unread.subarray(0, count);
@@ -78,7 +78,8 @@ export class ObjectReader {
     for (;;) {
       const [byte = LINE_FEED] = await this.take(1);
       if (byte === LINE_FEED) return line;
-      if (line.length === HEADER_BYTES) refuse("INVALID_GIT_OBJECT", "The Git object header is invalid.");
+      if (line.length === HEADER_BYTES)
+        refuseTransfer("INVALID_GIT_OBJECT", "The Git object header is invalid.");
       line += String.fromCharCode(byte);
     }
   }
@@ -90,7 +91,7 @@ export class ObjectReader {
     this.#requests.write(`${oid}\n`);
     const {type, size} = parseHeader(await this.line(), oid);
     if (!Number.isSafeInteger(size) || size > Math.min(limits.maxObjectBytes, remaining))
-      refuse("LIMIT_EXCEEDED", "The original Git object graph exceeds the supported capacity.");
+      refuseTransfer("LIMIT_EXCEEDED", "The original Git object graph exceeds the supported capacity.");
 
     const path = join(output, "objects", oid);
     const body = size <= SMALL_BYTES ? await this.#smallBody(size) : undefined;
@@ -99,9 +100,9 @@ export class ObjectReader {
     else hash.update(body);
     const [end] = await this.take(1);
     if (end !== LINE_FEED || hash.digest("hex") !== oid)
-      refuse("INVALID_GIT_OBJECT", "Git object bytes do not match their original identity.");
+      refuseTransfer("INVALID_GIT_OBJECT", "Git object bytes do not match their original identity.");
     if (type === "blob" && body !== undefined && isLfsPointer(body))
-      refuse("UNSUPPORTED_LFS", "Git history contains LFS pointers without a verified LFS archive.");
+      refuseTransfer("UNSUPPORTED_LFS", "Git history contains LFS pointers without a verified LFS archive.");
     if (body !== undefined) await writePayload(path, body);
     return {oid, type, size, body};
   }
@@ -137,6 +138,6 @@ function parseHeader(header: string, oid: string): {type: GitObjectType; size: n
   if (header === `${oid} missing`) throw sourceError("UNSUPPORTED_MISSING_OBJECT");
   const [name, type, size = "", ...rest] = header.split(" ");
   if (name !== oid || !isObjectType(type) || !/^(?:0|[1-9][0-9]*)$/.test(size) || rest.length > 0)
-    refuse("INVALID_GIT_OBJECT", "The Git object identity or type is invalid.");
+    refuseTransfer("INVALID_GIT_OBJECT", "The Git object identity or type is invalid.");
   return {type, size: Number(size)};
 }

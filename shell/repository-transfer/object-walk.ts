@@ -5,7 +5,7 @@ import {
   parseGitObjectReferences,
   type TransferLimits,
 } from "#shared/repository-transfer/repository-transfer.ts";
-import {refuse} from "#shared/repository-transfer/transfer-errors.ts";
+import {refuseTransfer} from "#shared/repository-transfer/transfer-errors.ts";
 import type {TransferObject} from "#shared/repository-transfer/transfer-records.ts";
 import {createTimeSlicer, runTimeSliced, type Steps} from "#shared/time-slicing.ts";
 import {checkNotAborted} from "../git/sealed-git.ts";
@@ -58,11 +58,11 @@ async function walk(
     const known = read.get(oid);
     if (known !== undefined) {
       if (expected !== undefined && expected !== known.type)
-        refuse("INVALID_GIT_OBJECT", "The object graph contains inconsistent types.");
+        refuseTransfer("INVALID_GIT_OBJECT", "The object graph contains inconsistent types.");
       continue;
     }
     if (read.size === limits.maxObjects)
-      refuse("LIMIT_EXCEEDED", "The Git object count exceeds the supported capacity.");
+      refuseTransfer("LIMIT_EXCEEDED", "The Git object count exceeds the supported capacity.");
     const {body, ...object} = await reader.object(
       oid,
       output,
@@ -71,14 +71,14 @@ async function walk(
     );
     const {type, size} = object;
     if (expected !== undefined && expected !== type)
-      refuse("INVALID_GIT_OBJECT", "The object graph contains an invalid reference type.");
+      refuseTransfer("INVALID_GIT_OBJECT", "The object graph contains an invalid reference type.");
     read.set(oid, object);
     totalObjectBytes += size;
     if (type === "blob") continue;
     const stored = body ?? (await readFile(join(output, "objects", oid)));
     for (const reference of parseGitObjectReferences(type, stored, source.objectFormat))
       if (queue.push(reference) > limits.maxObjects * QUEUED_PER_OBJECT)
-        refuse("LIMIT_EXCEEDED", "The Git reference graph exceeds the supported capacity.");
+        refuseTransfer("LIMIT_EXCEEDED", "The Git reference graph exceeds the supported capacity.");
   }
   const objects = await runTimeSliced(sortedById(read.values()), createTimeSlicer(), () =>
     checkNotAborted(signal),

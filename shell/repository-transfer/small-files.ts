@@ -1,6 +1,6 @@
 import {closeSync, fstatSync, readSync, type Stats, writeFileSync} from "node:fs";
 import {openPlainFileSync, stamp} from "#shared/files/plain-files.ts";
-import {refuse} from "#shared/repository-transfer/transfer-errors.ts";
+import {refuseTransfer} from "#shared/repository-transfer/transfer-errors.ts";
 import {writeNewFile} from "../files/private-files.ts";
 import {stableBytes} from "../git/metadata-reads.ts";
 
@@ -26,7 +26,7 @@ export async function readSourceFile(path: string, before: Stats, maximum: numbe
 }
 
 export function refuseFileChange(): never {
-  refuse("SOURCE_CHANGED", "A source file changed during export.");
+  refuseTransfer("SOURCE_CHANGED", "A source file changed during export.");
 }
 
 /** Writes an archive file, which must not exist yet. */

@@ -2,7 +2,7 @@ import {lstat, realpath} from "node:fs/promises";
 import {join} from "node:path";
 import {type GitObjectFormat, oidPattern, sha256Hex} from "#shared/bytes/digests.ts";
 import {isErrno} from "#shared/files/errno.ts";
-import {refuse} from "#shared/repository-transfer/transfer-errors.ts";
+import {refuseTransfer} from "#shared/repository-transfer/transfer-errors.ts";
 import type {TransferRef} from "#shared/repository-transfer/transfer-records.ts";
 import {decodeMetadata, stableBytes} from "../git/metadata-reads.ts";
 import type {RepositoryLayout} from "../git/repository-layout.ts";
@@ -42,7 +42,8 @@ export async function readRefs(
   const digests = new Map<string, string>();
   const add = (name: string, target: RefTarget) => {
     targets.set(name, target);
-    if (targets.size > maxObjects) refuse("LIMIT_EXCEEDED", "The repository has too many references.");
+    if (targets.size > maxObjects)
+      refuseTransfer("LIMIT_EXCEEDED", "The repository has too many references.");
   };
   for (const folder of new Set([commonDir, gitDir])) {
     const isTaken = (name: string) => gitDir === commonDir || PER_WORKTREE.test(name) === (folder === gitDir);
@@ -59,7 +60,7 @@ export async function readRefs(
   }
   const resolve = (name: string) => resolveRef(name, targets);
   const refs = [...targets].map(([name, target]) => {
-    const oid = resolve(name) ?? refuse("INVALID_REF", "A symbolic Git reference has no target.");
+    const oid = resolve(name) ?? refuseTransfer("INVALID_REF", "A symbolic Git reference has no target.");
     return "oid" in target ? {name, oid} : {name, oid, ...target};
   });
   return {refs: refs.sort((a, b) => (a.name < b.name ? -1 : 1)), resolve, digests};
@@ -73,7 +74,7 @@ function* packedRefs(bytes: Buffer, format: GitObjectFormat): Generator<{name: s
     const oid = line.slice(0, space);
     const name = line.slice(space + 1);
     if (!pattern.test(oid) || !name.startsWith("refs/"))
-      refuse("INVALID_REF", "Packed Git references are invalid.");
+      refuseTransfer("INVALID_REF", "Packed Git references are invalid.");
     yield {name, oid};
   }
 }
@@ -90,15 +91,17 @@ async function* looseRefs(
     throw error;
   });
   if (canonical === undefined) return;
-  if (canonical !== path) refuse("UNSUPPORTED_METADATA", "Symbolic reference directories are not supported.");
+  if (canonical !== path)
+    refuseTransfer("UNSUPPORTED_METADATA", "Symbolic reference directories are not supported.");
   for (const entry of await sortedNames(path)) {
     const name = `${parent}/${entry}`;
     const status = await lstat(join(folder, name));
     if (status.isSymbolicLink())
-      refuse("UNSUPPORTED_METADATA", "Symbolic reference files are not supported.");
+      refuseTransfer("UNSUPPORTED_METADATA", "Symbolic reference files are not supported.");
     if (status.isDirectory()) yield* looseRefs(folder, name, isTaken);
     else if (isTaken(name)) {
-      if (!status.isFile()) refuse("UNSUPPORTED_METADATA", "A Git reference is not an ordinary file.");
+      if (!status.isFile())
+        refuseTransfer("UNSUPPORTED_METADATA", "A Git reference is not an ordinary file.");
       yield name;
     }
   }
@@ -108,7 +111,7 @@ function looseTarget(bytes: Buffer, format: GitObjectFormat): RefTarget {
   const text = decodeMetadata(bytes).trimEnd();
   if (text.startsWith(SYMBOLIC_PREFIX)) return {symbolicTarget: text.slice(SYMBOLIC_PREFIX.length)};
   if (!oidPattern(format).test(text))
-    refuse("INVALID_REF", "A Git reference is invalid or currently locked.");
+    refuseTransfer("INVALID_REF", "A Git reference is invalid or currently locked.");
   return {oid: text};
 }
 
@@ -117,7 +120,7 @@ function resolveRef(start: string, targets: ReadonlyMap<string, RefTarget>): str
   let name = start;
   for (;;) {
     if (chain.has(name) || chain.size === MAX_CHAIN_NAMES)
-      refuse("INVALID_REF", "Git symbolic references contain a cycle.");
+      refuseTransfer("INVALID_REF", "Git symbolic references contain a cycle.");
     chain.add(name);
     const target = targets.get(name);
     if (target === undefined || "oid" in target) return target?.oid;

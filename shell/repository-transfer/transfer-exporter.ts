@@ -8,7 +8,11 @@ import {
   type TransferLimits,
   validateRepositoryTransferV2,
 } from "#shared/repository-transfer/repository-transfer.ts";
-import {RepositoryTransferError, refuse, sourceError} from "#shared/repository-transfer/transfer-errors.ts";
+import {
+  RepositoryTransferError,
+  refuseTransfer,
+  sourceError,
+} from "#shared/repository-transfer/transfer-errors.ts";
 import {createTimeSlicer, runTimeSliced, type Steps} from "#shared/time-slicing.ts";
 import {writeNewFile} from "../files/private-files.ts";
 import {canonicalDirectory} from "../git/metadata-reads.ts";
@@ -103,7 +107,7 @@ async function fillArchive(
   const control = await makePrivateFolder("control-", output);
   const before = await metadata(root, control, signal, limits);
   if (!isDeepStrictEqual(before.layout, layout))
-    refuse("SOURCE_CHANGED", "The Git metadata location changed during export.");
+    refuseTransfer("SOURCE_CHANGED", "The Git metadata location changed during export.");
   await mkdir(join(control, "template"));
   await git(
     [
@@ -124,7 +128,7 @@ async function fillArchive(
   const after = await metadata(root, control, signal, limits);
   const rescan = await scanTree(root, undefined, signal, limits);
   if (after.fingerprint !== before.fingerprint || !(await finish(isSameScan(rescan, working))))
-    refuse(
+    refuseTransfer(
       "SOURCE_CHANGED",
       "The original repository or source files changed during export. Refresh and export again.",
     );
@@ -151,6 +155,6 @@ async function fillArchive(
     }),
   );
   if (manifest.length > limits.maxManifestBytes)
-    refuse("LIMIT_EXCEEDED", "The repository manifest exceeds the supported capacity.");
+    refuseTransfer("LIMIT_EXCEEDED", "The repository manifest exceeds the supported capacity.");
   await writeNewFile(join(output, "manifest.json"), manifest);
 }

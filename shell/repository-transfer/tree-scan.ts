@@ -6,7 +6,7 @@ import {isErrno} from "#shared/files/errno.ts";
 import {stamp} from "#shared/files/plain-files.ts";
 import {areSameRecords} from "#shared/repository-transfer/manifest-values.ts";
 import {type TransferLimits, validateTransferPath} from "#shared/repository-transfer/repository-transfer.ts";
-import {refuse, sourceError} from "#shared/repository-transfer/transfer-errors.ts";
+import {refuseTransfer, sourceError} from "#shared/repository-transfer/transfer-errors.ts";
 import type {TransferFile, TransferFileMode} from "#shared/repository-transfer/transfer-records.ts";
 import {createTimeSlicer, type Steps} from "#shared/time-slicing.ts";
 import {decodeMetadata, isLfsPointer, stableBytes} from "../git/metadata-reads.ts";
@@ -60,13 +60,13 @@ export async function scanTree(
     const status = lstatSync(path);
     if (status.isDirectory()) {
       if (directories.push(relative) > limits.maxDirectories)
-        refuse("LIMIT_EXCEEDED", "The project directory count exceeds the supported capacity.");
+        refuseTransfer("LIMIT_EXCEEDED", "The project directory count exceeds the supported capacity.");
       return visitFolder(relative);
     }
     const isLink = status.isSymbolicLink();
     if (!status.isFile() && !isLink) throw sourceError("UNSUPPORTED_FILE_TYPE");
     if (files.length === limits.maxFiles)
-      refuse("LIMIT_EXCEEDED", "The project file count exceeds the supported capacity.");
+      refuseTransfer("LIMIT_EXCEEDED", "The project file count exceeds the supported capacity.");
 
     const bytes = isLink
       ? readlinkSync(path, {encoding: "buffer"})
@@ -74,9 +74,12 @@ export async function scanTree(
     if (stamp(lstatSync(path)) !== stamp(status)) refuseFileChange();
     totalFileBytes += bytes.length;
     if (bytes.length > limits.maxFileBytes || totalFileBytes > limits.maxTotalFileBytes)
-      refuse("LIMIT_EXCEEDED", "Project content exceeds the supported capacity.");
+      refuseTransfer("LIMIT_EXCEEDED", "Project content exceeds the supported capacity.");
     if (isLfsPointer(bytes))
-      refuse("UNSUPPORTED_LFS", "Git LFS pointers require an explicit verified LFS payload transfer.");
+      refuseTransfer(
+        "UNSUPPORTED_LFS",
+        "Git LFS pointers require an explicit verified LFS payload transfer.",
+      );
     if (isLink) assertLink(relative, bytes);
     const sha256 = sha256Hex(bytes);
     files.push({path: relative, mode: modeOf(status), size: bytes.length, sha256});
@@ -101,7 +104,7 @@ export function* isSameScan(left: TreeScan, right: TreeScan): Steps<boolean> {
 }
 
 function refuseFolderChange(): never {
-  refuse("SOURCE_CHANGED", "A source directory changed during export.");
+  refuseTransfer("SOURCE_CHANGED", "A source directory changed during export.");
 }
 
 function modeOf(status: Stats): TransferFileMode {
@@ -122,8 +125,8 @@ async function storeContent(path: string, bytes: Buffer, sha256: string): Promis
 export function assertLink(relative: string, bytes: Uint8Array): void {
   const text = decodeMetadata(bytes);
   if (text === "" || /^\/|^[A-Za-z]:|[\0\\]/.test(text))
-    refuse("UNSUPPORTED_SYMLINK", "An absolute or invalid symbolic link cannot be transferred.");
+    refuseTransfer("UNSUPPORTED_SYMLINK", "An absolute or invalid symbolic link cannot be transferred.");
   const parts = posix.join(posix.dirname(relative), text).split("/");
   if (parts[0] === ".." || parts.some(part => part.toLowerCase() === ".git"))
-    refuse("UNSUPPORTED_SYMLINK", "A symbolic link leaves the project or targets Git metadata.");
+    refuseTransfer("UNSUPPORTED_SYMLINK", "A symbolic link leaves the project or targets Git metadata.");
 }

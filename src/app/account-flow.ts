@@ -99,11 +99,11 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
   const enterAccount = (account: AccountSession) => {
     dropKeptDrafts(account.user.id);
     setPreferenceScope(account.user.id);
-    root.set({account});
+    root.patch({account});
   };
 
   const leaveAccount = (signInNotice: string) => {
-    root.set({account: null, session: null, accountDialogOpen: false, signInNotice, signingOut: false});
+    root.patch({account: null, session: null, accountDialogOpen: false, signInNotice, signingOut: false});
     setPreferenceScope(null);
   };
 
@@ -119,7 +119,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
         : await openProject(id, {token});
     if (!isValid()) return null;
     if (!session) {
-      root.set({signInNotice: LINK_UNAVAILABLE});
+      root.patch({signInNotice: LINK_UNAVAILABLE});
       showToast(LINK_UNAVAILABLE);
       return null;
     }
@@ -130,7 +130,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
     }
     if (isClaimed) {
       recordRecentProject(session);
-      root.set({session});
+      root.patch({session});
     }
     syncWindowUrl(isClaimed ? session.room.id : null);
     return isClaimed ? session : null;
@@ -200,7 +200,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
     async restore(): Promise<void> {
       const attempt = ++latestRestore;
       const isLatest = () => attempt === latestRestore;
-      root.set({loading: true, reconnectError: "", account: null, session: null});
+      root.patch({loading: true, reconnectError: "", account: null, session: null});
       removeLegacySessions();
       try {
         await restoreAccount(isLatest);
@@ -209,9 +209,9 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
         if (isTokenRefusal(error)) {
           await expireAccountSession(getAccountToken());
           leaveAccount("Please sign in to continue.");
-        } else root.set({reconnectError: RECONNECT});
+        } else root.patch({reconnectError: RECONNECT});
       }
-      if (isLatest()) root.set({loading: false});
+      if (isLatest()) root.patch({loading: false});
     },
 
     /** Abandons a restore in progress on unmount. */
@@ -226,7 +226,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
         return showToast(accountErrorText(error));
       }
       leaveAccount("Sign in to continue.");
-      root.set({reconnectError: ""});
+      root.patch({reconnectError: ""});
     },
 
     /** Called after sign-in, and again after profile setup. */
@@ -234,7 +234,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
       const {user, token} = account;
       const isAccountChange = token !== getAccountToken() && user.id !== root.get().account?.user.id;
       if (isAccountChange && !(await requestAccountChange())) {
-        root.set({signInNotice: OTHER_WINDOW_EDITS});
+        root.patch({signInNotice: OTHER_WINDOW_EDITS});
         return;
       }
       const started = {...root.beginNavigation(), token};
@@ -247,7 +247,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
       }
       if (!isValid()) return;
       enterAccount(account);
-      root.set({signInNotice: ""});
+      root.patch({signInNotice: ""});
       if (invitationKind(root.get().invite) === "access") invitation.dismiss();
 
       const interruptedProjectId = interrupted?.accountId === user.id ? interrupted.projectId : null;
@@ -259,10 +259,10 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
         const session = await enterProject(choice, token, () => isValid() && mayOpenProject());
         if (!isValid()) return;
         if (session) persist(ACTIVE_ROOM, session.room.id);
-        else root.set({session: null});
+        else root.patch({session: null});
       } catch (error) {
         if (!isValid()) return;
-        root.set({session: null});
+        root.patch({session: null});
         if (isAccessRefusal(error)) forgetChoice(choice);
       }
     },
@@ -273,21 +273,22 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
       const signal = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
       const user = isValid() ? await loadVerifiedUser({token, fresh: true, signal}) : undefined;
       if (!user || !isValid()) return;
-      root.set({account: {user, token}});
+      root.patch({account: {user, token}});
       const projectId = openProjectId();
       if (!projectId) return;
       const session = await openProject(projectId, {token, signal});
       const shown = root.get().session;
-      if (isValid() && shown?.room.id === session.room.id && shown.member.id === user.id) root.set({session});
+      if (isValid() && shown?.room.id === session.room.id && shown.member.id === user.id)
+        root.patch({session});
     },
 
     async signOut(): Promise<void> {
-      root.set({accountDialogOpen: false});
+      root.patch({accountDialogOpen: false});
       cancelSwitch();
       await leaveWithGuards(async () => {
         if (!(await mayDropKeptDrafts())) return;
-        root.set({signingOut: true});
-        await signOutEverywhere().finally(() => root.set({signingOut: false}));
+        root.patch({signingOut: true});
+        await signOutEverywhere().finally(() => root.patch({signingOut: false}));
       });
     },
 

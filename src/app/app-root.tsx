@@ -99,8 +99,8 @@ export function AppRoot() {
   });
   const {imports, picked, copy, onRecentRooms} = useLocalImports(root, state);
 
-  const openAccount = () => store.set({accountDialogOpen: true});
-  const closeAccount = () => store.set({accountDialogOpen: false});
+  const openAccount = () => store.patch({accountDialogOpen: true});
+  const closeAccount = () => store.patch({accountDialogOpen: false});
   const joinLater = (joined: SessionBundle) => void navigation.openSession(joined, null, "deferred");
 
   const screen = (): ReactNode => {

@@ -60,7 +60,7 @@ function removeFromUrl(): void {
 /** Persists the pending invitation until it is used or dismissed. */
 export function createPendingInvitation(root: RootStore) {
   const set = (invite: string) => {
-    root.set({invite});
+    root.patch({invite});
     store(invite);
     if (!invite)
       void bridge()

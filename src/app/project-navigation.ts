@@ -42,7 +42,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
     open: (projectId, signal) => openProject(projectId, {signal}),
     navigate: leaveWithGuards,
     stillValid: () => getAccountToken() === switchToken,
-    loading: openingProjectId => root.set({openingProjectId}),
+    loading: openingProjectId => root.patch({openingProjectId}),
     shownElsewhere: projectId => windowClaims.heldElsewhere(projectId) !== undefined,
     show: windowClaims.showIfHeld,
     claim: windowClaims.claim,
@@ -51,7 +51,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
       root.beginNavigation();
       recordRecentProject(session);
       persist(ACTIVE_ROOM, session.room.id);
-      root.set({session, importNotice: null, deferredProject: null, railFocused: isSwitchFromRail});
+      root.patch({session, importNotice: null, deferredProject: null, railFocused: isSwitchFromRail});
       removeKnowledgeLink();
       syncWindowUrl(session.room.id);
     },
@@ -65,7 +65,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
 
   const closeProject = () => {
     root.beginNavigation();
-    root.set({session: null, importNotice: null, deferredProject: null});
+    root.patch({session: null, importNotice: null, deferredProject: null});
     syncWindowUrl(null);
     void windowClaims.claim(null);
   };
@@ -92,7 +92,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
       recordRecentProject(session);
       persist(ACTIVE_ROOM, id);
       const isDeferred = mode === "deferred" && !railItems().some(item => item.id === id);
-      root.set({session, importNotice, deferredProject: isDeferred ? {id, name} : null});
+      root.patch({session, importNotice, deferredProject: isDeferred ? {id, name} : null});
       invitation.set("");
       resetUrl();
       syncWindowUrl(id);
@@ -162,7 +162,7 @@ export function createProjectNavigation({root, invitation, rail}: ProjectNavigat
       try {
         const projects = await listProjects(token);
         if (getAccountToken() !== token) return;
-        root.set({projects: mergeProjects(projects, readRecentProjects())});
+        root.patch({projects: mergeProjects(projects, readRecentProjects())});
         persist(RECENT_PROJECTS_PREFERENCE, projects);
         rail()?.seed(projects);
         rail()?.refreshNames(projects);

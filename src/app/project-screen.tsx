@@ -35,7 +35,7 @@ export function ProjectScreen(props: ProjectScreenProps) {
 
   // The rail is focused only on the first render after a keyboard selection.
   useEffect(() => {
-    if (store.get().railFocused) store.set({railFocused: false});
+    if (store.get().railFocused) store.patch({railFocused: false});
   }, [store]);
 
   const onOpenInWindow = windowClaims.supported()
@@ -53,7 +53,7 @@ export function ProjectScreen(props: ProjectScreenProps) {
           <ImportNotice
             roomId={projectId}
             notice={importNotice}
-            onDismiss={() => store.set({importNotice: null})}
+            onDismiss={() => store.patch({importNotice: null})}
           />
           <CopyFailureNotice roomId={projectId} sync={copy.sync} />
         </>
@@ -77,9 +77,9 @@ export function ProjectScreen(props: ProjectScreenProps) {
       railFocused={hasRail && state.railFocused}
       attention={rail.attention.length}
       onMessageSent={() => {
-        if (store.get().deferredProject?.id === projectId) store.set({deferredProject: null});
+        if (store.get().deferredProject?.id === projectId) store.patch({deferredProject: null});
       }}
-      onRenamed={name => store.set({session: {...session, room: {...session.room, name}}})}
+      onRenamed={name => store.patch({session: {...session, room: {...session.room, name}}})}
       switcher={{
         projects: switcherProjects(railView, state.projects, readArchivedProjects(account.user.id)),
         onOpen: id => void navigation.switchProject(id),

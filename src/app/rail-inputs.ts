@@ -91,7 +91,7 @@ export function useRailTracking(root: RootStore, state: RootState, rail: Project
     view(projectId, true);
   }, [isTracked, projectId, isDeferred]);
 
-  useTimeout(deferredProject, RAIL_ADD_DEFER_MS, () => root.set({deferredProject: null}));
+  useTimeout(deferredProject, RAIL_ADD_DEFER_MS, () => root.patch({deferredProject: null}));
 
   return recentOrder;
 }

@@ -28,7 +28,7 @@ const ACCOUNT_CHECK_INTERVAL_MS = 60_000;
 /** Restores the session and subscribes to session expiry and invitation deep links. */
 export function useStartup({store, account, navigation}: Root): void {
   useEffect(() => {
-    store.set({invite: initialInvitation()});
+    store.patch({invite: initialInvitation()});
     const stop = new AbortController();
     window.addEventListener(SESSION_EXPIRED_EVENT, account.expire, {signal: stop.signal});
     const stopInvitations = bridge()?.onInvite?.(code => void navigation.receiveInvitation(code));
@@ -63,8 +63,8 @@ export function usePrepareHandler({store, navigation, rail}: Root): void {
       settle: waitForInFlightWork,
       railLeave: projectId => rail.current?.view(projectId),
       // Render synchronously: the shell may hide the window as soon as it gets the next reply.
-      setWindDown: windDown => flushSync(() => store.set({windDown})),
-      setGuardHold: guardHeld => flushSync(() => store.set({guardHeld})),
+      setWindDown: windDown => flushSync(() => store.patch({windDown})),
+      setGuardHold: guardHeld => flushSync(() => store.patch({guardHeld})),
     });
     const stop = onPrepare(request => void handler.handle(request));
     void prepareReply("", "subscribed").catch(() => undefined);
@@ -127,13 +127,13 @@ export function useProjectList(
   isNamed: boolean,
 ): void {
   useEffect(() => {
-    store.set({projects: isNamed ? readRecentProjects() : []});
+    store.patch({projects: isNamed ? readRecentProjects() : []});
     if (!accountId || !isNamed) return;
     void navigation.refreshProjects();
     const key = accountKey(accountId, RECENT_PROJECTS_PREFERENCE);
     const follow = (event: StorageEvent) => {
       if (event.key === null || event.key === key)
-        store.set({projects: mergeProjects(readRecentProjects(), store.get().projects)});
+        store.patch({projects: mergeProjects(readRecentProjects(), store.get().projects)});
     };
     window.addEventListener("storage", follow);
     return () => window.removeEventListener("storage", follow);

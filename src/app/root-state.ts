@@ -66,7 +66,7 @@ export function createRootStore(currentToken: () => string | null) {
   return {
     get,
     subscribe,
-    set: patch,
+    patch,
     openProjectId: (): string | null => get().session?.room.id ?? null,
 
     currentEpoch,

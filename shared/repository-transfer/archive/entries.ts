@@ -6,7 +6,7 @@ import {type GitObjectFormat, type GitObjectType, gitObjectHasher} from "#shared
 import {openPlainFileSync} from "#shared/files/plain-files.ts";
 import type {TimeSlicer} from "#shared/time-slicing.ts";
 import {count} from "../manifest-values.ts";
-import {refuse} from "../transfer-errors.ts";
+import {refuseTransfer} from "../transfer-errors.ts";
 
 const CHUNK_BYTES = 1024 * 1024;
 const READDIR_BATCH_SIZE = 1000;
@@ -47,7 +47,7 @@ export function archiveEntries(root: string, slicer: TimeSlicer, check: () => vo
     try {
       return openPlainFileSync(`${root}/${path}`);
     } catch {
-      refuse("INVALID_ARCHIVE", `An archive entry is unavailable or unsafe: ${path}`);
+      refuseTransfer("INVALID_ARCHIVE", `An archive entry is unavailable or unsafe: ${path}`);
     }
   };
 
@@ -77,9 +77,10 @@ export function archiveEntries(root: string, slicer: TimeSlicer, check: () => vo
       try {
         status = statusOf(path);
       } catch {
-        refuse("INVALID_ARCHIVE", "A payload directory is missing.");
+        refuseTransfer("INVALID_ARCHIVE", "A payload directory is missing.");
       }
-      if (!status.isDirectory()) refuse("INVALID_ARCHIVE", "Payload parents must be real directories.");
+      if (!status.isDirectory())
+        refuseTransfer("INVALID_ARCHIVE", "Payload parents must be real directories.");
       signatures.set(path, signatureOf(status));
     },
 
@@ -87,22 +88,22 @@ export function archiveEntries(root: string, slicer: TimeSlicer, check: () => vo
       check();
       const folder = dirname(path);
       if (folder !== "." && !isSame(statusOf(folder), signatures.get(folder)))
-        refuse("INVALID_ARCHIVE", "An archive payload parent changed or is unsafe.");
+        refuseTransfer("INVALID_ARCHIVE", "An archive payload parent changed or is unsafe.");
       const named = statusOf(path);
       if (!isIndependent(named))
-        refuse("INVALID_ARCHIVE", "Archive payloads must be independent regular files.");
+        refuseTransfer("INVALID_ARCHIVE", "Archive payloads must be independent regular files.");
       const file = open(path);
       try {
         const opened = fstatSync(file, {bigint: true});
         if (!isIndependent(opened) || !isSame(opened, named))
-          refuse("INVALID_ARCHIVE", "Archive payloads must be stable independent regular files.");
+          refuseTransfer("INVALID_ARCHIVE", "Archive payloads must be stable independent regular files.");
         const size = count(Number(opened.size), options.maximum, "Archive entry size");
         const contents =
           size > SMALL_BYTES ? await readLarge(file, size, options) : readSmall(file, size, options);
         if (contents.size > options.maximum)
-          refuse("LIMIT_EXCEEDED", "An archive file grew beyond the transfer limit.");
+          refuseTransfer("LIMIT_EXCEEDED", "An archive file grew beyond the transfer limit.");
         if (contents.size !== size || !isSame(fstatSync(file, {bigint: true}), opened))
-          refuse("INCOMPLETE_TRANSFER", "An archive entry changed during validation.");
+          refuseTransfer("INCOMPLETE_TRANSFER", "An archive entry changed during validation.");
         signatures.set(path, signatureOf(opened));
         if (slicer.shouldYield()) await slicer.yield();
         return contents;
@@ -120,7 +121,7 @@ export function archiveEntries(root: string, slicer: TimeSlicer, check: () => vo
       for (const [path, signature] of signatures) {
         check();
         if (!isSame(statusOf(path), signature))
-          refuse("INCOMPLETE_TRANSFER", "The archive changed while being validated.");
+          refuseTransfer("INCOMPLETE_TRANSFER", "The archive changed while being validated.");
         if (slicer.shouldYield()) await slicer.yield();
       }
     },

@@ -2,7 +2,7 @@ import {isSha256} from "#shared/bytes/digests.ts";
 import type {Steps} from "#shared/time-slicing.ts";
 import {count, objectKeys} from "../manifest-values.ts";
 import {type LinkTarget, linkText, MAX_LINK_BYTES, validateLinkGraph} from "../symlink-graph.ts";
-import {refuse} from "../transfer-errors.ts";
+import {refuseTransfer} from "../transfer-errors.ts";
 import {type PathRegistry, pathRegistry} from "../transfer-paths.ts";
 import {isFileMode, type TransferFile} from "../transfer-records.ts";
 import {keepContents} from "./kept-contents.ts";
@@ -39,11 +39,12 @@ export async function readFiles(
     const fields = objectKeys(value, ["path", "mode", "size", "sha256"]);
     const path = paths.add(fields.path, "file");
     const {mode, sha256} = fields;
-    if (!isFileMode(mode) || !isSha256(sha256)) refuse("INVALID_MANIFEST", "Invalid working-file metadata.");
+    if (!isFileMode(mode) || !isSha256(sha256))
+      refuseTransfer("INVALID_MANIFEST", "Invalid working-file metadata.");
     const size = count(fields.size, limits.maxFileBytes, "File size");
     totalFileBytes = count(totalFileBytes + size, limits.maxTotalFileBytes, "Total file bytes");
     if (mode === "120000" && size > MAX_LINK_BYTES)
-      refuse("UNSAFE_SYMLINK", "A symlink target exceeds the supported path size.");
+      refuseTransfer("UNSAFE_SYMLINK", "A symlink target exceeds the supported path size.");
 
     let payload = payloads.get(sha256);
     if (payload === undefined) {
@@ -62,7 +63,7 @@ export async function readFiles(
     if (mode === "120000" && payload.link !== undefined)
       links.set(path, linkText(payload.link, path.split("/").length - 1));
     if (!paths.hasFoldersOf(path))
-      refuse("INCOMPLETE_TRANSFER", "The source directory inventory is incomplete.");
+      refuseTransfer("INCOMPLETE_TRANSFER", "The source directory inventory is incomplete.");
     files.push(Object.freeze({path, mode, size, sha256}));
   }
   await finish(checkParents(directories, paths));
@@ -81,11 +82,12 @@ function* checkDirectories(listed: readonly unknown[], paths: PathRegistry): Ste
 
 function* checkParents(directories: readonly string[], paths: PathRegistry): Steps {
   for (const path of directories) {
-    if (!paths.hasFoldersOf(path)) refuse("INCOMPLETE_TRANSFER", "A parent source directory is missing.");
+    if (!paths.hasFoldersOf(path))
+      refuseTransfer("INCOMPLETE_TRANSFER", "A parent source directory is missing.");
     yield;
   }
 }
 
 function refuseContents(): never {
-  refuse("INCOMPLETE_TRANSFER", "A working-file digest or size does not match.");
+  refuseTransfer("INCOMPLETE_TRANSFER", "A working-file digest or size does not match.");
 }

@@ -2,7 +2,7 @@ import type {GitObjectType} from "#shared/bytes/digests.ts";
 import type {Steps} from "#shared/time-slicing.ts";
 import type {CacheTreeEntry} from "../index-extensions.ts";
 import {type LinkTarget, linkText, validateLinkGraph} from "../symlink-graph.ts";
-import {refuse} from "../transfer-errors.ts";
+import {refuseTransfer} from "../transfer-errors.ts";
 import {placeIn, TOP, type TreePlace} from "../transfer-paths.ts";
 import type {GraphObject, ObjectGraph} from "./objects.ts";
 import {refuseExpansion, TREE_ENTRIES_PER_OBJECT} from "./objects.ts";
@@ -20,9 +20,9 @@ export function* checkReachability(graph: ObjectGraph, roots: Iterable<Root>): S
   const reached = new Set<GraphObject>();
   const waiting: GraphObject[] = [];
   const visit = (object: GraphObject | undefined, type: GitObjectType | undefined) => {
-    if (object === undefined) refuse("MISSING_OBJECT", "The original Git graph is incomplete.");
+    if (object === undefined) refuseTransfer("MISSING_OBJECT", "The original Git graph is incomplete.");
     if (type !== undefined && object.type !== type)
-      refuse("INVALID_OBJECT", "A Git object has the wrong referenced type.");
+      refuseTransfer("INVALID_OBJECT", "A Git object has the wrong referenced type.");
     if (reached.has(object)) return;
     reached.add(object);
     waiting.push(object);
@@ -37,7 +37,10 @@ export function* checkReachability(graph: ObjectGraph, roots: Iterable<Root>): S
       yield;
     }
   if (reached.size !== graph.size)
-    refuse("INVALID_OBJECT", "The archive contains objects outside the declared reachable graph and index.");
+    refuseTransfer(
+      "INVALID_OBJECT",
+      "The archive contains objects outside the declared reachable graph and index.",
+    );
 }
 
 /** A tree at one of the paths where it can be checked out. */
@@ -109,6 +112,6 @@ export function* checkIndexLinks(
 }
 
 function textOf(link: LinkTarget | undefined, depth: number, kind: string): string {
-  if (link === undefined) refuse("UNSAFE_SYMLINK", `${kind} symlink target is too large.`);
+  if (link === undefined) refuseTransfer("UNSAFE_SYMLINK", `${kind} symlink target is too large.`);
   return linkText(link, depth - 1);
 }

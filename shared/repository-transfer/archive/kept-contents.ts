@@ -1,6 +1,6 @@
 import {LFS_POINTER_VERSION} from "#shared/lfs-pointer.ts";
 import {type LinkTarget, readLinkTarget} from "../symlink-graph.ts";
-import {refuse} from "../transfer-errors.ts";
+import {refuseTransfer} from "../transfer-errors.ts";
 import type {ArchiveEntryRead} from "./entries.ts";
 
 /** Upper bound on the size of a symlink target or an LFS pointer. */
@@ -13,7 +13,7 @@ const POINTER_START = Buffer.from(LFS_POINTER_VERSION);
  */
 export function keepContents({size, bytes}: ArchiveEntryRead, message: string): LinkTarget | undefined {
   if (bytes === undefined || size > KEPT_BYTES) return undefined;
-  if (isLfsPointer(bytes)) refuse("UNSUPPORTED_LFS", message);
+  if (isLfsPointer(bytes)) refuseTransfer("UNSUPPORTED_LFS", message);
   return readLinkTarget(bytes);
 }
 

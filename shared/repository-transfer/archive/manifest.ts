@@ -1,7 +1,7 @@
 import type {GitObjectFormat} from "#shared/bytes/digests.ts";
 import {readManifestText} from "../manifest-text.ts";
 import {count, objectKeys, requireObjectFormat, snapshotDigest} from "../manifest-values.ts";
-import {refuse} from "../transfer-errors.ts";
+import {refuseTransfer} from "../transfer-errors.ts";
 import type {ValidationContext} from "./validation-context.ts";
 
 /** A manifest with a valid shape and digest, whose lists have not yet been checked against the archive. */
@@ -38,7 +38,7 @@ export async function readManifest({entries, limits, finish}: ValidationContext)
     "source",
   ]);
   if (manifest.format !== "repository-transfer-v2" || manifest.version !== 2)
-    refuse("INVALID_MANIFEST", "Unsupported repository transfer format.");
+    refuseTransfer("INVALID_MANIFEST", "Unsupported repository transfer format.");
   const objectFormat = requireObjectFormat(manifest.objectFormat);
 
   const refs = listOf(manifest.refs, "refs");
@@ -53,10 +53,10 @@ export async function readManifest({entries, limits, finish}: ValidationContext)
   const {snapshotSha256} = objectKeys(manifest.source, ["snapshotSha256"]);
   const digest = await finish(snapshotDigest(value));
   if (snapshotSha256 !== digest)
-    refuse("INCOMPLETE_TRANSFER", "The complete source manifest digest does not match.");
+    refuseTransfer("INCOMPLETE_TRANSFER", "The complete source manifest digest does not match.");
   const completeness = objectKeys(manifest.completeness, ["complete", ...COUNTS]);
   if (completeness.complete !== true)
-    refuse("INCOMPLETE_TRANSFER", "Partial repository transfers are not accepted.");
+    refuseTransfer("INCOMPLETE_TRANSFER", "Partial repository transfers are not accepted.");
 
   const {head, index} = manifest;
   const manifestSha256 = stored.digest;
@@ -75,6 +75,6 @@ export async function readManifest({entries, limits, finish}: ValidationContext)
 }
 
 function listOf(value: unknown, member: string): readonly unknown[] {
-  if (!Array.isArray(value)) refuse("INVALID_MANIFEST", `${member} must be an array.`);
+  if (!Array.isArray(value)) refuseTransfer("INVALID_MANIFEST", `${member} must be an array.`);
   return value;
 }

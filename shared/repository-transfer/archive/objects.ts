@@ -3,7 +3,7 @@ import type {Steps} from "#shared/time-slicing.ts";
 import {readReferences} from "../git-object-references.ts";
 import {count, objectKeys, requireOid} from "../manifest-values.ts";
 import type {LinkTarget} from "../symlink-graph.ts";
-import {refuse} from "../transfer-errors.ts";
+import {refuseTransfer} from "../transfer-errors.ts";
 import {isObjectType, type TransferObject} from "../transfer-records.ts";
 import {keepContents} from "./kept-contents.ts";
 import type {ValidationContext} from "./validation-context.ts";
@@ -54,7 +54,7 @@ export async function readObjects(
     const {type} = fields;
     const object = graph.get(oid);
     if (!isObjectType(type) || object === undefined || object.type !== undefined)
-      refuse("INVALID_OBJECT", "Object metadata is invalid or duplicated.");
+      refuseTransfer("INVALID_OBJECT", "Object metadata is invalid or duplicated.");
     const size = count(fields.size, limits.maxObjectBytes, "Object size");
     totalObjectBytes = count(totalObjectBytes + size, limits.maxTotalObjectBytes, "Total object bytes");
 
@@ -64,7 +64,7 @@ export async function readObjects(
       object: {type, format},
     });
     if (contents.size !== size || contents.digest !== oid)
-      refuse("INVALID_OBJECT", "A Git object body does not match its original identity.");
+      refuseTransfer("INVALID_OBJECT", "A Git object body does not match its original identity.");
     object.type = type;
     if (type === "blob")
       object.link = keepContents(contents, "Historical Git LFS pointer content is not yet supported.");
@@ -77,7 +77,7 @@ export async function readObjects(
 }
 
 export function refuseExpansion(): never {
-  refuse("LIMIT_EXCEEDED", "Historical tree expansion exceeds the explicit validation limit.");
+  refuseTransfer("LIMIT_EXCEEDED", "Historical tree expansion exceeds the explicit validation limit.");
 }
 
 /** Allocates all nodes up front, so that references can point at objects that have not been read yet. */

@@ -1,7 +1,7 @@
 import type {GitObjectFormat} from "#shared/bytes/digests.ts";
 import {type ParsedGitIndex, readGitIndex} from "../git-index-parser.ts";
 import {areSameRecords, count, objectKeys} from "../manifest-values.ts";
-import {refuse} from "../transfer-errors.ts";
+import {refuseTransfer} from "../transfer-errors.ts";
 import type {TransferIndex} from "../transfer-records.ts";
 import type {ValidationContext} from "./validation-context.ts";
 
@@ -24,12 +24,12 @@ export async function readIndex(
     "entries",
   ]);
   if (typeof present !== "boolean" || !Array.isArray(entries))
-    refuse("INVALID_INDEX", "Invalid source index metadata.");
+    refuseTransfer("INVALID_INDEX", "Invalid source index metadata.");
   count(entries.length, 4 * limits.maxFiles, "Index entry count");
   if (!present) {
     if (sha256 !== null || size !== 0 || version !== null || entries.length > 0)
-      refuse("INVALID_INDEX", "Absent source index has nonempty metadata.");
-    if (isStored) refuse("INVALID_ARCHIVE", "An undeclared source index is present.");
+      refuseTransfer("INVALID_INDEX", "Absent source index has nonempty metadata.");
+    if (isStored) refuseTransfer("INVALID_ARCHIVE", "An undeclared source index is present.");
     return {
       record: Object.freeze({present, sha256, size: 0, version, entries: NOTHING}),
       entries: NOTHING,
@@ -47,7 +47,7 @@ export async function readIndex(
     version !== parsed.version ||
     !(await finish(areSameRecords(entries, parsed.entries)))
   )
-    refuse("INVALID_INDEX", "The inert source index does not match its logical entries.");
+    refuseTransfer("INVALID_INDEX", "The inert source index does not match its logical entries.");
   count(parsed.resolveUndoEntries.length, 3 * limits.maxFiles, "Resolve-undo index entry count");
   count(parsed.cacheTreeEntries.length, limits.maxDirectories + 1, "Cache-tree entry count");
   const record = {

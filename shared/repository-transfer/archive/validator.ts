@@ -2,7 +2,7 @@ import {lstat, realpath} from "node:fs/promises";
 import {isAbsolute, resolve} from "node:path";
 import {createTimeSlicer, runTimeSliced, type Steps} from "#shared/time-slicing.ts";
 import {isSameRecord, lowerLimits, type TransferLimits} from "../manifest-values.ts";
-import {RepositoryTransferError, refuse} from "../transfer-errors.ts";
+import {RepositoryTransferError, refuseTransfer} from "../transfer-errors.ts";
 import type {RepositoryTransferManifest, TransferHead} from "../transfer-records.ts";
 import {archiveEntries} from "./entries.ts";
 import {readFiles} from "./files.ts";
@@ -44,12 +44,12 @@ export async function validateRepositoryTransferV2(
   } catch (error) {
     if (error instanceof RepositoryTransferError) throw error;
     checkAborted(options.signal);
-    refuse("INVALID_ARCHIVE", "The archive is unavailable, malformed, or changed during validation.");
+    refuseTransfer("INVALID_ARCHIVE", "The archive is unavailable, malformed, or changed during validation.");
   }
 }
 
 function checkAborted(signal: AbortSignal | undefined): void {
-  if (signal?.aborted) refuse("ABORTED", "Repository transfer validation was cancelled.");
+  if (signal?.aborted) refuseTransfer("ABORTED", "Repository transfer validation was cancelled.");
 }
 
 const ROOT_ENTRIES: ReadonlySet<string> = new Set(["manifest.json", "objects", "files", "index.bin"]);
@@ -60,7 +60,10 @@ async function validateRepositoryTransferV2Internal(
 ): Promise<RepositoryTransferValidation> {
   const limits =
     lowerLimits(options.limits, 1) ??
-    refuse("INVALID_OPTIONS", "Limits must be finite positive integers no larger than the format limits.");
+    refuseTransfer(
+      "INVALID_OPTIONS",
+      "Limits must be finite positive integers no larger than the format limits.",
+    );
   const check = () => checkAborted(options.signal);
   check();
   const root = await findRoot(directory);
@@ -69,7 +72,8 @@ async function validateRepositoryTransferV2Internal(
 
   const stored = new Set<string>();
   for (const name of entries.names(".")) {
-    if (!ROOT_ENTRIES.has(name)) refuse("INVALID_ARCHIVE", "The archive contains unknown root entries.");
+    if (!ROOT_ENTRIES.has(name))
+      refuseTransfer("INVALID_ARCHIVE", "The archive contains unknown root entries.");
     stored.add(name);
   }
   entries.addFolder("objects");
@@ -84,12 +88,12 @@ async function validateRepositoryTransferV2Internal(
   const hasIndex = validation.manifest.index.present;
   const expected = [...ROOT_ENTRIES].filter(name => name !== "index.bin" || hasIndex);
   if (!(await finish(containsExactly(entries.names("."), new Set(expected)))))
-    refuse("INVALID_ARCHIVE", "The archive inventory changed or contains extra entries.");
+    refuseTransfer("INVALID_ARCHIVE", "The archive inventory changed or contains extra entries.");
   if (
     !(await finish(containsExactly(entries.names("objects"), graph))) ||
     !(await finish(containsExactly(entries.names("files"), payloads)))
   )
-    refuse("INVALID_ARCHIVE", "The archive contains undeclared or missing payload entries.");
+    refuseTransfer("INVALID_ARCHIVE", "The archive contains undeclared or missing payload entries.");
   await entries.checkUnchanged();
   await root.checkUnchanged();
   return Object.freeze({directory: root.path, ...validation});
@@ -98,19 +102,19 @@ async function validateRepositoryTransferV2Internal(
 /** Resolves the archive folder. Its ancestors may be symlinks; the folder itself may not. */
 async function findRoot(directory: string) {
   if (typeof directory !== "string" || !isAbsolute(directory))
-    refuse("INVALID_ARCHIVE", "The transfer directory must be absolute.");
+    refuseTransfer("INVALID_ARCHIVE", "The transfer directory must be absolute.");
   const named = resolve(directory);
   const statRoot = async () => ({status: await lstat(named, {bigint: true}), path: await realpath(named)});
   const {status, path} = await statRoot().catch(() =>
-    refuse("INVALID_ARCHIVE", "The transfer directory is unavailable."),
+    refuseTransfer("INVALID_ARCHIVE", "The transfer directory is unavailable."),
   );
-  if (!status.isDirectory()) refuse("INVALID_ARCHIVE", "The transfer root must be a real directory.");
+  if (!status.isDirectory()) refuseTransfer("INVALID_ARCHIVE", "The transfer root must be a real directory.");
   return {
     path,
     async checkUnchanged() {
       const now = await statRoot();
       if (now.path !== path || now.status.dev !== status.dev || now.status.ino !== status.ino)
-        refuse("INCOMPLETE_TRANSFER", "The archive root changed during validation.");
+        refuseTransfer("INCOMPLETE_TRANSFER", "The archive root changed during validation.");
     },
   };
 }
@@ -151,7 +155,7 @@ async function readArchive(context: ValidationContext, hasIndex: boolean) {
     totalObjectBytes,
   };
   if (!isSameRecord(listed.completeness, {complete: true, ...totals}))
-    refuse("INCOMPLETE_TRANSFER", "Completeness counts do not match the complete archive.");
+    refuseTransfer("INCOMPLETE_TRANSFER", "Completeness counts do not match the complete archive.");
   const manifest: RepositoryTransferManifest = Object.freeze({
     format: "repository-transfer-v2",
     version: 2,

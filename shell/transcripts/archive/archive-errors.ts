@@ -66,7 +66,7 @@ export class ProjectHistoryArchiveError extends Error implements ArchiveErrorDet
   }
 }
 
-export function refuse(code: HistoryArchiveErrorCode, details?: ArchiveErrorDetails): never {
+export function refuseArchive(code: HistoryArchiveErrorCode, details?: ArchiveErrorDetails): never {
   throw new ProjectHistoryArchiveError(code, details);
 }
 

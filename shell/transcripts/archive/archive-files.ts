@@ -2,7 +2,7 @@ import {closeSync, fstatSync, lstatSync, opendirSync, realpathSync, type Stats} 
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {isErrno} from "#shared/files/errno.ts";
 import {openPlainFileSync, readIntoSync} from "#shared/files/plain-files.ts";
-import {archiveError, HISTORY_ARCHIVE_LIMITS, refuse} from "./archive-errors.ts";
+import {archiveError, HISTORY_ARCHIVE_LIMITS, refuseArchive} from "./archive-errors.ts";
 
 /**
  * Safe reads of files and folders that other programs are writing to. The calls are synchronous: the archive runs in a
@@ -26,16 +26,16 @@ type PathKind = "file" | "folder";
 
 /** Stats a path, requiring that the current user owns it and that it contains no symlink. */
 export function safePath(path: string, kind: PathKind): Stats {
-  return safePathIfExists(path, kind) ?? refuse("UNREADABLE_SOURCE");
+  return safePathIfExists(path, kind) ?? refuseArchive("UNREADABLE_SOURCE");
 }
 
 function safePathIfExists(path: string, kind: PathKind): Stats | undefined {
   try {
-    if (realpathSync.native(path) !== path) refuse("UNSAFE_SOURCE");
+    if (realpathSync.native(path) !== path) refuseArchive("UNSAFE_SOURCE");
     const status = lstatSync(path);
     const isKind = kind === "folder" ? status.isDirectory() : status.isFile() && status.nlink === 1;
     const isOwn = OWN_USER === undefined || status.uid === OWN_USER;
-    return isKind && isOwn ? status : refuse("UNSAFE_SOURCE");
+    return isKind && isOwn ? status : refuseArchive("UNSAFE_SOURCE");
   } catch (error) {
     if (isErrno(error, "ENOENT")) return undefined;
     throw archiveError(error);
@@ -53,14 +53,15 @@ export function withFile<Result>(
 ): Result {
   const status = safePath(path, "file");
   const expected = stamp(status);
-  if (expectedRevision !== undefined && sha256Hex(expected) !== expectedRevision) refuse("SOURCE_CHANGED");
+  if (expectedRevision !== undefined && sha256Hex(expected) !== expectedRevision)
+    refuseArchive("SOURCE_CHANGED");
   let descriptor: number | undefined;
   try {
     descriptor = openPlainFileSync(path);
-    if (stamp(fstatSync(descriptor)) !== expected) refuse("SOURCE_CHANGED");
+    if (stamp(fstatSync(descriptor)) !== expected) refuseArchive("SOURCE_CHANGED");
     const result = read(descriptor, status);
     const isSame = stamp(fstatSync(descriptor)) === expected && stamp(safePath(path, "file")) === expected;
-    return isSame ? result : refuse("SOURCE_CHANGED");
+    return isSame ? result : refuseArchive("SOURCE_CHANGED");
   } catch (error) {
     throw archiveError(error);
   } finally {
@@ -94,10 +95,10 @@ export function namesIn(folder: string, expectedStamp?: string): FolderNames | u
     expectedStamp === undefined ? safePathIfExists(folder, "folder") : safePath(folder, "folder");
   if (status === undefined) return undefined;
   const current = directoryStamp(status);
-  if (expectedStamp !== undefined && current !== expectedStamp) refuse("SOURCE_CHANGED");
+  if (expectedStamp !== undefined && current !== expectedStamp) refuseArchive("SOURCE_CHANGED");
   const isSettled = Date.now() - Math.max(status.mtimeMs, status.ctimeMs) > SETTLED_MS;
   const names = readNames(folder);
-  if (directoryStamp(safePath(folder, "folder")) !== current) refuse("SOURCE_CHANGED");
+  if (directoryStamp(safePath(folder, "folder")) !== current) refuseArchive("SOURCE_CHANGED");
   return {names: names.sort(), stamp: current, isSettled};
 }
 
@@ -106,7 +107,7 @@ function readNames(folder: string): string[] {
     using entries = opendirSync(folder, {bufferSize: 1_024});
     const names: string[] = [];
     for (let entry = entries.readSync(); entry; entry = entries.readSync()) {
-      if (names.length === HISTORY_ARCHIVE_LIMITS.directoryEntries) refuse("DIRECTORY_TOO_LARGE");
+      if (names.length === HISTORY_ARCHIVE_LIMITS.directoryEntries) refuseArchive("DIRECTORY_TOO_LARGE");
       names.push(entry.name);
     }
     return names;

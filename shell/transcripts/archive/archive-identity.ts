@@ -9,7 +9,7 @@ import {
   type WorkflowJournal,
   workflowJournal,
 } from "./archive-agent-links.ts";
-import {HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuse} from "./archive-errors.ts";
+import {HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuseArchive} from "./archive-errors.ts";
 import {revisionOf, withFile} from "./archive-files.ts";
 import {createLineReader, type Line, type LineAt, parseLine} from "./archive-lines.ts";
 import {type InsideCache, insideCheckout, sameCwd} from "./archive-scope.ts";
@@ -82,7 +82,7 @@ export function identify(
   };
   if (agentId === undefined) return {...source, agent};
   const isAdmitted = parentAdmitted(parts, {roots, checkout}, memo);
-  if (isNested && !isAdmitted) refuse("FOREIGN_SOURCE");
+  if (isNested && !isAdmitted) refuseArchive("FOREIGN_SOURCE");
   const workflowId = workflowOf(parts);
   const journal =
     workflowId === undefined
@@ -107,9 +107,9 @@ function readHead(lineAt: LineAt, size: number, rule: HeadRule): Head | null {
     hasMessages ||= row.message !== undefined;
     offset = line.end;
   }
-  if (offset < size) refuse("METADATA_TOO_LARGE");
+  if (offset < size) refuseArchive("METADATA_TOO_LARGE");
   // Both tools leave files behind that never got a message.
-  return hasMessages ? refuse("UNSUPPORTED_SOURCE") : null;
+  return hasMessages ? refuseArchive("UNSUPPORTED_SOURCE") : null;
 }
 
 /** Reads the line at an offset, which must end within the metadata limit. */
@@ -125,9 +125,9 @@ function headLine(lineAt: LineAt, offset: number): Line {
 const codexHead =
   (checkout: string): HeadRule =>
   ({type, payload}) => {
-    if (type !== "session_meta" || !isRow(payload)) return refuse("UNSUPPORTED_SOURCE");
+    if (type !== "session_meta" || !isRow(payload)) return refuseArchive("UNSUPPORTED_SOURCE");
     const {id, cwd, parent_thread_id: parent, source, thread_source: kind} = payload;
-    if (typeof id !== "string" || !UUID.test(id)) return refuse("UNSUPPORTED_SOURCE");
+    if (typeof id !== "string" || !UUID.test(id)) return refuseArchive("UNSUPPORTED_SOURCE");
     if (!sameCwd(cwd, checkout)) return null;
     const subagent = (parent !== undefined && parent !== null) || isRow(source) || kind === "subagent";
     return {sessionId: id, subagent, agent: subagent ? codexAgentLink(payload) : undefined};
@@ -145,16 +145,17 @@ function claudeHead(
   let isNested = false;
   return row => {
     if (row.cwd !== undefined && !sameCwd(row.cwd, checkout)) {
-      if (agentId === undefined || !insideCheckout(row.cwd, checkout, inside)) refuse("FOREIGN_SOURCE");
+      if (agentId === undefined || !insideCheckout(row.cwd, checkout, inside))
+        refuseArchive("FOREIGN_SOURCE");
       isNested = true;
     }
     if (row.sessionId !== undefined) {
-      if (typeof row.sessionId !== "string" || !UUID.test(row.sessionId)) refuse("UNSUPPORTED_SOURCE");
-      if (row.sessionId !== expectedSession) refuse("FOREIGN_SOURCE");
+      if (typeof row.sessionId !== "string" || !UUID.test(row.sessionId)) refuseArchive("UNSUPPORTED_SOURCE");
+      if (row.sessionId !== expectedSession) refuseArchive("FOREIGN_SOURCE");
       isNamed = true;
     }
     if (agentId !== undefined && row.agentId !== undefined && row.agentId !== agentId)
-      refuse("FOREIGN_SOURCE");
+      refuseArchive("FOREIGN_SOURCE");
     if (!isNamed || row.cwd === undefined) return undefined;
     return {
       sessionId: expectedSession,

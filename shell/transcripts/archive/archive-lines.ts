@@ -1,7 +1,7 @@
 import {readSync} from "node:fs";
 import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
 import {isRow, type JsonRow} from "../json-rows.ts";
-import {refuse} from "./archive-errors.ts";
+import {refuseArchive} from "./archive-errors.ts";
 
 const CHUNK_BYTES = 32_768;
 /** Start small: often only the first line is needed. */
@@ -45,7 +45,7 @@ export function createLineReader(descriptor: number, size: number): LineAt {
     while (true) {
       const found = held.subarray(0, end - start).indexOf(LINE_FEED, searched - start);
       const lineEnd = found === -1 ? end : start + found + 1;
-      if (lineEnd - offset > max) refuse("RECORD_TOO_LARGE", {byteOffset: offset});
+      if (lineEnd - offset > max) refuseArchive("RECORD_TOO_LARGE", {byteOffset: offset});
       if (found !== -1 || lineEnd >= size)
         return {bytes: held.subarray(offset - start, lineEnd - start), end: lineEnd, newline: found !== -1};
       searched = end;
@@ -53,7 +53,7 @@ export function createLineReader(descriptor: number, size: number): LineAt {
       const free = held.length - (end - start);
       const wanted = Math.min(CHUNK_BYTES, free, size - end, max + 1 - (end - offset));
       const read = readSync(descriptor, held, end - start, wanted, end);
-      if (read === 0) refuse("SOURCE_CHANGED");
+      if (read === 0) refuseArchive("SOURCE_CHANGED");
       end += read;
     }
   };
@@ -61,13 +61,13 @@ export function createLineReader(descriptor: number, size: number): LineAt {
 
 /** Parses the JSON object on a line. A blank line becomes a placeholder row. */
 export function parseLine({bytes, newline}: Line, offset: number): JsonRow {
-  const text = decodeStrictUtf8(bytes) ?? refuse("MALFORMED_RECORD", {byteOffset: offset});
+  const text = decodeStrictUtf8(bytes) ?? refuseArchive("MALFORMED_RECORD", {byteOffset: offset});
   if (text.trim() === "") return {type: "archive-empty-line"};
   let row: unknown;
   try {
     row = JSON.parse(text.startsWith("\ufeff") ? text.slice(1) : text);
   } catch {
-    refuse(newline ? "MALFORMED_RECORD" : "INCOMPLETE_RECORD", {byteOffset: offset});
+    refuseArchive(newline ? "MALFORMED_RECORD" : "INCOMPLETE_RECORD", {byteOffset: offset});
   }
-  return isRow(row) ? row : refuse("MALFORMED_RECORD", {byteOffset: offset});
+  return isRow(row) ? row : refuseArchive("MALFORMED_RECORD", {byteOffset: offset});
 }

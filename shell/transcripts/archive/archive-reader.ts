@@ -4,7 +4,7 @@ import type {CheckoutLookup} from "#shell/local-projects/checkout-lookup.ts";
 import {claudeFolder, codexFolder, type ToolFolderOptions} from "#shell/local-projects/tool-folders.ts";
 import type {WorkThread} from "#shell/threads/work-thread.ts";
 import {isRow, type JsonRow} from "../json-rows.ts";
-import {refuse} from "./archive-errors.ts";
+import {refuseArchive} from "./archive-errors.ts";
 import type {ArchiveScope} from "./archive-sources.ts";
 import {scopeOf} from "./archive-tokens.ts";
 import type {ArchiveWork} from "./archive-work.ts";
@@ -36,7 +36,7 @@ export function createProjectHistoryArchiveReader({
   now = Date.now,
   ...folders
 }: ArchiveReaderOptions): ProjectHistoryArchiveReader {
-  if (ownerScope.length > MAX_ID_CHARS) refuse("INVALID_REQUEST");
+  if (ownerScope.length > MAX_ID_CHARS) refuseArchive("INVALID_REQUEST");
   const key = crypto.getRandomValues(new Uint8Array(32));
   const roots = {
     codex: join(resolve(codexFolder(folders)), "sessions"),
@@ -45,10 +45,10 @@ export function createProjectHistoryArchiveReader({
 
   async function archiveOf(checkoutId: unknown): Promise<ArchiveScope> {
     if (typeof checkoutId !== "string" || !checkoutId || checkoutId.length > MAX_ID_CHARS)
-      return refuse("INVALID_REQUEST");
-    const {checkout} = await discovery.getCheckout(checkoutId).catch(() => refuse("INVALID_REQUEST"));
+      return refuseArchive("INVALID_REQUEST");
+    const {checkout} = await discovery.getCheckout(checkoutId).catch(() => refuseArchive("INVALID_REQUEST"));
     const {path} = checkout;
-    if (!isAbsolute(path)) refuse("INVALID_REQUEST");
+    if (!isAbsolute(path)) refuseArchive("INVALID_REQUEST");
     return {roots, checkout: path, key, scope: scopeOf(ownerScope, checkoutId, path), now: now()};
   }
 
@@ -66,6 +66,7 @@ export function createProjectHistoryArchiveReader({
 }
 
 function onlyKeys(options: unknown, keys: readonly string[]): JsonRow {
-  if (!isRow(options) || !Object.keys(options).every(key => keys.includes(key))) refuse("INVALID_REQUEST");
+  if (!isRow(options) || !Object.keys(options).every(key => keys.includes(key)))
+    refuseArchive("INVALID_REQUEST");
   return options;
 }

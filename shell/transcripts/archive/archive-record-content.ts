@@ -1,7 +1,7 @@
 import type {HistoryArchiveRecord, HistoryArchiveRecordKind} from "#shared/bridge/transcripts.ts";
 import {redactSecrets, redactSecretsInList, stripControl} from "#shared/project-history.ts";
 import {isRow, type JsonRow} from "../json-rows.ts";
-import {refuse} from "./archive-errors.ts";
+import {refuseArchive} from "./archive-errors.ts";
 
 const MAX_NODES = 30_000;
 const MAX_LEVELS = 64;
@@ -100,7 +100,7 @@ function containsSecret(key: string, value: unknown): boolean {
 export function sanitized(row: unknown, notices: Set<string>): unknown {
   let nodes = 0;
   const countNode = () => {
-    if (++nodes > MAX_NODES) refuse("RECORD_TOO_COMPLEX");
+    if (++nodes > MAX_NODES) refuseArchive("RECORD_TOO_COMPLEX");
   };
   const cleanText = (text: string, redacted?: string): string => {
     const visible = stripControl(text);
@@ -119,7 +119,7 @@ export function sanitized(row: unknown, notices: Set<string>): unknown {
     for (const [key, value] of Object.entries(members)) {
       countNode();
       const name = cleanText(key);
-      if (name in copy) refuse("RECORD_TOO_COMPLEX");
+      if (name in copy) refuseArchive("RECORD_TOO_COMPLEX");
       if (containsSecret(key, value)) {
         notices.add("redacted-secret");
         copy[name] = "[redacted]";
@@ -140,11 +140,11 @@ export function sanitized(row: unknown, notices: Set<string>): unknown {
     return elements.map((element, index) => copyValue(element, level, redacted[index]));
   };
   const copyValue = (value: unknown, level: number, redacted?: string): unknown => {
-    if (level > MAX_LEVELS) refuse("RECORD_TOO_COMPLEX");
+    if (level > MAX_LEVELS) refuseArchive("RECORD_TOO_COMPLEX");
     countNode();
     if (typeof value === "string") return cleanText(value, redacted);
     // JSON.parse reads an out-of-range number as Infinity.
-    if (typeof value === "number" && !Number.isFinite(value)) refuse("MALFORMED_RECORD");
+    if (typeof value === "number" && !Number.isFinite(value)) refuseArchive("MALFORMED_RECORD");
     if (Array.isArray(value)) return copyElements(value, level + 1);
     return isRow(value) ? copyMembers(value, level + 1) : value;
   };

@@ -2,7 +2,12 @@ import {join} from "node:path";
 import {isSha256} from "#shared/bytes/digests.ts";
 import {isWholeNumber} from "#shared/service/fields.ts";
 import {isRow} from "../json-rows.ts";
-import {archiveError, HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuse} from "./archive-errors.ts";
+import {
+  archiveError,
+  HISTORY_ARCHIVE_LIMITS,
+  ProjectHistoryArchiveError,
+  refuseArchive,
+} from "./archive-errors.ts";
 import {withFile} from "./archive-files.ts";
 import {createLineReader} from "./archive-lines.ts";
 import {isPlainRelativePath} from "./archive-scope.ts";
@@ -41,7 +46,7 @@ export function readRecords(
 ): RecordPageText {
   const source = openSource(archive, request.source);
   const {limit = DEFAULT_RECORDS} = request;
-  if (!isWholeNumber(limit, 1, HISTORY_ARCHIVE_LIMITS.recordsPerPage)) refuse("INVALID_REQUEST");
+  if (!isWholeNumber(limit, 1, HISTORY_ARCHIVE_LIMITS.recordsPerPage)) refuseArchive("INVALID_REQUEST");
   const cursor = openCursor(archive, source, request);
   try {
     return withFile(
@@ -80,7 +85,7 @@ function openSource(archive: ArchiveScope, reference: unknown): SourceReference 
     isPlainRelativePath(source.relative) &&
     isSha256(source.id) &&
     isSha256(source.revision);
-  return isWhole ? source : refuse("INVALID_CURSOR");
+  return isWhole ? source : refuseArchive("INVALID_CURSOR");
 }
 
 function openCursor(
@@ -100,11 +105,12 @@ function openCursor(
     line: 1,
   };
   if (resume !== undefined) {
-    if (cursor !== undefined || !isRow(resume) || Object.keys(resume).length !== 2) refuse("INVALID_REQUEST");
+    if (cursor !== undefined || !isRow(resume) || Object.keys(resume).length !== 2)
+      refuseArchive("INVALID_REQUEST");
     const {byteOffset: resumeUntil, fragmentOffset: resumeFragment} = resume;
     const lastFragment = resumeUntil === bytes ? 0 : Number.MAX_SAFE_INTEGER;
     if (!isWholeNumber(resumeUntil, 0, bytes) || !isWholeNumber(resumeFragment, 0, lastFragment))
-      refuse("INVALID_REQUEST");
+      refuseArchive("INVALID_REQUEST");
     return {...start, resumeUntil, resumeFragment};
   }
   if (cursor === undefined) return start;
@@ -114,5 +120,5 @@ function openCursor(
     opened.revision === revision &&
     isWholeNumber(opened.offset, 0, bytes) &&
     isWholeNumber(opened.line, 1);
-  return fits ? opened : refuse("INVALID_CURSOR");
+  return fits ? opened : refuseArchive("INVALID_CURSOR");
 }

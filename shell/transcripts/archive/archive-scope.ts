@@ -2,7 +2,7 @@ import {lstatSync} from "node:fs";
 import {isAbsolute, join, normalize} from "node:path";
 import {isRow, type JsonRow} from "../json-rows.ts";
 import {inheritedParentMeta} from "./archive-agent-links.ts";
-import {refuse} from "./archive-errors.ts";
+import {refuseArchive} from "./archive-errors.ts";
 import type {SourceReference} from "./archive-tokens.ts";
 
 const MAX_PARTS = 64;
@@ -72,12 +72,12 @@ export function verifyRowScope(
   const allowsSubfolder = source.tool === "claude-code" && source.subagent && source.parentAdmitted === true;
   for (const cwd of [row.cwd, payload.cwd])
     if (cwd !== undefined && !sameCwd(cwd, checkout))
-      if (!allowsSubfolder || !insideCheckout(cwd, checkout, inside)) refuse("FOREIGN_SOURCE");
+      if (!allowsSubfolder || !insideCheckout(cwd, checkout, inside)) refuseArchive("FOREIGN_SOURCE");
   const isForeign =
     source.tool === "claude-code"
       ? row.sessionId !== undefined && row.sessionId !== source.sessionId
       : row.type === "session_meta" &&
         payload.id !== source.sessionId &&
         !inheritedParentMeta(payload, source, line);
-  if (isForeign) refuse("FOREIGN_SOURCE");
+  if (isForeign) refuseArchive("FOREIGN_SOURCE");
 }

@@ -4,7 +4,7 @@ import type {
   HistoryArchiveSourcePage,
 } from "#shared/bridge/transcripts.ts";
 import {isWholeNumber} from "#shared/service/fields.ts";
-import {archiveError, HISTORY_ARCHIVE_LIMITS, refuse} from "./archive-errors.ts";
+import {archiveError, HISTORY_ARCHIVE_LIMITS, refuseArchive} from "./archive-errors.ts";
 import {createPageMemo, identify, type TranscriptLocations} from "./archive-identity.ts";
 import {decode, type ListCursor, sign, type TokenScope} from "./archive-tokens.ts";
 import {createPageFolders, entryKind} from "./archive-walk.ts";
@@ -27,7 +27,7 @@ export function listSources(
   {cursor, limit = DEFAULT_SOURCES}: ListRequest,
   readFolder: FolderCache,
 ): HistoryArchiveSourcePage {
-  if (!isWholeNumber(limit, 1, HISTORY_ARCHIVE_LIMITS.sourcesPerPage)) refuse("INVALID_REQUEST");
+  if (!isWholeNumber(limit, 1, HISTORY_ARCHIVE_LIMITS.sourcesPerPage)) refuseArchive("INVALID_REQUEST");
   const pass = cursor === undefined ? newPass(archive) : decode(cursor, "list", archive);
   const stack = [...pass.stack];
   const folders = createPageFolders(archive.roots, readFolder);

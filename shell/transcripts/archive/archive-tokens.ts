@@ -2,7 +2,7 @@ import {createHmac, timingSafeEqual} from "node:crypto";
 import type {AgentTool, HistoryArchiveErrorCode} from "#shared/bridge/transcripts.ts";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {isRow, parseRow} from "../json-rows.ts";
-import {refuse} from "./archive-errors.ts";
+import {refuseArchive} from "./archive-errors.ts";
 import type {IdentifiedSource} from "./identified-source.ts";
 
 /** A folder on the listing's traversal stack. */
@@ -89,12 +89,13 @@ export function decode<Kind extends TokenBody["kind"]>(
   {key, scope, now}: TokenScope,
 ): TokenOf<Kind> {
   if (typeof token !== "string" || token.length > MAX_TOKEN_CHARS || !TOKEN.test(token))
-    refuse("INVALID_CURSOR");
+    refuseArchive("INVALID_CURSOR");
   const [text = "", signed = ""] = token.split(".");
-  if (!timingSafeEqual(signature(text, key), Buffer.from(signed, "base64url"))) refuse("INVALID_CURSOR");
+  if (!timingSafeEqual(signature(text, key), Buffer.from(signed, "base64url")))
+    refuseArchive("INVALID_CURSOR");
   const body = parseRow(Buffer.from(text, "base64url").toString());
-  if (!isTokenOf(body, kind) || body.scope !== scope) refuse("INVALID_CURSOR");
-  if (now >= body.expires) refuse("CURSOR_EXPIRED");
+  if (!isTokenOf(body, kind) || body.scope !== scope) refuseArchive("INVALID_CURSOR");
+  if (now >= body.expires) refuseArchive("CURSOR_EXPIRED");
   return body;
 }
 

@@ -2,7 +2,7 @@ import {join} from "node:path";
 import type {HistoryArchiveErrorCode} from "#shared/bridge/transcripts.ts";
 import {UUID} from "#shared/service/ids.ts";
 import {isSessionFolderOf} from "#shell/local-projects/tool-folders.ts";
-import {archiveError, refuse} from "./archive-errors.ts";
+import {archiveError, refuseArchive} from "./archive-errors.ts";
 import {directoryStamp, type FolderNames, safePath} from "./archive-files.ts";
 import {AGENT_FILE, type TranscriptLocations, WORKFLOW_ID} from "./archive-identity.ts";
 import type {HistoryArchiveListFrame} from "./archive-tokens.ts";
@@ -68,7 +68,7 @@ export function createPageFolders(roots: TranscriptLocations["roots"], readFolde
     const found = readFolder(path, stamp, tool === "claude-code" && depth === 1 ? sessionsFirst : undefined);
     if (found === undefined) return undefined;
     const next = after === undefined ? 0 : found.names.indexOf(after) + 1;
-    if (after !== undefined && next === 0) refuse("SOURCE_CHANGED");
+    if (after !== undefined && next === 0) refuseArchive("SOURCE_CHANGED");
     const folder = {...found, next};
     opened.set(path, folder);
     return folder;
@@ -90,7 +90,7 @@ export function createPageFolders(roots: TranscriptLocations["roots"], readFolde
     /** Throws if any folder changed after this page read it. */
     verify(): void {
       for (const [path, {stamp}] of opened)
-        if (directoryStamp(safePath(path, "folder")) !== stamp) refuse("SOURCE_CHANGED");
+        if (directoryStamp(safePath(path, "folder")) !== stamp) refuseArchive("SOURCE_CHANGED");
     },
   };
 }

@@ -6,7 +6,12 @@ import type {
 } from "#shared/bridge/transcripts.ts";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {isTooComplex} from "../json-rows.ts";
-import {archiveError, HISTORY_ARCHIVE_LIMITS, ProjectHistoryArchiveError, refuse} from "./archive-errors.ts";
+import {
+  archiveError,
+  HISTORY_ARCHIVE_LIMITS,
+  ProjectHistoryArchiveError,
+  refuseArchive,
+} from "./archive-errors.ts";
 import {readBytes} from "./archive-files.ts";
 import {type LineAt, parseLine} from "./archive-lines.ts";
 import {classify, sanitized} from "./archive-record-content.ts";
@@ -58,7 +63,7 @@ export function checkEarlierLines(reading: PageState): RecordPageText | undefine
     // An overly complex line never produced a record, so it needs no scope check.
     if (!isTooComplex(found.bytes))
       verifyRowScope(parseLine(found, offset), source, archive.checkout, line, inside);
-    if (found.end > resumeUntil) refuse("INVALID_REQUEST");
+    if (found.end > resumeUntil) refuseArchive("INVALID_REQUEST");
     finishLine(reading, found.end);
   }
   reading.cursor = {
@@ -77,7 +82,7 @@ export function skipLine(reading: PageState): RecordPageText {
   const bytes = readBytes(descriptor, offset, Math.min(pageBytes, size - offset));
   const lineFeed = bytes.indexOf(0x0a);
   const omittedBytes = lineFeed === -1 ? bytes.length : lineFeed + 1;
-  if (omittedBytes === 0) refuse("SOURCE_CHANGED");
+  if (omittedBytes === 0) refuseArchive("SOURCE_CHANGED");
   const record = recordText(reading, {
     id: sha256Hex(`${positionKey(source, offset)}:unsupported`),
     kind: "unsupported",
@@ -140,7 +145,7 @@ function appendFragment(reading: PageState, entry: RecordEntry, cache: FragmentC
   const {source, cursor} = reading;
   const {offset, fragmentOffset: start = 0} = cursor;
   const {text} = entry;
-  if (start >= text.length) refuse("INVALID_CURSOR");
+  if (start >= text.length) refuseArchive("INVALID_CURSOR");
   let end = Math.min(text.length, start + fragmentChars);
   const splitsSurrogatePair = end < text.length && (text.charCodeAt(end - 1) & 0xfc00) === 0xd800;
   if (splitsSurrogatePair) end--;
@@ -173,7 +178,7 @@ function appendFragment(reading: PageState, entry: RecordEntry, cache: FragmentC
 function readEntry({archive, source, cursor, lineAt, inside}: PageState, cache: FragmentCache): RecordEntry {
   const {offset, line} = cursor;
   const found = lineAt(offset, recordBytes);
-  if (isTooComplex(found.bytes)) refuse("RECORD_TOO_COMPLEX");
+  if (isTooComplex(found.bytes)) refuseArchive("RECORD_TOO_COMPLEX");
   const {end} = found;
   const row = parseLine(found, offset);
   verifyRowScope(row, source, archive.checkout, line, inside);
