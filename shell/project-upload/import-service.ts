@@ -323,8 +323,7 @@ export function createProjectImportService({
       if (!id) return;
       await onGate(async () => {
         const job = await findImportJob(root, id);
-        // Another account's record says nothing about the owner's.
-        if (job?.state.stage !== "complete" || !isOwnedBy(getOwner(), job.state)) return;
+        if (job?.state.stage !== "complete") return;
         // A window can find what another one has recorded since the launch.
         if (survivedLaunch === true && !isRecorded(job)) await removeImportJob(job.directory);
         else recorded.add(job.state.importId);

@@ -218,11 +218,20 @@ test("a running upload is joined, and shows no error if another window finishes 
   expect(shell.exportFullProject).not.toHaveBeenCalled();
 });
 
-test("a folder that another window has just imported is opened instead", async () => {
-  const unlisted = openedProject("unlisted", "tidepool");
-  const {row, shell, join} = await setUp({routes: {"POST /rooms/unlisted/open": unlisted}});
+test.for(["before", "after"])("a folder that another window imports %s the click is opened", async moment => {
+  const importElsewhere = () =>
+    record().update(map => withEntry(map, FOLDER, newEntry("unlisted", serverUrl)));
+  const {row, shell, join} = await setUp({
+    routes: {
+      "POST /rooms/unlisted/open": openedProject("unlisted", "tidepool"),
+      "GET /project-import/capabilities"() {
+        importElsewhere();
+        return {fullRepository, transcripts: TRANSCRIPT_CAPABILITY};
+      },
+    },
+  });
   await expect.element(row("Import")).toBeEnabled();
-  record().update(map => withEntry(map, FOLDER, newEntry("unlisted", serverUrl)));
+  if (moment === "before") importElsewhere();
   await row("Import").click();
   await expect.poll(() => join).toHaveBeenCalled();
   expect(shell.exportFullProject).not.toHaveBeenCalled();

@@ -22,6 +22,16 @@ export class ImportStopped extends Error {
   }
 }
 
+/** Another window has imported the folder while this one prepared its import. */
+export class AlreadyImported extends Error {
+  readonly roomId: string;
+
+  constructor(roomId: string) {
+    super("The folder has been imported.");
+    this.roomId = roomId;
+  }
+}
+
 /** An error of the shell's import service. */
 export class ImportFailure extends Error {
   readonly code: FullImportError["code"];

@@ -11,7 +11,7 @@ import {type FollowUploadOptions, followUpload, isSessionBundle} from "./follow-
 import {connectFolder, connectNoticeLines, type FolderConnectResult} from "./github/connect-folder.ts";
 import {hasConnectBridge, hasImportBridge, ignoreFailure, listUploads} from "./import-bridge.ts";
 import {readImportCapabilities} from "./import-capabilities.ts";
-import {ImportFailure, throwIfInterrupted, UPDATE_REQUIRED} from "./import-failures.ts";
+import {AlreadyImported, ImportFailure, throwIfInterrupted, UPDATE_REQUIRED} from "./import-failures.ts";
 import {
   type ImportNoticeContent,
   importNoticeFor,
@@ -20,6 +20,7 @@ import {
 } from "./import-notice.ts";
 import {
   entryFor,
+  linkedRoomFor,
   newEntry,
   withConversationsComplete,
   withEntry,
@@ -39,6 +40,8 @@ export interface LocalImportOptions
   readonly bridge: ShellBridge | undefined;
   /** Connects the folder to Git sync after the upload. */
   readonly connect: boolean;
+  /** The project that the record named for the folder when the user asked for a new copy. */
+  readonly formerRoomId?: string;
   /** The GitHub repository that was prepared for the folder. */
   readonly githubRepositoryId?: number;
   /** Called once the project exists, and again whenever a later step adds to its notice. */
@@ -96,6 +99,9 @@ export async function importLocalProject(options: LocalImportOptions): Promise<L
     throw new ImportFailure({code: "NETWORK", message: SERVER_PAUSED, retryable: true, importId});
   }
   throwIfInterrupted(options);
+  const recordedRoomId = linkedRoomFor(store.read(), path, serverUrl, null);
+  if (!options.resumeImportId && recordedRoomId && recordedRoomId !== options.formerRoomId)
+    throw new AlreadyImported(recordedRoomId);
 
   const {importId, roomId, receipt, hints, bundle} = await followUpload({...options, bridge});
   store.update(record => {

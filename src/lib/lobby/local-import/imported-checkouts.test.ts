@@ -5,6 +5,7 @@ import {
   importedCheckoutsStore,
   linkedRoomFor,
   newEntry,
+  reconcileCompletedUploads,
   withEntry,
 } from "./imported-checkouts.ts";
 import {REPOSITORY} from "./testing/import-fixtures.ts";
@@ -45,3 +46,37 @@ test("a folder is linked only on its own service and while the account has the p
   expect(linkedRoomFor(record, "/a", `${entry.serverUrl}/`, null)).toBeUndefined();
   expect(linkedRoomFor(record, "/a", entry.serverUrl, new Set())).toBeUndefined();
 });
+
+test.for([
+  ["its project", "first", ["first"], true],
+  ["its project, which the account has lost", "first", [], true],
+  ["a later project", "second", ["first", "second"], true],
+  ["another account's project", "second", ["second"], undefined],
+  ["a lost project", "lost", ["first"], false],
+] as const)(
+  "a finished upload of a folder that the record links to %s",
+  ([, roomId, roomIds, wasRecorded]) => {
+    const serviceOrigin = entry.serverUrl;
+    const record: ImportedCheckouts = {version: 2, entries: {"/a": {...entry, roomId}}};
+    const summary = {
+      importId: "import",
+      stage: "complete",
+      roomId: "first",
+      serviceOrigin,
+      checkoutPath: "/a",
+      name: "a",
+      updatedAt: "",
+      completedBytes: 1,
+      totalBytes: 1,
+    } as const;
+    const {map, acknowledge} = reconcileCompletedUploads(
+      record,
+      [summary],
+      serviceOrigin,
+      new Set(roomIds),
+      entry.importedAt,
+    );
+    expect(acknowledge).toEqual(wasRecorded === undefined ? [] : [{importId: "import", wasRecorded}]);
+    expect(map.entries["/a"]?.roomId).toBe(wasRecorded === false ? "first" : roomId);
+  },
+);

@@ -209,12 +209,12 @@ export function reconcileCompletedUploads(
   for (const {importId, stage, roomId, serviceOrigin, checkoutPath, updatedAt} of summaries) {
     if (stage !== "complete" || roomId === undefined) continue;
     if (!sameOrigin(serviceOrigin, serverUrl) || !isCheckoutPath(checkoutPath)) continue;
-    // Another member's upload of the same folder must not replace this account's project.
-    const wasRecorded =
-      map.entries[checkoutPath]?.roomId === roomId ||
-      linkedRoomFor(map, checkoutPath, serverUrl, roomIds) !== undefined;
+    const isNamed = map.entries[checkoutPath]?.roomId === roomId;
+    // Another account's upload. Its owner may have lost the record in a crash, and still needs the receipt.
+    if (!isNamed && !roomIds.has(roomId)) continue;
+    // An older upload must not replace the folder's current project.
+    const wasRecorded = isNamed || linkedRoomFor(map, checkoutPath, serverUrl, roomIds) !== undefined;
     if (!wasRecorded) {
-      if (!roomIds.has(roomId)) continue;
       const importedAt = isDateTime(updatedAt) ? updatedAt : now;
       map = withEntry(map, checkoutPath, {roomId, serverUrl, importedAt, conversationsComplete: false});
     }

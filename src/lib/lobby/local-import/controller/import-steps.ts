@@ -15,6 +15,7 @@ import {
   offersConnect,
 } from "../import-bridge.ts";
 import {
+  AlreadyImported,
   GithubStepError,
   IMPORT_FAILED,
   ImportCancelled,
@@ -116,6 +117,7 @@ export function createImportSteps({scope, bridge, state}: ImportStepsOptions) {
       offer,
     });
     const options = optionsFor(step, checkout);
+    const formerRoomId = store.read().entries[path]?.roomId;
 
     const onCommitted = (committed: CommittedProject) => {
       const {committedProjects, uploads} = state.get();
@@ -134,6 +136,7 @@ export function createImportSteps({scope, bridge, state}: ImportStepsOptions) {
       const result = await importLocalProject({
         ...options,
         resumeImportId,
+        formerRoomId,
         connect: connect && (link !== undefined || !hasGithubBridge(bridge)),
         githubRepositoryId: link?.repository.id,
         onImportId: importId => step.update({importId}),
@@ -145,7 +148,9 @@ export function createImportSteps({scope, bridge, state}: ImportStepsOptions) {
       step.end();
       if (step.signal.aborted || !(await join(result.bundle, result.notice))) announceReady(checkout);
     } catch (error) {
-      if (resumeImportId && error instanceof ImportFailure && (await isUploadOver(path))) step.end();
+      if (error instanceof AlreadyImported)
+        await openExisting(checkout, {roomId: error.roomId, notice: null}, join);
+      else if (resumeImportId && error instanceof ImportFailure && (await isUploadOver(path))) step.end();
       else step.fail(isSameAccount() ? error : new ImportStopped());
     }
   }
