@@ -40,7 +40,7 @@ export function startShell(runtime: DesktopRuntime, {directory}: ShellOptions): 
   const environment = process.env;
   const configuration = readConfiguration(join(directory, "configuration.json"), environment);
   const {serverUrl, collaborationUrl, developmentUrl} = configuration;
-  // Only developers run a packaged application against another service.
+  // Interface updates need a packaged application, and only developers run one against another service.
   if (!app.isPackaged || environment.KIVO_API_URL) enableErrorReports();
   registerInterfaceScheme(runtime.protocol);
 

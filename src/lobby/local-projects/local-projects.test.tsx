@@ -181,6 +181,13 @@ test("a paused upload of a folder that is no longer listed resumes by its id", a
   expect(shell.resumeProjectUpload).toHaveBeenCalledExactlyOnceWith("import-1");
 });
 
+test("a click that discards another account's copy says so", async () => {
+  const {screen, startImport, finish} = await setUp();
+  await startImport();
+  finish({ok: false, error: {code: "ACCOUNT_CHANGED", message: "The copy was discarded.", retryable: false}});
+  await expect.element(screen.getByRole("alert")).toHaveTextContent("The copy was discarded.");
+});
+
 test("a copy that paused during its export is exported again", async () => {
   const {screen, shell} = await setUp({members: {getProjectUploads: async () => [summary("paused")]}});
   await screen.getByRole("button", {name: "Try again"}).click();

@@ -71,7 +71,8 @@ export async function followUpload(options: FollowUploadOptions): Promise<Finish
   if (!response.ok) {
     const {code} = response.error;
     if (signal.aborted || code === "CANCELLED") throw new ImportCancelled();
-    if (code === "ACCOUNT_CHANGED" || code === "SIGNED_OUT" || !isSameAccount()) throw new ImportStopped();
+    // With `ACCOUNT_CHANGED`, the copy belongs to an earlier sign-in, and the message says what to do.
+    if (code === "SIGNED_OUT" || !isSameAccount()) throw new ImportStopped();
     throw new ImportFailure(response.error);
   }
   const bundle = isImportResult(response.value) && sessionBundleSchema.safeParse(response.value.bundle).data;
