@@ -157,20 +157,30 @@ test("an answer that is confirmed later leaves neither its draft nor an error", 
   await expect.element(composer).toHaveValue("");
   expect(page.getByRole("alert").query()).toBeNull();
 
-  // The user switches sessions before the response.
-  const response = Promise.withResolvers();
-  const post = vi.fn(() => response.promise);
-  routes[answer] = post;
-  studio.selectSession("t2");
-  studio.selectSession("t");
-  await expect.element(composer).toHaveAttribute("placeholder", "Answer the agent’s question…");
-  await userEvent.type(composer, "Fresh{Enter}");
-  await expect.poll(() => post.mock.calls.length).toBe(1);
-  studio.selectSession("t2");
-  await expect.element(composer).toBeEnabled();
-  response.resolve({question: answered});
+  const answerAndSwitchSession = async () => {
+    const response = Promise.withResolvers();
+    const post = vi.fn(() => response.promise);
+    routes[answer] = post;
+    studio.selectSession("t2");
+    studio.selectSession("t");
+    await expect.element(composer).toHaveAttribute("placeholder", "Answer the agent’s question…");
+    await userEvent.type(composer, "Fresh{Enter}");
+    await expect.poll(() => post.mock.calls.length).toBe(1);
+    studio.selectSession("t2");
+    await expect.element(composer).toBeEnabled();
+    return response;
+  };
+  (await answerAndSwitchSession()).resolve({question: answered});
   await expect.poll(() => stored("draft:r:t:ada")).toBeNull();
   expect(page.getByRole("alert").query()).toBeNull();
+
+  // The service records the answer, but its response is lost.
+  (await answerAndSwitchSession()).resolve(503);
+  await expect.element(page.getByText(/is not confirmed yet\.$/)).toBeVisible();
+  routes[list] = {questions: [answered]};
+  studio.selectSession("t");
+  await expect.element(page.getByText(/is not confirmed yet\.$/)).not.toBeInTheDocument();
+  await expect.element(composer).toHaveValue("");
   expect(requests).not.toContain(SEND);
 });
 

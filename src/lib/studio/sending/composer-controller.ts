@@ -19,11 +19,10 @@ export function createComposerController(studio: StudioController) {
   const markEdited = (threadId: string): void => {
     studio.stopFollowingNewest();
     const scope = core.scopeOf(threadId);
+    // The stored draft may be another window's.
+    const edited = threadId === studio.state.get().threadId ? draft.get() : drafts.read(threadId);
     // Neither another window's message, nor one in flight here: a slow paste can add a file during a send.
-    if (
-      !state.get().sendingSessions.has(threadId) &&
-      pendingMessageStore.matching(scope, drafts.read(threadId))
-    )
+    if (!state.get().sendingSessions.has(threadId) && pendingMessageStore.matching(scope, edited))
       pendingMessageStore.discard(scope);
   };
 

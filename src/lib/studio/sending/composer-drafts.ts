@@ -38,6 +38,11 @@ export function createComposerDrafts({accountId, roomId, memberId}: DraftOwner) 
     notify();
   };
 
+  /** Another window's newer text stays. */
+  const forgetStored = (threadId: string, text: string): void => {
+    if (readStored(threadId) === text) forget(nameOf(threadId));
+  };
+
   /** Lets an empty field take up what another window has stored since. */
   const forgetCleared = (threadId: string): void => {
     if (memory.get(threadId) === "") memory.delete(threadId);
@@ -70,7 +75,7 @@ export function createComposerDrafts({accountId, roomId, memberId}: DraftOwner) 
     /** Clears the sent text. Whatever has replaced it, here or in another window, stays. */
     clearSent(threadId: string, draft: string): void {
       memory.set(threadId, remainingDraft({draft}, memory.get(threadId) ?? draft));
-      if (readStored(threadId) === draft) forget(nameOf(threadId));
+      forgetStored(threadId, draft);
       notify();
     },
 
@@ -79,7 +84,7 @@ export function createComposerDrafts({accountId, roomId, memberId}: DraftOwner) 
       const text = read(fromThreadId);
       if (!text || read(toThreadId)) return;
       memory.delete(fromThreadId);
-      forget(nameOf(fromThreadId));
+      forgetStored(fromThreadId, text);
       write(toThreadId, text);
     },
 

@@ -3,7 +3,7 @@ import {textOf} from "#shared/service/fields.ts";
 import type {Room} from "#shared/service/records.ts";
 import {waitForInFlightWork} from "#src/lib/app/leaving/in-flight-work.ts";
 import {createRoutingLedger} from "#src/lib/models/routing/routing-ledger.ts";
-import {setPreferenceScope} from "#src/lib/storage/preferences.ts";
+import {persist, setPreferenceScope, stored} from "#src/lib/storage/preferences.ts";
 import {createTestStudio} from "#src/studio/testing/render-in-studio.tsx";
 import {fakeService} from "#src/testing/fake-service.ts";
 import {testMessage, testThread, testUserMessage} from "#src/testing/records.ts";
@@ -25,6 +25,7 @@ const LIVE_RUN: Partial<Room> = {
   messages: [testMessage()],
   activeRuns: [{messageId: "m", threadId: "t", steeringSupported: true}],
 };
+const SCOPE = {accountId: "ada", projectId: "r", threadId: "t"};
 const TWO_SESSIONS = {threads: [testThread({title: "Tides"}), testThread({id: "t2"})]};
 const UPLOADED: AttachmentDraft = {
   id: "f",
@@ -201,10 +202,24 @@ test("an accepted message clears its draft although another window has discarded
   composer.changeDraft("Hello");
   const sent = send();
   await expect.poll(() => posts.length).toBe(1);
-  pendingMessageStore.discard({accountId: "ada", projectId: "r", threadId: "t"});
+  pendingMessageStore.discard(SCOPE);
   response.resolve(testUserMessage());
   await sent;
   expect(composer.draft.get()).toBe("");
+});
+
+test("typing here, and moving the draft, leave another window's draft and message in flight alone", () => {
+  const {composer} = setUp(TWO_SESSIONS);
+  expect(composer.draft.get()).toBe("");
+  const saveElsewhere = () => persist("draft:r:t:ada", "Hello");
+  saveElsewhere();
+  pendingMessageStore.prepare(SCOPE, "Hello", {modelId: "acme/one", askAgent: true});
+  composer.changeDraft("Mine");
+  expect(pendingMessageStore.matching(SCOPE, "Hello")).toBeDefined();
+
+  saveElsewhere();
+  composer.unsentWork.moveWork("t", "t2");
+  expect([stored("draft:r:t:ada"), stored("draft:r:t2:ada")]).toEqual(["Hello", "Mine"]);
 });
 
 test("unlocks the composer when preparing the message throws", async () => {

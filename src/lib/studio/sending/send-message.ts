@@ -283,6 +283,7 @@ export function createSendFlow({studio, state, view, draft, drafts, scopeOf, set
       const request = questions.find(({id}) => id === sent?.requestId);
       if (!sent || !ready || (request && isPending(request))) return;
       unconfirmedAnswers.delete(threadId);
+      if (studio.state.get().error.endsWith(ANSWER_UNCONFIRMED)) studio.showError("");
       // Files are still to be delivered by a message.
       if (sent.outgoing.files.length === 0 && request && isSameAnswers(sent.answers, request.answers))
         clearSentDraft(sent.outgoing);
