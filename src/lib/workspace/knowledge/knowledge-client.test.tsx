@@ -18,7 +18,7 @@ function walk(nextCursor: (part: number) => string | number | null, query?: stri
 }
 
 test("follows the cursors through exactly 2,000 pages", async () => {
-  const {queries, pages} = walk(part => [`c&1`, 0][part - 1] ?? (part < 20 ? part : null), "two words");
+  const {queries, pages} = walk(part => [`c&1`, 0][part - 1] ?? (part < 20 ? part : ""), "two words");
   expect(await pages).toHaveLength(2000);
   const query = "?archived=true&limit=100&query=two+words";
   expect(queries.slice(0, 3)).toEqual([query, `${query}&after=c%261`, `${query}&after=0`]);

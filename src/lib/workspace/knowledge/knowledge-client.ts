@@ -32,8 +32,8 @@ const pageSchema = z.object({
 /** One saved revision of a page. */
 export type KnowledgePage = Readonly<z.infer<typeof pageSchema>>;
 
-/** Opaque: it is only ever passed back. */
-const cursorSchema = z.union([z.string(), z.number()]);
+/** Opaque: it is only ever passed back. An empty one means the end, like null. */
+const cursorSchema = z.union([nonEmptyString, z.number()]);
 export type KnowledgeCursor = z.infer<typeof cursorSchema>;
 
 const pageListSchema = z.object({
@@ -104,7 +104,7 @@ export async function listAllPages(
       signal,
     );
     pages.push(...part.pages);
-    if (part.nextCursor === null || part.nextCursor === "") break;
+    if (part.nextCursor === null) break;
     if (followed.has(part.nextCursor) || pages.length >= MAX_LISTED_PAGES)
       throw new Error("The page list changed while loading. Refresh to try again.");
     after = part.nextCursor;
