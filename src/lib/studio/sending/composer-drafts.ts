@@ -53,10 +53,12 @@ export function createComposerDrafts({accountId, roomId, memberId}: DraftOwner) 
     const isOfKey = (threadId: string) => key === accountKey(accountId, nameOf(threadId));
     const threadId = [shown.threadId, ...memory.keys()].find(isOfKey);
     if (threadId === undefined || newValue !== null) return;
-    const text = memory.get(threadId);
-    if (oldValue === JSON.stringify(text)) memory.delete(threadId);
-    else if (text) persist(nameOf(threadId), text);
-    notify();
+    // The field may show a draft that was restored from storage, which another window has replaced since.
+    const text = threadId === shown.threadId ? shown.text : memory.get(threadId);
+    if (oldValue === JSON.stringify(text)) {
+      memory.set(threadId, "");
+      notify();
+    } else if (text) write(threadId, text);
   };
 
   return {

@@ -3,7 +3,7 @@ import {textOf} from "#shared/service/fields.ts";
 import type {Room} from "#shared/service/records.ts";
 import {waitForInFlightWork} from "#src/lib/app/leaving/in-flight-work.ts";
 import {createRoutingLedger} from "#src/lib/models/routing/routing-ledger.ts";
-import {persist, setPreferenceScope, stored} from "#src/lib/storage/preferences.ts";
+import {accountKey, persist, setPreferenceScope, stored} from "#src/lib/storage/preferences.ts";
 import {createTestStudio} from "#src/studio/testing/render-in-studio.tsx";
 import {fakeService} from "#src/testing/fake-service.ts";
 import {testMessage, testThread, testUserMessage} from "#src/testing/records.ts";
@@ -220,6 +220,22 @@ test("typing here, and moving the draft, leave another window's draft and messag
   saveElsewhere();
   composer.unsentWork.moveWork("t", "t2");
   expect([stored("draft:r:t:ada"), stored("draft:r:t2:ada")]).toEqual(["Hello", "Mine"]);
+});
+
+test("a restored draft stays when another window has sent a different one, and goes when it was the same", () => {
+  const {composer} = setUp();
+  persist("draft:r:t:ada", "Mine");
+  onTestFinished(composer.watchDrafts());
+  const key = accountKey("ada", "draft:r:t:ada");
+  for (const [sent, remaining] of [
+    ["Theirs", "Mine"],
+    ["Mine", ""],
+  ]) {
+    expect(composer.draft.get()).toBe("Mine");
+    localStorage.removeItem(key);
+    window.dispatchEvent(new StorageEvent("storage", {key, oldValue: JSON.stringify(sent)}));
+    expect([composer.draft.get(), stored("draft:r:t:ada", "")]).toEqual([remaining, remaining]);
+  }
 });
 
 test("unlocks the composer when preparing the message throws", async () => {
