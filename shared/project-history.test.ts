@@ -62,6 +62,17 @@ test.each([
     '{"name": "JWT_SECRET", "value": "WgqSMetQY5hjzz8fPMcMsg=="}',
     '{"name": "JWT_SECRET", "value": "[redacted]"}',
   ],
+  ["DB_PASSWORD=o{EwEq1b>>D9N6s npm start", "DB_PASSWORD=[redacted] npm start"],
+  ["mysql --password=9LP)RomEXpD)Vhr -u ada", "mysql --password=[redacted] -u ada"],
+  ['DB_PASSWORD="]60C(yJlq7Fb[kr>Q" npm start', 'DB_PASSWORD="[redacted]" npm start'],
+  ["- name: DB_PASSWORD\n  value: 'k9(Xq2]zP7'", "- name: DB_PASSWORD\n  value: '[redacted]'"],
+  [
+    'variable "db_password" {\n  type = string\n  default = "hunter2x9"\n}',
+    'variable "db_password" {\n  type = string\n  default = "[redacted]"\n}',
+  ],
+  ['gh secret set DB_PASSWORD --body "hunter2!x"', 'gh secret set DB_PASSWORD --body "[redacted]"'],
+  ['let password = String::from("hunter2");', 'let password = String::from("[redacted]");'],
+  ["The password is: hunter2", "The password is: [redacted]"],
   // Headers, URLs and command lines.
   [`https://hooks.slack.com/triggers/T01/123/${random} ok`, "https://hooks.slack.com/triggers/[redacted] ok"],
   [
@@ -96,6 +107,10 @@ test.each([
   [
     String.raw`DB_PASSWORD=\u001b[01;31mhunter2\u001b[m`,
     String.raw`DB_PASSWORD=\u001b[01;31m[redacted]\u001b[m`,
+  ],
+  [
+    String.raw`\u001b[35mpassword\u001b[39m: \u001b[32mhunter2\u001b[39m`,
+    String.raw`\u001b[35mpassword\u001b[39m: \u001b[32m[redacted]\u001b[39m`,
   ],
   ["AKIAIOSFODNN7EXAMPLE", "[redacted]"],
   [`xoxb-123456789012-${random}`, "[redacted]"],
@@ -193,6 +208,7 @@ test.each([
   "TOKEN=createToken(user)\nSECRET_KEY: SecretStr\nAPI_KEY: apiKey\ntoken: Token\nPASSWORD=$(pass1)x",
   `ask("password="+encode(a1)+"&b"); "token:"+t1+"x"; '$DB_PASSWORD'; password: '$password'`,
   "token: Map<string, Token2>\npassword: user.hash1)\nsecret = list1[index2]",
+  'API_TOKEN=read(a1 + b2) PASSWORD=get(user1)||"x"; login(user, password=list[index] + 1); {token, type: "b"}',
   "if(a){token=read(b[0])}else{c=1}; {pass:!1}}for(let a of b); const token = 0xdeadbeef;",
   `-----BEGIN CERTIFICATE-----\n${`${keyLine}\n`.repeat(4)}-----END CERTIFICATE-----`,
   `${"4c0f".repeat(16)}\n`.repeat(4),

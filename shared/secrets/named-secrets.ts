@@ -20,14 +20,16 @@ const PATH_FOLLOWS = String.raw`\\*["'\`]?[ \t]?[:=][ \t]?\\*["'\`]?(?:[~/$]|[a-
 const NAME_END = /(?:[_-]?\d+)?(?![a-rt-z\d.;)-]|s[a-z\d-])/iy;
 
 const BLANKS = String.raw`[^\S\r\n]{0,40}`;
+/** ANSI colours, as JSON and source code escape them. */
+const COLORS = String.raw`(?:\\{1,8}(?:u001b|x1b|033|e)\[[\d;]{0,20}m){0,4}`;
 
 /** `=`, `: ` and similar, `=>` after a quoted name, the `>` of an XML tag, or the space after `--name`. */
 const ASSIGNMENT = new RegExp(
   [
-    String.raw`(?<nameQuote>\\*["'\`])?[*_]{0,2}(?<before>${BLANKS})`,
+    String.raw`(?<nameQuote>\\*["'\`])?[*_]{0,2}${COLORS}(?<before>${BLANKS})`,
     String.raw`(?:(?<sign>[?:+]?=(?![=~>])|:(?!:|//)|：)|(?<=["'\`]${BLANKS})=>`,
     String.raw`|(?<element>(?<=\w)>(?=[^\s<>[][^<>[]{1,200}</))|(?<=--[\w-]{1,40}\s{1,40}))`,
-    `[*_]{0,2}(?<after>${BLANKS})`,
+    `[*_]{0,2}${COLORS}(?<after>${BLANKS})`,
   ].join(""),
   "y",
 );
@@ -37,14 +39,16 @@ const FILLER = new RegExp(
   [
     "(?<rest>s|_(?:base|dev|hash|id|live|new|old|prod|production|staging|test|value))?",
     String.raw`(?:\\{1,64}(?:u00[\da-f]{2}|[nrt"'\`])|%[\dA-F]{2}|&(?:quot|#\d+);|[^\w\s$]|[^\S\r\n]`,
-    String.raw`|[\r\n](?:(?<=[:=|>,"'\`[({\r\n-]\s{1,40})|(?=\s{0,40}\\*["']?value\b))`,
-    String.raw`|\b(?:is|was|string|str|Some|default|key|value)\b){1,40}`,
+    String.raw`|[\r\n](?:(?<=[:=|>,"'\`[({\r\n-]\s{1,40})|(?=\s{0,40}\\*["']?(?:value|default)\b))`,
+    String.raw`|\b(?:is|was|string|str|Some|type|default|key|value|(?<=--)body|(?<=::)from)\b){1,40}`,
   ].join(""),
   "iy",
 );
 
-const OPENING =
-  /(?:\\{1,8}(?:u001b|x1b|033|e)\[[\d;]{0,20}m)?(?:[bfru]{1,2}(?=["']))?(?<quote>\\*(?:"""|'''|["'`]))?/iy;
+const OPENING = new RegExp(
+  String.raw`${COLORS}(?:[bfru]{1,2}(?=["']))?(?<quote>\\*(?:"""|'''|["'\`]))?`,
+  "iy",
+);
 
 /**
  * A quote followed by one of these closes a string that ends in the name, as in `ask("Password: ")`, unless it opens a
@@ -79,6 +83,11 @@ const AFTER_ENV_NAME = /(?<=[A-Z]{2}_?\d{0,4})/y;
 /** A word of letters that is not a constant, a type such as `SecretStr` or a variable such as `apiKey`. */
 const PLAIN_WORD = /^(?![A-Z]+$|\w*(?:Str|String|Type)$|[a-z]\w*(?:Key|Password|Secret|Token)$)[A-Za-z]+$/;
 const UNQUOTED_RUN = /[^\s"'`\\$][^\s"'`\\]{5,127}(?![^\s"'`\\])/y;
+const QUOTED_RUN = /[^\s"'`\\]{6,128}(?=\\*["'`])/y;
+/** The name of a variable or an option at the start of a word. A shell reads its value on to the next blank. */
+const AFTER_SHELL_NAME = /(?<=[A-Z]{2}_?\d{0,4}|(?<![^\s"'`])[\w-]{1,40})/y;
+/** Another field, or a bracket that was opened before the value. */
+const CONTINUES_OUTSIDE = /[,;&|][\w.$-]{1,40}[=:]|^[^([{<]*[)\]}>]+[,;]?$/;
 
 /** A rule for keywords that count as a name where `isName` matches at their end. */
 const names = (words: readonly string[], isName = /(?:)/y, isUnambiguous = true): SecretRule => ({
@@ -123,7 +132,9 @@ function assignedValue(text: string, nameEnd: number, isUnambiguous: boolean): S
 
   if (quote !== undefined) {
     const isClosing =
-      assignment.nameQuote === undefined && endOfMatch(AFTER_CLOSING_QUOTE, text, start) !== undefined;
+      assignment.nameQuote === undefined &&
+      endOfMatch(AFTER_CLOSING_QUOTE, text, start) !== undefined &&
+      !looksRandom(removeBrackets(text.slice(start, endOfMatch(QUOTED_RUN, text, start) ?? start)));
     if (isClosing) return undefined;
     const end = endOfQuotedValue(text, start, quote);
     return end - start < MIN_VALUE_LENGTH || isNonSecret(text.slice(start, end)) ? null : {start, end};
@@ -132,7 +143,8 @@ function assignedValue(text: string, nameEnd: number, isUnambiguous: boolean): S
   const {sign, before, after, element} = assignment;
   const isTight = element !== undefined || (sign === "=" && before === "" && after === "");
   const isEnvEntry = (isTight || sign === ":") && endOfMatch(AFTER_ENV_NAME, text, nameEnd) !== undefined;
-  const bracketed = passwordWithBrackets(text, start, word, isEnvEntry);
+  const isShellValue = isTight && endOfMatch(AFTER_SHELL_NAME, text, nameEnd) !== undefined;
+  const bracketed = passwordWithBrackets(text, start, word, {isEnvEntry, isShellValue});
   if (bracketed) return bracketed;
 
   const isVariable = text.endsWith(word, nameEnd) || isCall(text, start, word);
@@ -145,17 +157,19 @@ function assignedValue(text: string, nameEnd: number, isUnambiguous: boolean): S
   return isSecret ? {start, end: endOfRepeats(VALUE, text, start)} : undefined;
 }
 
+const removeBrackets = (value: string) => value.replace(/[(){}[\]<>]/g, "");
+
 /** Distinguishes an unquoted password with brackets, such as `k9{Xq2}zP7`, from code such as `createToken(user)`. */
 function passwordWithBrackets(
   text: string,
   start: number,
   word: string,
-  isEnvEntry: boolean,
+  {isEnvEntry, isShellValue}: {readonly isEnvEntry: boolean; readonly isShellValue: boolean},
 ): Span | undefined {
   const end = endOfMatch(UNQUOTED_RUN, text, start);
   if (end === undefined) return undefined;
   const value = text.slice(start, end);
-  const withoutBrackets = value.replace(/[(){}[\]<>]/g, "");
+  const withoutBrackets = removeBrackets(value);
   if (withoutBrackets === value || value.includes(REDACTED) || value.includes("</")) return undefined;
   // Outside minified code, a closing bracket is never followed directly by a letter or a digit.
   const continuesAfterBracket = /[)\]}][a-z\d]/i.test(value);
@@ -166,6 +180,13 @@ function passwordWithBrackets(
     /[^=-]>[a-z\d]/i.test(value) ||
     value.split(/[([{<]/).length > value.split(/[)\]}>]/).length;
   if (fillsLine && isUnbalanced && looksUnusual(withoutBrackets)) return {start, end};
+  const isShellPassword =
+    isShellValue &&
+    !CONTINUES_OUTSIDE.test(value) &&
+    (continuesAfterBracket ||
+      looksRandom(withoutBrackets) ||
+      (isUnbalanced && !isCall(text, start, word) && looksUnusual(withoutBrackets)));
+  if (isShellPassword) return {start, end};
   const isPassword =
     fillsLine && isEnvEntry
       ? continuesAfterBracket ||
@@ -184,11 +205,23 @@ function nearbyValue(text: string, from: number, {isNext = false} = {}): Span | 
   const word = text.slice(start, endOfMatch(WORD_START, text, start) ?? start);
   // The padding of base64 is not a pair.
   const isPair = /^[a-z][\w-]*(?::|=(?!=?$))/i.test(word);
-  if (isPair || !/^[\w$\u0080-\uffff]/.test(word) || isCall(text, start, word)) return undefined;
+  if (isPair || !/^[\w$\u0080-\uffff]/.test(word)) return undefined;
   const isHinted =
-    !isNext && filler.groups?.rest === undefined && /["'`]$|\bis\s$|\bvalue:\s$/.test(filler[0]);
-  const isSecret = looksRandom(word) || (isHinted && looksUnusual(word));
-  return isSecret ? {start, end: endOfRepeats(WORD, text, start)} : undefined;
+    !isNext && filler.groups?.rest === undefined && /["'`]$|\bis:?\s$|\bvalue:\s$/.test(filler[0]);
+  const whole = isHinted ? endOfWholeValue(text, start) : undefined;
+  const value = whole === undefined ? word : removeBrackets(text.slice(start, whole));
+  const mayBeCall = isCall(text, start, word);
+  if (mayBeCall && whole === undefined) return undefined;
+  const isSecret = looksRandom(value) || (isHinted && !mayBeCall && looksUnusual(value));
+  return isSecret ? {start, end: whole ?? endOfRepeats(WORD, text, start)} : undefined;
+}
+
+/** Returns the end of a password with brackets that fills its quotes or the rest of its line. */
+function endOfWholeValue(text: string, start: number): number | undefined {
+  const isQuoted = /["'`]/.test(text.charAt(start - 1));
+  const end = endOfMatch(isQuoted ? QUOTED_RUN : UNQUOTED_RUN, text, start);
+  if (end === undefined || text.slice(start, end).includes(REDACTED)) return undefined;
+  return isQuoted || endOfMatch(LINE_END, text, end) !== undefined ? end : undefined;
 }
 
 const OPENING_BRACKET = /(?!\[redacted\])[([{]/y;
