@@ -28,7 +28,7 @@ const random = createRandom(Number(values.seed));
 
 // biome-ignore format: a table
 const FRAGMENTS = [
-  "a", "1", "é", "🦆", " ", "\t", "    ", "\n", "\n\n", "  \n", "\\", "\\\n", "\r", "\0", "*", "**", "_", "__", "~", "~~", "`", "``",
+  "a", "1", "é", "🦆", "س", "ก", " ", "\t", "    ", "\n", "\n\n", "  \n", "\\", "\\\n", "\r", "\0", "*", "**", "_", "__", "~", "~~", "`", "``",
   "```", "```\n", "```js\n", "[", "]", "(", ")", "[a](", "[a]", "[a]:", "[a]: b\n", "[^a]", "[^a]:", "![", "](a)", "<", ">", "> ", "<a>",
   "</a>", "<a href='", "<!--", "-->", "<?", "<![CDATA[", "&", "&amp;", "&#x", "|", "|a", "|-", "-|-\n", "\n|", "-", "- ", "- [ ] ", "+ ",
   "1. ", "9)", "#", "# ", "=\n", "---\n", "www.", "www.a.com/", "http://", "https://a.b/", "a@b.c", "@", ".", ":", "mailto:", '"', "'",
@@ -48,6 +48,8 @@ const KNOWN = [
   "a ".repeat(length / 2),
   "a".repeat(length),
   "🦆".repeat(length / 2),
+  "س".repeat(length),
+  "ก".repeat(length),
 ];
 
 function table(columns: number): string {

@@ -48,6 +48,7 @@ test("renders the extensions of GitHub Flavored Markdown", async () => {
   const text = `~one~ ~~two~~ 1~2 ~three~~
 
 www.lumora.test/a_b_, (https://lumora.test/c) **http://lumora.test** ada@lumora.test vite@8.4.6 README.md //x.test
+http://[::1]:5173/ https://ada:pw@lumora.test/d user.email=grace@lumora.test
 
 | a | b |
 | - | -: |
@@ -61,9 +62,19 @@ www.lumora.test/a_b_, (https://lumora.test/c) **http://lumora.test** ada@lumora.
     "https://lumora.test/c",
     "http://lumora.test",
     "mailto:ada@lumora.test",
+    "http://[::1]:5173/",
+    "https://ada:pw@lumora.test/d",
+    "mailto:grace@lumora.test",
   ]);
   expect(texts("th, td")).toEqual(["a", "b", "c|d", ""]);
   expect(container.querySelector("td:last-child")).toHaveStyle({textAlign: "right"});
+});
+
+test("lets lines break inside a very long word, which would take seconds to lay out", async () => {
+  const word = "س".repeat(10_500);
+  const {container} = await render(<StreamingMarkdown>{`**a** ${word}\n\n<b>${word}`}</StreamingMarkdown>);
+  expect(container.textContent).toBe(`a ${word}<b>${word}`);
+  expect(container.querySelectorAll("wbr").length).toBeGreaterThanOrEqual(20);
 });
 
 test("a task list's checkboxes are named and read-only", async () => {

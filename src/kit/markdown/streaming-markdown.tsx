@@ -3,6 +3,7 @@ import {type Components, type ExtraProps, toJsxRuntime} from "hast-util-to-jsx-r
 import {type ComponentProps, memo, useId} from "react";
 import {Fragment, jsx, jsxs} from "react/jsx-runtime";
 import {sameEntries} from "#src/lib/state/equal-entries.ts";
+import {breakLongWords} from "#src/lib/text/markdown/break-long-words.ts";
 import type {MarkdownBlock} from "#src/lib/text/markdown/markdown-blocks.ts";
 import {linkAttributes, safeUrl} from "#src/lib/text/markdown/safe-url.ts";
 import {scopeFootnotes} from "#src/lib/text/markdown/scope-footnotes.ts";
@@ -65,11 +66,20 @@ interface RenderOptions {
 }
 
 const Block = memo(
-  function Block({block: {tree}, passive, idPrefix}: {readonly block: MarkdownBlock} & RenderOptions) {
+  function Block({
+    block: {tree, signature},
+    passive,
+    idPrefix,
+  }: {readonly block: MarkdownBlock} & RenderOptions) {
     const nodes = tree.children.map(node =>
       node.type === "element" ? scopeFootnotes(node, idPrefix) : node,
     );
-    const root = {...tree, children: passive ? nodes : nodes.map(showRawHtml)};
+    const shown = passive ? nodes : nodes.map(showRawHtml);
+    const mayHaveLongWords = signature.length > 1000;
+    const children = mayHaveLongWords
+      ? shown.map(node => (node.type === "element" ? breakLongWords(node) : node))
+      : shown;
+    const root = {...tree, children};
     const components = passive ? PASSIVE_COMPONENTS : COMPONENTS;
     return toJsxRuntime(root, {Fragment, jsx, jsxs, components, passNode: true});
   },

@@ -1,5 +1,6 @@
-import type {ReactNode} from "react";
+import {Fragment, type ReactNode} from "react";
 import type {ToolCall} from "#shared/service/records.ts";
+import {splitLongWords} from "#src/lib/text/split-long-words.ts";
 import "./activity.css";
 import "./tool-output.css";
 
@@ -26,7 +27,13 @@ export function OutputBlock({label, caption, role = "group", children}: OutputBl
       {caption && <p className="details-caption">{caption}</p>}
       {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles support a label */}
       <pre role={role} aria-label={label} tabIndex={0}>
-        {children}
+        {splitLongWords(children).map((part, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the parts are only text
+          <Fragment key={index}>
+            {index > 0 && <wbr />}
+            {part}
+          </Fragment>
+        ))}
       </pre>
     </div>
   );

@@ -9,6 +9,11 @@ export function parseGithubExtensions({core, inline, linkify}: MarkdownIt): void
   inline.ruler2.at("strikethrough", strikeBetweenTildes);
   core.ruler.after("inline", "tasks", parseTasks);
 
+  linkify.set({urlAuth: true});
+  // A mail address may follow other characters, as in `user.email=ada@lumora.test`.
+  const mailName = /(?<![\w.+/-])([\w.+-]+)$/;
+  linkify.re.get_mail_name_validator = () => mailName;
+
   // `vite@8.4.6` is a package, not a mail address.
   const {match} = linkify;
   linkify.match = text =>

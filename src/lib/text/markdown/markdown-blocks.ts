@@ -25,11 +25,11 @@ export interface MarkdownBlocks {
 export const TEXT_START: Checkpoint = {offset: 0, blockCount: 0};
 
 /** What rendering a text may cost, in elements: a fixed number, and one for this many characters. */
-const BASE_COST = 1_000;
+const BASE_COST = 1_500;
 const CHARACTERS_PER_ELEMENT = 13;
-const CODE_BLOCK_COST = 15;
+const CODE_BLOCK_COST = 10;
 const TABLE_CELL_COST = 0.6;
-const LINE_COST = 0.3;
+const LINE_OR_TAB_COST = 0.3;
 
 const PLAIN_LINES_PER_BLOCK = 64;
 
@@ -66,7 +66,8 @@ function findCheckpoint(text: string, {tokens, hasDefinitions}: ParsedTokens): C
 
 /** React and the browser take far longer to render a tree than the parser takes to create it. */
 function renderCost(node: RootContent): number {
-  if (node.type === "text") return LINE_COST * (node.value.split("\n").length - 1);
+  if (node.type === "text")
+    return LINE_OR_TAB_COST * (node.value.split("\n").length + node.value.split("\t").length - 2);
   if (node.type !== "element") return 1;
   const own = {pre: CODE_BLOCK_COST, td: TABLE_CELL_COST}[node.tagName] ?? 1;
   return node.children.reduce((sum, child) => sum + renderCost(child), own);

@@ -26,7 +26,9 @@ export function createMarkdownParser(): (text: string) => ParsedTokens {
   md.use(parseGithubExtensions).use(parseFootnotes);
   // Addresses are checked when they are rendered.
   md.validateLink = () => true;
-  md.normalizeLink = url => md.utils.lib.mdurl.encode(url);
+  // Encoding would break the brackets of an IPv6 address.
+  md.normalizeLink = url =>
+    md.utils.lib.mdurl.encode(url).replace(/^(https?:\/\/)%5B([\da-f:.]+)%5D/i, "$1[$2]");
   md.normalizeLinkText = text => text;
 
   let stepsLeft = 0;
