@@ -9,6 +9,7 @@ import {githubAuthorization} from "#standins/service/github/authorization.ts";
 import {githubRepositories} from "#standins/service/github/repositories.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
 import {externalKnowledge} from "#standins/service/workspace/external-knowledge.ts";
+import {knowledgePages} from "#standins/service/workspace/knowledge-pages.ts";
 import {
   githubCheckout,
   pathWithGitHub,
@@ -116,19 +117,30 @@ test("a local agent's work appears in the project after each turn, while the rep
     value: {project: room.id, warning: null, note: null},
   });
 
-  /** Runs the hook as Claude Code would at the end of a turn. */
-  const {hooks} = JSON.parse(readFileSync(join(home, ".claude/settings.json"), "utf8"));
-  const endTurn = async () => {
-    const {code, stdout, stderr} = await runProcess("/bin/sh", ["-c", hooks.Stop[0].hooks[0].command], {
+  /** Runs a shell command as Claude Code would, in the folder that it works in. */
+  const runAsAgent = async (command: string) => {
+    const {code, stdout, stderr} = await runProcess("/bin/sh", ["-c", command], {
       cwd: join(checkout.path, "src"),
       env: {HOME: home, PATH: pathWithGitHub(home)},
-      input: JSON.stringify({session_id: "1", hook_event_name: "Stop"}),
+      input: JSON.stringify({session_id: "1"}),
       stdout: {},
       stderr: {},
       timeoutMs: 60_000,
     });
-    expect([code, stdout.toString(), stderr.toString()]).toEqual([0, "", ""]);
+    return {code, stdout: stdout.toString(), stderr: stderr.toString()};
   };
+  const {hooks} = JSON.parse(readFileSync(join(home, ".claude/settings.json"), "utf8"));
+
+  const started = await runAsAgent(hooks.SessionStart[0].hooks[0].command);
+  const {additionalContext} = JSON.parse(started.stdout).hookSpecificOutput;
+  const write = /^.* <<'END'\n.*\nEND$/m.exec(additionalContext)?.[0] ?? "";
+  const note = `It's "quoted",\nand $HOME has two lines.`;
+  const command = write.replace(/"<Markdown.*>"/, () => JSON.stringify(note));
+  await expect.poll(() => runAsAgent(command), SLOW_POLL).toMatchObject({code: 0});
+  expect(knowledgePages(service.core).list(room)).toContainEqual(expect.objectContaining({body: note}));
+
+  const endTurn = async () =>
+    expect(await runAsAgent(hooks.Stop[0].hooks[0].command)).toEqual({code: 0, stdout: "", stderr: ""});
   const published = () => {
     const ref = remote.git("for-each-ref", "--format=%(refname)", "refs/heads/tobble");
     return ref && remote.git("show", `${ref}:src/a.txt`);

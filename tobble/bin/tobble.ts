@@ -16,8 +16,8 @@ const USAGE = `Usage: tobble <command>
   disconnect               stop keeping this checkout up to date
   refresh [--json]         fetch the default branch and fast-forward it if that is safe
   hooks [--remove]         set up the hooks of Claude Code and Codex, or take them out
-  knowledge [--tool codex|claude|external] [--session <id>] <json>
-                           send an operation to the project's Knowledge`;
+  knowledge [--tool codex|claude|external] [--session <id>] [<json>]
+                           send an operation, by default from standard input, to the project's Knowledge`;
 
 const BAD_USAGE = "Unknown command or argument. Run tobble --help for the usage.";
 

@@ -51,7 +51,9 @@ function sessionStartOutput(agent: Agent, input: string): string {
 Look there before you start, and save decisions and findings that the others need:
 ${command} '{"op":"list"}'
 ${command} '{"op":"read","pageId":"<id>"}'
-${command} '{"op":"write","title":"<title>","body":"<text>"}'`;
+${command} <<'END'
+{"op":"write","title":"<title>","body":"<Markdown, with line breaks as \\n>"}
+END`;
   return JSON.stringify({hookSpecificOutput: {hookEventName: "SessionStart", additionalContext}});
 }
 

@@ -1,5 +1,5 @@
 import {createConnection} from "node:net";
-import {json} from "node:stream/consumers";
+import {json, text} from "node:stream/consumers";
 import {parseArgs} from "node:util";
 import {inLumoraHome} from "#shell/files/lumora-home.ts";
 import {readPrivateJSON} from "#shell/github/brokers/private-records.ts";
@@ -22,7 +22,10 @@ export async function knowledge(git: Git, args: string[], signal: AbortSignal): 
     allowPositionals: true,
     options: {session: {type: "string", default: "terminal"}, tool: {type: "string", default: "external"}},
   });
-  const operation = parseOperation(positionals);
+  const {stdin} = process;
+  const operation = parseOperation(
+    positionals.length > 0 || stdin.isTTY ? positionals.join(" ") : await text(stdin),
+  );
   const {commonDir, project} = await connectedRepository(git);
   const call = {clientSessionId: values.session, commonDir, operation, projectId: project, tool: values.tool};
   const response = await callBroker(call, signal).catch((cause: unknown) => {
@@ -32,9 +35,9 @@ export async function knowledge(git: Git, args: string[], signal: AbortSignal): 
   console.log(JSON.stringify(response.value));
 }
 
-function parseOperation(positionals: readonly string[]): unknown {
+function parseOperation(json: string): unknown {
   try {
-    return JSON.parse(positionals.join(" "));
+    return JSON.parse(json);
   } catch (cause) {
     throw new Failure("usage", "Pass the operation as JSON.", {cause});
   }
