@@ -32,7 +32,8 @@ export async function connect(git: Git, args: string[], signal: AbortSignal): Pr
   await assertGitHubOrigin(git);
   const timeoutMs = timeoutFrom("TOBBLE_CONNECT_TIMEOUT_SECONDS");
   const {tips} = await listOrigin(git, timeoutMs);
-  const credentials = await unpushedCredentials(git, tips.values());
+  const head = await git.commitOf("HEAD");
+  const credentials = head ? await unpushedCredentials(git, head, tips.values()) : [];
   if (credentials.length > 0) throw credentialRefusal(credentials);
   const privacyNote = await checkPrivacy(git, signal, timeoutMs);
 

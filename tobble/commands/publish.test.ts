@@ -4,7 +4,7 @@ import {join} from "node:path";
 import {expect, test} from "vitest";
 import type {TestFiles, TestRepository} from "#shell/git/testing/repositories.ts";
 import {protectedContents} from "#shell/github/testing/folder-contents.ts";
-import {githubCheckout, simulateGitHub} from "../testing/checkouts.ts";
+import {githubCheckout, serveRepository, simulateGitHub} from "../testing/checkouts.ts";
 
 function setUp(files?: TestFiles) {
   const fixture = githubCheckout(files);
@@ -137,6 +137,41 @@ const WITHHELD: Record<string, [outcome: RegExp, prepare: (fixture: ReturnType<t
     /^Credential files/,
     ({checkout}) => checkout.commit("Add", {"server.key": "secret"}),
   ],
+  "a registry token in an unpushed commit": [
+    /^Credential files/,
+    ({checkout}) => checkout.commit("Add", {".npmrc": "//registry.invalid/:_authToken=1"}),
+  ],
+  "credentials in a commit that is undone during the run": [
+    /^Credential files/,
+    ({checkout, upstream, setSsh}) => {
+      checkout.commit("Add", {"server.key": "secret"});
+      const undo = `git -C '${checkout.path}' update-ref refs/heads/main refs/remotes/origin/main`;
+      setSsh(`${undo}\n${serveRepository(upstream.path)}`);
+    },
+  ],
+  "a committed file that GitHub refuses": [
+    /100 MB/,
+    ({checkout}) => {
+      checkout.write({"large.dat": ""});
+      truncateSync(join(checkout.path, "large.dat"), 100 * 1024 * 1024 + 1);
+      checkout.commit("Add", {});
+    },
+  ],
+  "an encrypting filter whose program is missing": [
+    /filter/,
+    ({checkout}) => {
+      checkout.git("config", "filter.crypt.clean", "missing-program");
+      checkout.write({".gitattributes": "*.txt filter=crypt", "new.txt": "secret"});
+    },
+  ],
+  "a repository made public while Git LFS uploads": [
+    /public/,
+    ({checkout}) =>
+      checkout.write({
+        ".git/lfs/objects/a": "",
+        "../home/bin/git-lfs": {executable: '#!/bin/sh\nsed -i "s/exit 128/exit 0/" "$HOME/bin/git"\n'},
+      }),
+  ],
   "a rebase in progress": [/rebase/, ({checkout}) => checkout.write({".git/rebase-merge/head-name": "main"})],
   "an empty repository": [/no branch/, ({upstream}) => upstream.git("update-ref", "-d", "refs/heads/main")],
 };
@@ -147,6 +182,40 @@ test.for(Object.entries(WITHHELD))("publishes nothing with %s", async ([, [outco
   prepare(fixture);
   expect(await fixture.publish()).toMatch(outcome);
   expect(fixture.saved()).toBe("");
+});
+
+test("does not send a large snapshot again, and limits what the snapshots take up", async () => {
+  const {checkout, publish} = setUp();
+  const cache = join(checkout.path, ".git/tobble/objects");
+  const grow = (name: string) => {
+    checkout.write({[`.git/tobble/objects/pack/${name}`]: ""});
+    truncateSync(join(cache, "pack", name), 300_000_000);
+  };
+  checkout.write({"a.txt": "uncommitted"});
+  expect(await publish()).toBe("Published.");
+  grow("first");
+  expect(await publish()).toBe("Nothing new to publish.");
+  grow("later");
+  await publish();
+  expect(existsSync(join(cache, "pack"))).toBe(false);
+});
+
+test("sends no Git LFS files to another server", async () => {
+  const {checkout, publish} = setUp();
+  checkout.write({
+    ".lfsconfig": "[lfs]\nurl = https://lfs.invalid/ada",
+    ".git/lfs/objects/a": "",
+    "../home/bin/git-lfs": {executable: "#!/bin/sh\nexit 1\n"},
+  });
+  expect(await publish()).toBe("Published.");
+});
+
+test("publishes nothing from a repository that contains the home folder", async () => {
+  const {checkout, tobble, saved} = setUp();
+  checkout.write({"a.txt": "uncommitted"});
+  expect(await tobble(["publish"], {env: {HOME: checkout.path}})).toMatchObject({code: 0});
+  expect(readFileSync(join(checkout.path, ".git/tobble/result"), "utf8")).toMatch(/home folder/);
+  expect(saved()).toBe("");
 });
 
 test("a turn that ends during a run is published by that run; a killed run does not block the next", async () => {

@@ -17,7 +17,8 @@ const MAX_RUN_MS = 30 * 60_000;
 export function startPublishing(agent = ""): void {
   const [, program = ""] = process.argv;
   // Credentials that need a dialog would interrupt the user after every turn.
-  const env = {...process.env, GIT_ASKPASS: "", SSH_ASKPASS_REQUIRE: "never"};
+  const quiet = {GIT_ASKPASS: "", SSH_ASKPASS_REQUIRE: "never", GCM_INTERACTIVE: "never"};
+  const env = {...process.env, ...quiet};
   spawn(process.execPath, [program, "publish", agent], {detached: true, stdio: "ignore", env})
     .on("error", () => {}) // The next turn tries again.
     .unref();

@@ -1,6 +1,9 @@
 import {existsSync} from "node:fs";
+import {realpath} from "node:fs/promises";
+import {homedir} from "node:os";
 import {join} from "node:path";
 import type {ManifestHead} from "#shared/complete-copy/manifest-records.ts";
+import {within} from "#shared/files/plain-files.ts";
 import {saveBranch} from "#shell/github/preparation/publishing.ts";
 import {Failure} from "../failure.ts";
 import {type Checkout, OPERATION_MARKERS} from "../fast-forward/checkout.ts";
@@ -13,6 +16,7 @@ import {openObjectCache, writeSnapshotTree} from "./snapshot.ts";
 
 const LISTING_TIMEOUT_MS = 60_000;
 const PUSH_TIMEOUT_MS = 600_000;
+const MAX_GITHUB_FILE_BYTES = 100 * 1024 * 1024;
 
 /** Commits need no identity in the user's configuration. */
 const IDENTITY = {
@@ -24,6 +28,12 @@ const IDENTITY = {
 
 /** Keeps the user's settings from pushing other refs, running hooks or asking for a signature. */
 const PUSH = ["push", "--quiet", "--no-verify", "--no-follow-tags", "--recurse-submodules=no", "--no-signed"];
+
+/** Without the setting, Git LFS would look for file locks and write to the user's configuration whether there are any. */
+const LFS_PUSH = ["-c", "lfs.locksVerify=false", "lfs", "push"];
+
+/** The settings that make Git LFS use another server or program. Git prints section and variable names in lower case. */
+const LFS_SERVER = String.raw`^lfs\.(.*\.)?(url|pushurl|standalonetransferagent)$|^remote\..*\.lfs(push)?url$`;
 
 export interface PublishOptions {
   readonly git: Git;
@@ -48,6 +58,9 @@ interface Work {
  */
 export async function publishWork(options: PublishOptions): Promise<boolean> {
   const {git, checkout, signal} = options;
+  // People keep their settings in a repository there. Its other files are not work, and many are private.
+  if (within(checkout.topLevel, await realpath(homedir())))
+    throw new Failure("refused", "Your home folder is not published.");
   const work = await captureWork(options);
   const {gitDir} = checkout;
   if (existsSync(installFolderIn(gitDir)) || OPERATION_MARKERS.some(name => existsSync(join(gitDir, name))))
@@ -95,11 +108,16 @@ async function pushWork(
   const commit = await commitToPublish(git, work, options.message, tips, published);
   if (commit === undefined || commit === published) return false;
 
-  if ((await unpushedCredentials(git, tips.values())).length > 0)
+  if ((await unpushedCredentials(git, commit, tips.values())).length > 0)
     throw new Failure("refused", "Credential files are in your unpushed commits.");
+  if (await hasRefusedFile(git, commit, tips))
+    throw new Failure("refused", "A file over 100 MB is in your unpushed commits. GitHub refuses those.");
   // Takes the place of Git LFS's own hook.
-  if (existsSync(join(options.checkout.commonDir, "lfs/objects")))
-    await overNetwork(git, ["lfs", "push", PUBLISH_REMOTE, commit], PUSH_TIMEOUT_MS);
+  if (existsSync(join(options.checkout.commonDir, "lfs/objects")) && !(await hasOtherLfsServer(git))) {
+    await overNetwork(git, [...LFS_PUSH, PUBLISH_REMOTE, commit], PUSH_TIMEOUT_MS);
+    // That can take so long that the repository has become public.
+    await findPrivateTargets(options.git, options.signal, LISTING_TIMEOUT_MS);
+  }
   const lease = `--force-with-lease=${ref}:${published ?? ""}`;
   await overNetwork(git, [...PUSH, lease, PUBLISH_REMOTE, `${commit}:${ref}`], PUSH_TIMEOUT_MS);
   return true;
@@ -138,4 +156,21 @@ async function isPushed(git: Git, commit: string, tips: ReadonlyMap<string, stri
   const known = [...tips].filter(([name]) => !name.startsWith("refs/heads/tobble/"));
   const input = known.map(([, tip]) => `^${tip}\n`).join("");
   return !(await git.output(["rev-list", "--max-count=1", "--ignore-missing", "--stdin", commit], {input}));
+}
+
+/** Whether the push would upload a file that is too large for GitHub, and so fail after every turn. */
+async function hasRefusedFile(git: Git, commit: string, tips: ReadonlyMap<string, string>): Promise<boolean> {
+  const omitted = ["--objects", `--filter=blob:limit=${MAX_GITHUB_FILE_BYTES + 1}`, "--filter-print-omitted"];
+  const input = Array.from(tips.values(), tip => `^${tip}\n`).join("");
+  const objects = await git.output(["rev-list", ...omitted, "--ignore-missing", "--stdin", commit], {input});
+  return /^~/m.test(objects);
+}
+
+/** Whether Git LFS would send files somewhere else than to the repository. Nobody has confirmed that place's privacy. */
+async function hasOtherLfsServer(git: Git): Promise<boolean> {
+  const sources = [[], ["--file", ".lfsconfig"], ["--blob", "HEAD:.lfsconfig"]];
+  const settings = await Promise.all(
+    sources.map(source => git.find(["config", ...source, "--get-regexp", LFS_SERVER])),
+  );
+  return settings.some(Boolean);
 }

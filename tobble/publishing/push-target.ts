@@ -25,6 +25,8 @@ const ANONYMOUS = {
   XDG_CONFIG_HOME: undefined,
   GIT_ASKPASS: undefined,
   SSH_ASKPASS: undefined,
+  // Without it, anyone on the network could answer for GitHub.
+  GIT_SSL_NO_VERIFY: undefined,
   GIT_CONFIG_GLOBAL: devNull,
   GIT_CONFIG_SYSTEM: devNull,
   GIT_CONFIG_NOSYSTEM: "1",

@@ -1,15 +1,17 @@
-import {copyFile, lstat, mkdir, rm, stat, utimes, writeFile} from "node:fs/promises";
+import {existsSync} from "node:fs";
+import {copyFile, lstat, mkdir, readFile, rm, stat, utimes, writeFile} from "node:fs/promises";
 import {join} from "node:path";
 import {credentialRuleByName, isPrivateKeyHead} from "#shared/complete-copy/credential-rules.ts";
 import {isErrno} from "#shared/files/errno.ts";
 import {openPlainFile, readInto} from "#shared/files/plain-files.ts";
 import {credentialContent, keepBytes} from "#shell/complete-export/files/content-checks.ts";
 import {Failure} from "../failure.ts";
-import {createGit} from "../git.ts";
+import {createGit, type Git} from "../git.ts";
 import {configVariables} from "../git-environment.ts";
 
 const MAX_FILE_BYTES = 50_000_000;
-const MAX_CACHE_KIB = 256 * 1024;
+/** How much later snapshots may add to the first one's objects. */
+const MAX_CACHE_GROWTH_KIB = 256 * 1024;
 /** For hashing many new files, possibly through a slow clean filter. */
 const TIMEOUT_MS = 600_000;
 
@@ -44,7 +46,7 @@ export async function writeSnapshotTree(options: SnapshotOptions): Promise<strin
   const index = join(scratch, "index");
   const git = createGit(signal, {
     ...objects,
-    ...configVariables(SETTINGS),
+    ...configVariables({...SETTINGS, ...(await filterSettings(signal))}),
     GIT_INDEX_FILE: index,
     GIT_NO_LAZY_FETCH: "1",
   });
@@ -52,10 +54,9 @@ export async function writeSnapshotTree(options: SnapshotOptions): Promise<strin
   await mkdir(scratch);
   await copyIndex(join(gitDir, "index"), index);
 
-  const listing = await git.output(
-    ["status", "--porcelain", "-z", "--untracked-files=all", "--no-renames", "--ignore-submodules=dirty"],
-    {timeoutMs: TIMEOUT_MS},
-  );
+  const untracked = "--untracked-files=all";
+  const status = ["status", "--porcelain", "-z", untracked, "--no-renames", "--ignore-submodules=dirty"];
+  const listing = await readWorkingTree(git, status);
   const included = new Set<string>();
   const pathspecs = ["."];
   for (const [, path = ""] of listing.matchAll(/.. ([^\0]+)\0/g)) {
@@ -72,7 +73,7 @@ export async function writeSnapshotTree(options: SnapshotOptions): Promise<strin
     "--pathspec-file-nul",
   ];
   // Exits with 1 if it had to leave out a file, for example an unreadable one.
-  if (included.size > 0) await git.find(add, {input: pathspecs.join("\0"), timeoutMs: TIMEOUT_MS});
+  if (included.size > 0) await readWorkingTree(git, add, pathspecs.join("\0"));
 
   // Also takes out what was staged before, and files that appeared after the listing.
   const changes = await git.output(["diff-index", "--cached", "--no-renames", "--no-abbrev", "-z", baseTree]);
@@ -85,6 +86,29 @@ export async function writeSnapshotTree(options: SnapshotOptions): Promise<strin
   const tree = await git.output(["write-tree", "--missing-ok"]);
   await rm(scratch, {recursive: true});
   return tree;
+}
+
+/** Runs a command that passes changed files through the user's clean filters. */
+async function readWorkingTree(git: Git, args: readonly string[], input?: string): Promise<string> {
+  const {code, stdout} = await git.run(args, {input, timeoutMs: TIMEOUT_MS});
+  if (code !== 0 && code !== 1)
+    throw new Failure("refused", "Git could not read the changed files. One of your clean filters may fail.");
+  return stdout.toString();
+}
+
+/**
+ * Makes every clean filter a required one. Git would add a file as it is if another filter fails, for example because
+ * its program is not on an agent's PATH, and the filter may be there to encrypt the file or to take out secrets.
+ */
+async function filterSettings(signal: AbortSignal): Promise<Record<string, string>> {
+  const names = String.raw`^filter\..*\.(clean|process)$`;
+  const listing = (await createGit(signal).find(["config", "-z", "--get-regexp", names])) ?? "";
+  // Of several values, the last one counts. An empty one turns the filter off.
+  const commands = new Map(
+    [...listing.matchAll(/([^\0\n]+)\n([^\0]*)/g)].map(([, key = "", value]) => [key, value]),
+  );
+  const active = [...commands].filter(([, command]) => command);
+  return Object.fromEntries(active.map(([key]) => [key.replace(/[^.]+$/, "required"), "true"]));
 }
 
 async function copyIndex(source: string, target: string): Promise<void> {
@@ -125,7 +149,13 @@ export async function openObjectCache(folder: string, commonDir: string, signal:
   await mkdir(folder, {recursive: true});
   const counts = await createGit(signal, variables).output(["count-objects", "--verbose"]);
   const sizes = [...counts.matchAll(/^size[a-z-]*: (\d+)$/gm)].map(([, size]) => Number(size));
-  if (sizes.reduce((sum, size) => sum + size, 0) > MAX_CACHE_KIB) await rm(folder, {recursive: true});
+  const size = sizes.reduce((sum, part) => sum + part, 0);
+  // A snapshot of many files can exceed any fixed limit. Without its objects, all of them would be sent again.
+  const firstSize = join(folder, "info/first-size");
+  if (!existsSync(firstSize)) {
+    if (size > 0) await writeFile(firstSize, String(size));
+  } else if (size - Number(await readFile(firstSize, "utf8")) > MAX_CACHE_GROWTH_KIB)
+    await rm(folder, {recursive: true});
   await mkdir(join(folder, "info"), {recursive: true});
   await writeFile(join(folder, "info/alternates"), `${join(commonDir, "objects")}\n`);
   return variables;
