@@ -1,4 +1,4 @@
-import {existsSync, readFileSync} from "node:fs";
+import {existsSync, readFileSync, statSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test} from "vitest";
 import {isRunning} from "#shared/processes/testing/is-running.ts";
@@ -22,6 +22,8 @@ const userState = ({path, git}: TestRepository) => ({
   index: git("ls-files", "--stage", "-v"),
   refs: git("for-each-ref", "refs/heads", "refs/tags", "refs/stash"),
   head: readFileSync(join(path, ".git/HEAD"), "utf8"),
+  /** Changes when the file is moved, even if it is put back. */
+  movedAt: statSync(join(path, "a.txt")).ctimeMs,
 });
 
 test("fast-forwards a clean default branch, keeping untracked files and ignoring hooks and merge settings", async () => {
@@ -41,6 +43,17 @@ const UNSAFE: Record<string, (checkout: TestRepository, upstream: TestRepository
   "a staged change": ({write, git}) => [write({"c.txt": "mine"}), git("add", "c.txt")],
   "an untracked file in the way": ({write}) => write({"new.txt": "mine"}),
   "an ignored file in the way": ({write}) => write({"new.txt": "mine", ".git/info/exclude": "new.txt"}),
+  "an untracked file in the way of a folder": ({write}, {commit}) => [
+    commit("Third", {"folder/inner": "theirs"}),
+    write({folder: "mine"}),
+  ],
+  "an ignored file in a folder that becomes a file": ({write, git}, upstream) => {
+    upstream.commit("Third", {"folder/inner": "theirs"});
+    git("pull", "--quiet", upstream.path, "main");
+    upstream.write({folder: null});
+    upstream.commit("Fourth", {"a.txt": "theirs again", folder: "theirs"});
+    write({"folder/ignored": "mine", ".git/info/exclude": "ignored"});
+  },
   "an edit hidden by assume-unchanged": ({write, git}) => [
     git("update-index", "--assume-unchanged", "a.txt"),
     write({"a.txt": "mine"}),
@@ -72,6 +85,7 @@ const UNSAFE: Record<string, (checkout: TestRepository, upstream: TestRepository
     upstream.commit("Add a submodule");
     git("pull", "--quiet", upstream.path, "main");
     git(...submodule, "update", "--init", "--quiet");
+    git("config", "submodule.sub.ignore", "all");
     upstream.git("-C", "sub", "switch", "--quiet", "--detach", "HEAD~1");
     upstream.commit("Move the submodule");
   },
@@ -115,6 +129,8 @@ test("fast-forwards every kind of change, within a sparse checkout and beside an
     "file/inner": "a",
     folder: "a",
     link: {link: "a.txt"},
+    linked: {link: "folder2"},
+    "folder2/inner": "a",
     "hidden/a": "a",
     "x/y/z": "a",
   });
@@ -128,13 +144,14 @@ test("fast-forwards every kind of change, within a sparse checkout and beside an
   ] as const)
     checkout.git("config", `filter.upper.${key}`, command);
   upstream.git("-C", "sub", "switch", "--quiet", "--detach", "HEAD~1");
-  upstream.write({file: null, folder: null, x: null});
+  upstream.write({file: null, folder: null, linked: null, x: null});
   upstream.commit("Fourth", {
     ...{
       "a.txt": {executable: "b"},
       file: "b",
       "folder/inner": "b",
       link: {link: "b.txt"},
+      "linked/inner": "b",
       "hidden/a": "b",
       "hidden/b": "b",
     },
@@ -170,23 +187,37 @@ test("undoes or completes a fast-forward after a crash, and keeps an edit that w
   // The files have been moved when the branch is read again.
   beforeGit(
     "*update-ref*",
-    `[ -e ${edit} ] && echo mine > ${checkout.path}/a.txt ;;
+    `[ -e ${edit} ] && echo mine > ${checkout.path}/new.txt ;;
      *for-each-ref*) [ -e ${crash} ] && rm ${crash} && kill -KILL -$(ps -o pgid= -p $$ | tr -d " ")`,
   );
   checkout.write({"../home/edit": "", "../home/crash": ""});
   expect(await refresh()).toMatchObject({reason: "behind"});
-  expect(checkout.git("status", "--porcelain")).toContain("new.txt");
+  expect(checkout.git("status", "--porcelain")).toContain("M a.txt");
   expect(await refresh()).toMatchObject({reason: "behind"});
-  expect(checkout.git("diff", "--name-status", "HEAD")).toBe("M\ta.txt");
-  expect(readFileSync(join(checkout.path, "a.txt"), "utf8")).toBe("mine\n");
+  expect(checkout.git("status", "--porcelain")).toBe("?? new.txt");
+  expect(readFileSync(join(checkout.path, "new.txt"), "utf8")).toBe("mine\n");
 
-  checkout.git("restore", "a.txt");
-  checkout.write({"../home/edit": null, "../home/crash": ""});
+  checkout.write({"new.txt": null, "../home/edit": null, "../home/crash": ""});
   await refresh();
+  // Git suggests removing the lock, and rewrites the index.
+  checkout.write({".git/index.lock": null});
   expect(checkout.git("status", "--porcelain")).not.toBe("");
   expect(await refresh()).toMatchObject({reason: "up-to-date"});
   expect(checkout.git("rev-parse", "HEAD")).toBe(tip);
   expect(checkout.git("status", "--porcelain")).toBe("");
+});
+
+test("keeps what the user pulls and stages just before the files are moved", async () => {
+  const {checkout, upstream, tip, refresh, beforeGit} = setUp();
+  beforeGit(
+    "*show-toplevel*",
+    `if [ -e .git/tobble-staged-*/journal.json ]; then
+       git pull --quiet '${upstream.path}' main; echo mine > c.txt; git add c.txt
+     fi`,
+  );
+  await refresh();
+  expect(checkout.git("rev-parse", "HEAD")).toBe(tip);
+  expect(checkout.git("status", "--porcelain")).toBe("A  c.txt");
 });
 
 test("a fast-forward that has begun finishes even if the refresh is killed", async () => {

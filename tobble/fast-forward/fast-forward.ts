@@ -6,7 +6,7 @@ import {Failure} from "../failure.ts";
 import {createGit, type Git} from "../git.ts";
 import {isRunning, takeLock} from "../lock-file.ts";
 import {type Checkout, isClean, isIdleOn, locateCheckout} from "./checkout.ts";
-import {finishUpdate, installFolderIn, installUpdate, stagingFolderIn} from "./install.ts";
+import {installFolderIn, installUpdate, recoverUpdate, stagingFolderIn} from "./install.ts";
 import {type StagingLimits, stageUpdate, type Update} from "./stage.ts";
 
 /** Installing takes seconds, as it only moves files. */
@@ -58,7 +58,7 @@ export async function installFiles(_git: Git, [staged]: string[]): Promise<void>
   const folder = installFolderIn(checkout.gitDir);
   await using lock = await takeLock(lockOf(folder), MAX_INSTALL_MS);
   if (!lock) return;
-  if (existsSync(folder)) await finishUpdate(git, checkout);
+  if (existsSync(folder)) await recoverUpdate(git, checkout);
   if (staged) await installUpdate(git, checkout, staged);
 }
 

@@ -4,6 +4,7 @@ import {
   lstatSync,
   mkdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmdirSync,
   rmSync,
@@ -31,14 +32,13 @@ export async function installUpdate(git: Git, checkout: Checkout, staged: string
   const folder = installFolderIn(gitDir);
   renameSync(staged, folder);
   const {files, index, ...update} = await readJournal(folder);
+  if (!lockIndex(checkout)) return discard(checkout);
   try {
-    // The new index is also Git's lock on the current one.
-    linkSync(join(folder, "index"), join(gitDir, "index.lock"));
     if (stampOf(join(gitDir, "index")) !== index) return;
     await using branch = await lockBranch(git, update);
     if (!branch || !(await isIdleOn(git, checkout, update.branch))) return;
     for (const {path, old, new: next} of files) {
-      if (old) retire(topLevel, path, join(folder, "old", path));
+      if (old && !retire(topLevel, {path, old}, join(folder, "old", path))) return;
       if (old && !next) removeEmptyParents(topLevel, path);
       if (next) place(topLevel, path, join(folder, "new", path));
     }
@@ -49,27 +49,52 @@ export async function installUpdate(git: Git, checkout: Checkout, staged: string
   }
 }
 
+/** Finishes an update whose installer was killed. */
+export async function recoverUpdate(git: Git, checkout: Checkout): Promise<void> {
+  // The lock may have been removed by hand, as Git suggests. If it is Git's now, the next refresh tries again.
+  if (!lockIndex(checkout)) return;
+  removeStaleLocks(checkout, await readJournal(installFolderIn(checkout.gitDir)));
+  await finishUpdate(git, checkout);
+}
+
 /** Completes an update whose branch has moved, and undoes any other. Files that were edited meanwhile are kept. */
-export async function finishUpdate(git: Git, checkout: Checkout): Promise<void> {
+async function finishUpdate(git: Git, checkout: Checkout): Promise<void> {
   const {topLevel, gitDir} = checkout;
   const folder = installFolderIn(gitDir);
   const {branch, from, to, index, files} = await readJournal(folder);
   const indexFile = join(gitDir, "index");
-  const indexLock = `${indexFile}.lock`;
-  const isLockOurs = stampOf(indexLock) === stampOf(join(folder, "index"));
   // Unlike `rev-parse`, tells a missing branch from a failure, which leaves everything to the next refresh.
   const tip = await git.output(["for-each-ref", "--format=%(objectname)", `refs/heads/${branch}`]);
-  if (tip === to && isLockOurs) renameSync(indexLock, indexFile);
-  // Otherwise the user has run Git since a crash, and the files are no longer ours to move.
-  else if (tip === from && stampOf(indexFile) === index) restoreFiles(topLevel, folder, files);
-  if (isLockOurs) rmSync(indexLock, {force: true});
-  removeStaleLocks(checkout, {branch, to});
-  // Emptying it takes time, and half a folder could not be finished after a crash.
-  const discarded = stagingFolderIn(gitDir);
-  renameSync(folder, discarded);
-  rmSync(discarded, {recursive: true});
+  // Otherwise the user has updated or staged files since, and neither they nor the index are ours to replace.
+  const compare = ["diff-index", "--cached", "--quiet", "--ignore-submodules=none", from];
+  const isIndexOld = stampOf(indexFile) === index || (await git.run(compare)).code === 0;
+  if (isIndexOld && tip === to) renameSync(`${indexFile}.lock`, indexFile);
+  else {
+    if (isIndexOld && tip === from) restoreFiles(topLevel, folder, files);
+    rmSync(`${indexFile}.lock`);
+  }
+  discard(checkout);
   // Moving a file changes its timestamps in the file system, which Git would notice.
   await git.run(["update-index", "-q", "--refresh"], {cwd: topLevel});
+}
+
+/** Takes Git's lock on the index, which is also the new index. Returns false if Git is using it. */
+function lockIndex({gitDir}: Checkout): boolean {
+  const [index, lock] = [join(installFolderIn(gitDir), "index"), join(gitDir, "index.lock")];
+  try {
+    linkSync(index, lock);
+    return true;
+  } catch (error) {
+    if (!isErrno(error, "EEXIST")) throw error;
+    return stampOf(lock) === stampOf(index);
+  }
+}
+
+/** Emptying the folder takes time, and half a folder could not be finished after a crash. */
+function discard({gitDir}: Checkout): void {
+  const discarded = stagingFolderIn(gitDir);
+  renameSync(installFolderIn(gitDir), discarded);
+  rmSync(discarded, {recursive: true});
 }
 
 function restoreFiles(topLevel: string, folder: string, files: Journal["files"]): void {
@@ -92,9 +117,18 @@ function restoreFiles(topLevel: string, folder: string, files: Journal["files"])
   }
 }
 
-function retire(topLevel: string, path: string, saved: string): void {
+/** Moves a file out of the way. Returns false if it has changed. */
+function retire(
+  topLevel: string,
+  {path, old}: Pick<Journal["files"][number], "path" | "old">,
+  saved: string,
+): boolean {
+  const target = join(topLevel, path);
+  // Behind a link, it would be in another folder.
+  if (stampOf(target) !== old || realpathSync(dirname(target)) !== dirname(target)) return false;
   mkdirSync(dirname(saved), {recursive: true});
-  renameSync(join(topLevel, path), saved);
+  renameSync(target, saved);
+  return true;
 }
 
 /** Moves a file to a free path, without following links. Throws EEXIST if the path is taken. */
@@ -104,14 +138,16 @@ function place(topLevel: string, path: string, source: string): void {
     folder = join(folder, name);
     const status = lstatSync(folder, {throwIfNoEntry: false});
     if (!status) mkdirSync(folder);
-    else if (!status.isDirectory()) throw new Error("A parent folder is something else.");
+    else if (!status.isDirectory()) throw pathTaken();
   }
   const target = join(topLevel, path);
   // Never overwrites, but cannot link folders and, on macOS, symbolic links.
   if (lstatSync(source).isFile()) linkSync(source, target);
-  else if (stampOf(target)) throw Object.assign(new Error("The path is taken."), {code: "EEXIST"});
+  else if (stampOf(target)) throw pathTaken();
   else renameSync(source, target);
 }
+
+const pathTaken = () => Object.assign(new Error("The path is taken."), {code: "EEXIST"});
 
 function removeEmptyParents(topLevel: string, path: string): void {
   try {

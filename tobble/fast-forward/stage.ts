@@ -1,4 +1,4 @@
-import {accessSync, constants, readdirSync} from "node:fs";
+import {accessSync, constants, lstatSync, readdirSync} from "node:fs";
 import {copyFile, mkdir, stat} from "node:fs/promises";
 import {dirname, join} from "node:path";
 import {isErrno} from "#shared/files/errno.ts";
@@ -76,6 +76,18 @@ function isWritable(folder: string): boolean {
   }
 }
 
+/** Returns whatever is at the path of a new file, or is a file or link where that needs a folder. */
+function obstacleTo(topLevel: string, path: string): string[] {
+  let place = topLevel;
+  for (const name of path.split("/")) {
+    place = join(place, name);
+    const status = lstatSync(place, {throwIfNoEntry: false});
+    if (!status) return [];
+    if (!status.isDirectory()) return [place];
+  }
+  return [place];
+}
+
 /** Returns undefined if a change cannot be made without a risk to the user's files. */
 async function listChanges(
   git: Git,
@@ -91,20 +103,22 @@ async function listChanges(
   );
   const deleted: Journal["files"] = [];
   const written: Journal["files"] = [];
-  const added: {readonly path: string; readonly obstacle: string}[] = [];
+  const obstacles: string[] = [];
 
-  const diff = await git.output(["diff-tree", "-r", "-z", "--no-renames", from, to], {cwd: topLevel});
+  const options = ["-r", "-z", "--no-renames", "--ignore-submodules=none"];
+  const diff = await git.output(["diff-tree", ...options, from, to], {cwd: topLevel});
   for (const [, oldMode, newMode, path = ""] of diff.matchAll(CHANGE)) {
-    const existing = stampOf(join(topLevel, path));
     const next = stampOf(join(staged, path));
     // The name is not valid UTF-8.
     if (path.includes("\uFFFD")) return undefined;
     if (!isWritable(dirname(join(topLevel, path)))) return undefined;
     if (oldMode === ABSENT) {
-      if (next && existing) added.push({path, obstacle: existing});
-      if (next) written.push({path, new: next});
+      if (!next) continue;
+      obstacles.push(...obstacleTo(topLevel, path));
+      written.push({path, new: next});
       continue;
     }
+    const existing = stampOf(join(topLevel, path));
     if (existing && unwatched.has(path)) return undefined;
     if (existing && oldMode === SUBMODULE && readdirSync(join(topLevel, path)).length > 0) return undefined;
     if (newMode === ABSENT) {
@@ -116,14 +130,18 @@ async function listChanges(
     if (existing) written.push({path, old: existing, new: next});
   }
 
-  // A path can be taken by a deleted file under another spelling, or by a folder of deleted files.
-  const isFreed = ({path, obstacle}: (typeof added)[number]) =>
-    deleted.some(({path: gone, old}) => old === obstacle || gone.startsWith(`${path}/`));
+  // A path can be taken by a deleted file, perhaps under another spelling, or by a folder of deleted files.
+  const freed = new Set(deleted.map(({old}) => old));
+  const isFreed = (path: string): boolean => {
+    if (freed.has(stampOf(path))) return true;
+    const names = lstatSync(path).isDirectory() ? readdirSync(path) : [];
+    return names.length > 0 && names.every(name => isFreed(join(path, name)));
+  };
   const changes = [...deleted, ...written];
   // On a case-insensitive disk, two paths can be the same file.
   const areDistinct = (["old", "new"] as const).every(version => {
     const stamps = changes.flatMap(change => change[version] ?? []);
     return new Set(stamps).size === stamps.length;
   });
-  return added.every(isFreed) && areDistinct ? changes : undefined;
+  return obstacles.every(isFreed) && areDistinct ? changes : undefined;
 }
