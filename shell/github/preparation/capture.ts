@@ -1,6 +1,6 @@
 import {createHash} from "node:crypto";
 import {constants} from "node:fs";
-import {copyFile, lstat, open, rm} from "node:fs/promises";
+import {copyFile, lstat, open, readFile, rm} from "node:fs/promises";
 import {join} from "node:path";
 import * as z from "zod/mini";
 import {isSha256} from "#shared/bytes/digests.ts";
@@ -32,6 +32,12 @@ const captureSchema = z.object({
   ),
 });
 
+const manifestSchema = z.object({
+  head: z.unknown(),
+  refs: z.unknown(),
+  working: z.object({tree: z.string()}),
+});
+
 /** The first export of a creation. Every attempt publishes this one, so that a retry never invents a new commit. */
 export interface Capture {
   readonly fingerprint: string;
@@ -41,6 +47,23 @@ export interface Capture {
 }
 
 const partFile = (creation: CreationFolder, name: string) => join(creation.path, `${name}.bundle`);
+
+/**
+ * Returns the identity that the creation's records use for the project's state. Earlier versions derived it from the
+ * index too, so a capture of theirs is recognized by its contents.
+ */
+export async function recordedIdentity(creation: CreationFolder, fresh: FullProjectExport): Promise<string> {
+  const identity = exportIdentity(fresh);
+  const {data: capture} = captureSchema.safeParse(await readOptionalJSON(creation.captureFile));
+  if (!capture || capture.fingerprint === identity) return identity;
+  try {
+    const manifest = manifestSchema.parse(JSON.parse(await readFile(partFile(creation, "manifest"), "utf8")));
+    return exportIdentity({manifest}) === identity ? capture.fingerprint : identity;
+  } catch {
+    // A damaged capture matches no project.
+    return identity;
+  }
+}
 
 /** Returns the verified capture, which must be of the same project state as `fresh`. Takes it if there is none. */
 export async function loadCapture(
@@ -52,7 +75,7 @@ export async function loadCapture(
   const stored = (await readOptionalJSON(creation.captureFile)) ?? (await takeCapture(creation, fresh));
   const {data: capture} = captureSchema.safeParse(stored);
   const isCompatible =
-    capture?.fingerprint === exportIdentity(fresh) &&
+    capture?.fingerprint === (await recordedIdentity(creation, fresh)) &&
     isSameJSON(capture.head, head) &&
     capture.working.tree === working.tree &&
     capture.parts.every(part => part.file === partFile(creation, part.name));

@@ -72,6 +72,23 @@ test("stops when the project changes during creation, and refuses to resume with
   expect(remote().git("for-each-ref")).toBe("");
 });
 
+test("resumes a creation whose records identify the project as earlier versions did", async () => {
+  const {service, create, project, creation} = await setUp();
+  service.injectFault("POST", CREATE, {respond: {status: 503}});
+  await expect(create(project.path)).rejects.toThrow();
+  for (const file of [creation.intentFile, creation.captureFile]) {
+    const record = JSON.parse(readFileSync(file, "utf8"));
+    writeFileSync(file, JSON.stringify({...record, fingerprint: "derived from the index"}));
+  }
+  project.git("branch", "other");
+  await expect(create(project.path)).rejects.toThrow("belongs to a different account");
+  project.git("branch", "--delete", "other");
+
+  await create(project.path);
+
+  expect(project.git("remote")).toBe("origin");
+});
+
 test("an editor that refreshes the index of the new checkout does not interrupt the creation", async () => {
   const {service, create, plainFolder} = await setUpGithub();
   const {path, git} = plainFolder({"a.txt": "a"});

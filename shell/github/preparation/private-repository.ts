@@ -17,7 +17,7 @@ import {relayUrl} from "../relay.ts";
 import {isSameName, type RepositoryName} from "../repository-names.ts";
 import type {CreationAttempt} from "./attempt.ts";
 import {bootstrapCheckout} from "./bootstrap.ts";
-import {loadCapture} from "./capture.ts";
+import {loadCapture, recordedIdentity} from "./capture.ts";
 import {
   type CreationFolder,
   type CreationIntent,
@@ -82,10 +82,9 @@ export async function createPrivateRepository(request: CreationRequest): Promise
   try {
     const context = {folder, scratch, signal, git: createGitRunner(scratch, signal)};
     const {fresh, layout} = await preflight(context);
-    const fingerprint = exportIdentity(fresh);
-
     const creation = creationFolderOf(controlRoot, folder);
     await ensurePrivateDirectory(creation.path);
+    const fingerprint = await recordedIdentity(creation, fresh);
     const intent = await loadIntent(creation, {version: 1, actorId, serverOrigin, folder, name, fingerprint});
     const attempt: CreationAttempt = {
       ...context,
@@ -95,7 +94,7 @@ export async function createPrivateRepository(request: CreationRequest): Promise
       async assertSource() {
         await assertAccount();
         if (await hasOrigin()) throw new PreparationError("originAppeared");
-        if (exportIdentity(await reexport(context, "check")) !== fingerprint)
+        if (exportIdentity(await reexport(context, "check")) !== exportIdentity(fresh))
           throw new PreparationError("sourceChanged");
       },
     };

@@ -63,7 +63,13 @@ export async function reexport(
  */
 export function exportIdentity({
   manifest: {head, refs, working},
-}: Pick<FullProjectExport, "manifest">): string {
+}: {
+  readonly manifest: {
+    readonly head: unknown;
+    readonly refs: unknown;
+    readonly working: {readonly tree: string};
+  };
+}): string {
   return sha256Hex(JSON.stringify({head, refs, tree: working.tree}));
 }
 
