@@ -74,9 +74,10 @@ export function bindSharedText(shared: Y.Text) {
     let selectionBefore = toSharedSelection(view.state.selection.main);
     undoManager.on("stack-item-added", ({stackItem}) => selections.set(stackItem, selectionBefore));
 
-    const onSharedChange = ({delta}: Y.YTextEvent, {origin}: Y.Transaction) => {
+    const onSharedChange = (event: Y.YTextEvent, {origin}: Y.Transaction) => {
       if (origin === localEdit) return;
-      const applied = applySharedChanges(text, changesOf(delta));
+      // Yjs computes the delta on access, from the whole text.
+      const applied = applySharedChanges(text, changesOf(event.delta));
       text = applied.text;
       view.dispatch({
         changes: applied.editorChanges,
