@@ -99,15 +99,31 @@ test("the health check runs in the lead window, from the start of its load", asy
   await expect(app.wiring.evaluateInPage("1")).rejects.toThrow("No window");
   const lead = await app.open("a");
   expect(app.log).toEqual(["loading", "loaded"]);
-  app.windows.create({background: true});
+  const {window: other} = app.windows.create({background: true});
   await settled();
   expect(app.log.splice(0)).toEqual(["loading", "loaded"]);
   await app.wiring.evaluateInPage("1");
 
   lead.close();
   await settled();
+  expect(app.log.splice(0), "the other window takes over").toEqual(["disarmed", "loaded"]);
+  await app.wiring.evaluateInPage("1");
+  other.close();
+  await settled();
   expect(app.log).toEqual(["disarmed"]);
   await expect(app.wiring.evaluateInPage("1")).rejects.toThrow("No window");
+});
+
+test("the health check stays in its window if another is focused during the load", async () => {
+  using app = openWired();
+  const first = await app.open("a");
+  const other = await app.open("b");
+  first.emit("focus");
+  app.log.length = 0;
+  first.webContents.emit("did-navigate");
+  other.emit("focus");
+  first.webContents.emit("did-finish-load");
+  expect(app.log).toEqual(["loading", "loaded"]);
 });
 
 test("blocks navigation and webviews", async () => {

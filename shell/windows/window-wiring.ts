@@ -5,7 +5,7 @@ import type {Dialog, Shell} from "../electron-types.ts";
 import type {AppWindows} from "./app-windows.ts";
 import {registerExternalLinks} from "./external-links.ts";
 import type {ActiveInterfaceRoot} from "./interface/interface-files.ts";
-import {ABORTED_LOAD, type PlatformWindow, type WindowPage} from "./platform-window.ts";
+import {ABORTED_LOAD, type PlatformWindow} from "./platform-window.ts";
 import type {WindowRecord} from "./records.ts";
 
 /** Receives the evidence on whether an interface update works. */
@@ -42,7 +42,7 @@ export function createWindowWiring({
   schedule = scheduleUnref,
 }: WindowWiringOptions) {
   /** The window in which a new interface version is health-checked. */
-  let healthWindow: {readonly window: PlatformWindow; readonly contents: WindowPage} | undefined;
+  let healthWindow: {readonly record: WindowRecord; readonly disarm: (() => void) | undefined} | undefined;
   let hangReported = false;
 
   function reportRendererFailure(reason: string): void {
@@ -58,12 +58,15 @@ export function createWindowWiring({
     });
   }
 
+  function checkHealth(record: WindowRecord, isLoading: boolean): void {
+    healthWindow = {record, disarm: updaters.interface?.armHealthWindow({isLoading})};
+  }
+
   return {
     reportRendererFailure,
 
     wireWindow(window: PlatformWindow, record: WindowRecord): void {
       const {contents} = record;
-      let disarm = () => {};
 
       registerExternalLinks(
         contents,
@@ -74,16 +77,14 @@ export function createWindowWiring({
       contents.on("will-navigate", event => event.preventDefault());
       contents.on("will-attach-webview", event => event.preventDefault());
 
-      const checkHealth = (isLoading: boolean) => {
-        if (windows.lead() !== record) return;
-        healthWindow = {window, contents};
-        disarm = updaters.interface?.armHealthWindow({isLoading}) ?? disarm;
-      };
       // A document whose script never returns does not finish loading.
-      contents.on("did-navigate", () => checkHealth(true));
+      contents.on("did-navigate", () => {
+        if (windows.lead() === record) checkHealth(record, true);
+      });
       contents.on("did-finish-load", () => {
         hangReported = false;
-        checkHealth(false);
+        // The user may have focused another window meanwhile.
+        if (windows.lead() === record || healthWindow?.record === record) checkHealth(record, false);
       });
       contents.on("did-fail-load", (_event, code, _description, _url, isMainFrame) => {
         const aborted = code === ABORTED_LOAD;
@@ -120,8 +121,12 @@ export function createWindowWiring({
 
       window.on("focus", catchUpTobble);
       window.on("closed", () => {
-        disarm();
-        if (healthWindow?.window === window) healthWindow = undefined;
+        if (healthWindow?.record !== record) return;
+        healthWindow.disarm?.();
+        healthWindow = undefined;
+        // Users close a blank window, and the others may have loaded already.
+        const next = windows.lead();
+        if (next && !next.gone) checkHealth(next, !next.loaded);
       });
     },
 
@@ -134,8 +139,8 @@ export function createWindowWiring({
 
     /** Runs the interface updater's probe. */
     async evaluateInPage(script: string): Promise<unknown> {
-      if (!healthWindow || healthWindow.window.isDestroyed()) throw new Error("No window");
-      return healthWindow.contents.mainFrame.executeJavaScript(script);
+      if (!healthWindow || healthWindow.record.window.isDestroyed()) throw new Error("No window");
+      return healthWindow.record.contents.mainFrame.executeJavaScript(script);
     },
   };
 }
