@@ -73,6 +73,8 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
   let latestRestore = 0;
   /** The project that was open when the session expired; the same account's next sign-in reopens it. */
   let interrupted: {readonly accountId: string; readonly projectId: string | null} | null = null;
+  /** That project while it is being reopened, when the session may expire again. */
+  let reopening: string | null = null;
 
   const {openProjectId} = root;
 
@@ -255,6 +257,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
       const choice =
         projectFromLocation() ?? chosen("screen", openProjectId()) ?? chosen("stored", interruptedProjectId);
       if (!choice || !mayOpenProject()) return;
+      reopening = interruptedProjectId;
       try {
         const session = await enterProject(choice, token, () => isValid() && mayOpenProject());
         if (!isValid()) return;
@@ -264,6 +267,8 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
         if (!isValid()) return;
         root.patch({session: null});
         if (isAccessRefusal(error)) forgetChoice(choice);
+      } finally {
+        reopening = null;
       }
     },
 
@@ -297,7 +302,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
       const {account, windDown} = root.get();
       if (windDown?.ready) return;
       if (account) {
-        interrupted = {accountId: account.user.id, projectId: openProjectId()};
+        interrupted = {accountId: account.user.id, projectId: openProjectId() ?? reopening};
         keepUnsavedDrafts(account.user.id);
       }
       cancelSwitch();

@@ -123,18 +123,27 @@ test("keeps the session while the service is unreachable, and retries", async ()
 });
 
 test("reopens the project after session expiry, but not after sign-out", async () => {
-  service({"POST /auth/sign-out": 503});
+  const pond = openedProject("pond", "Pond");
+  let opened: () => unknown = () => pond;
+  service({"POST /auth/sign-out": 503, "POST /rooms/pond/open": () => opened()});
   rememberAda("pond");
   const screen = await render(<AppRoot />);
   const project = screen.getByRole("heading", {name: "Pond"});
   await expect.element(project).toBeVisible();
 
   window.dispatchEvent(new Event(SESSION_EXPIRED_EVENT));
-  await expect
-    .element(screen.getByText("Your session ended. Sign in to pick up where you left off."))
-    .toBeVisible();
+  const notice = screen.getByText("Your session ended. Sign in to pick up where you left off.");
+  await expect.element(notice).toBeVisible();
   expect(localStorage.getItem(TOKEN_KEY)).toBeNull();
+
+  // The next session expires before the project has opened.
+  opened = () => new Promise(() => {});
   changeTokenElsewhere("second-token");
+  await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
+  window.dispatchEvent(new Event(SESSION_EXPIRED_EVENT));
+  await expect.element(notice).toBeVisible();
+  opened = () => pond;
+  changeTokenElsewhere("third-token");
   await expect.element(project).toBeVisible();
 
   history.replaceState(null, "", "?knowledgeProject=pond&knowledgePage=1");
@@ -143,7 +152,7 @@ test("reopens the project after session expiry, but not after sign-out", async (
   await expect.element(screen.getByText(/The server could not be reached/)).toBeVisible();
   expect(location.search).toBe("");
   expect(localStorage.getItem(ACTIVE_ROOM)).toBe("null");
-  changeTokenElsewhere("third-token");
+  changeTokenElsewhere("fourth-token");
   await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
 });
 
