@@ -3,6 +3,7 @@ import type {RepositoryReference} from "#shared/service/records.ts";
 import {usePersonalCustomization} from "#src/lib/people/personal/personal-customization.ts";
 import {useRoom} from "#src/lib/studio/room/room-context.ts";
 import {BROWSER_PANE_ID} from "#src/lib/studio/state/studio-focus.ts";
+import {keptFileDrafts} from "#src/lib/workspace/project-files/repository-files.ts";
 import {KnowledgeSection} from "#src/workspace/knowledge/knowledge-panel.tsx";
 import {RepositoryFilesPanel} from "#src/workspace/project-files/repository-files-panel.tsx";
 import {PanePointers} from "../frame/pane-pointers.tsx";
@@ -15,13 +16,15 @@ import "./browser-pane.css";
 
 /** The pane beside the conversation. Its content mounts on the first opening and then keeps its state. */
 export const BrowserPane = memo(function BrowserPane() {
+  const {roomId} = useStudio();
   const open = useStudioState(state => state.projectOpen);
   const knowledgeOpen = useStudioState(state => state.knowledgeOpen);
   const knowledgeMounted = useStudioState(state => state.knowledgeMounted);
   const repository = useRoom(room => room.projectRepository);
   const view = useStudioState(state => (repository ? "code" : state.view));
   const pointerHandlers = usePointerReports(knowledgeOpen ? null : view);
-  const [wasOpened, setWasOpened] = useState(open);
+  // A kept draft needs its panel, which asks before the user leaves it behind.
+  const [wasOpened, setWasOpened] = useState(open || keptFileDrafts.get(roomId) !== undefined);
   if (open && !wasOpened) setWasOpened(true);
 
   return (
