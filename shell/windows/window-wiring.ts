@@ -5,6 +5,7 @@ import type {Dialog, Shell} from "../electron-types.ts";
 import type {AppWindows} from "./app-windows.ts";
 import {registerExternalLinks} from "./external-links.ts";
 import type {ActiveInterfaceRoot} from "./interface/interface-files.ts";
+import {probeMainFrame} from "./main-frame-probe.ts";
 import {ABORTED_LOAD, type PlatformWindow} from "./platform-window.ts";
 import type {WindowRecord} from "./records.ts";
 
@@ -26,9 +27,6 @@ export interface WindowWiringOptions {
   readonly developmentUrl: string | null;
   readonly schedule?: Schedule;
 }
-
-/** How long the main frame may take to respond once Electron has reported a hang. */
-const HANG_PROBE_MS = 5_000;
 
 /** Blocks navigation away from the interface and reports renderer failures to the interface updater. */
 export function createWindowWiring({
@@ -96,27 +94,21 @@ export function createWindowWiring({
       });
 
       // Electron does not say which frame hung or recovered, and a looping preview leaves the interface usable.
-      const probeMainFrame = async () => {
+      const probe = async () => {
         const {document} = record;
         const isCurrent = () => record.document === document && !record.gone && !window.isDestroyed();
-        const stopTimer = schedule(() => {
+        await probeMainFrame(contents, schedule, () => {
           if (!isCurrent()) return;
           reportRendererFailure("unresponsive");
           windows.unresponsive(contents);
-        }, HANG_PROBE_MS);
-        try {
-          await contents.mainFrame.executeJavaScript("0");
-        } catch {
-          // The frame was replaced.
-        }
-        stopTimer();
+        });
         if (!isCurrent()) return;
         hangReported = false;
         windows.responsive(contents);
       };
       for (const event of ["unresponsive", "responsive"] as const) {
-        window.on(event, probeMainFrame);
-        contents.on(event, probeMainFrame);
+        window.on(event, probe);
+        contents.on(event, probe);
       }
 
       window.on("focus", catchUpTobble);

@@ -73,6 +73,20 @@ test("the prompt is skipped only for a renderer that stays unresponsive", async 
   expect(page.phases()).toEqual(["close guard", "close finish"]);
 });
 
+test("a hang in the background is detected without Electron's event", async () => {
+  using app = openFakeWindows();
+  const window = await app.open("a");
+  const page = window.webContents;
+  page.edits = "asking";
+  page.busy = true;
+  page.hung = true;
+  window.close();
+  await app.clock.advance(14_999);
+  expect(page.phases()).toEqual(["close guard"]);
+  await app.clock.advance(1);
+  expect(page.phases()).toEqual(["close guard", "close finish"]);
+});
+
 test("ignores replies that match no pending request", async () => {
   using app = openFakeWindows();
   const {windows} = app;

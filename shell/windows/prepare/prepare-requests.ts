@@ -1,5 +1,6 @@
 import {type PrepareReplyPhase, REPLY_PHASES} from "#shared/bridge/windows.ts";
 import type {Schedule} from "#shared/schedule.ts";
+import {probeMainFrame} from "../main-frame-probe.ts";
 import type {WindowPage} from "../platform-window.ts";
 import type {ProjectClaims} from "../project-claims.ts";
 import type {PendingRequest, PrepareOutcome, WindowRecord} from "../records.ts";
@@ -40,6 +41,22 @@ export function createPrepareRequests({
     if (request) request.hangWatch = undefined;
   }
 
+  function setUnresponsive(record: WindowRecord, isHung: boolean): void {
+    record.unresponsive = isHung;
+    if (isHung) watchHang(record);
+    else stopWatching(record.pending);
+  }
+
+  /** Electron detects a hang only from unhandled input, which a window in the background does not get. */
+  async function probe(record: WindowRecord): Promise<void> {
+    const request = record.pending;
+    const isCurrent = () => request !== undefined && record.pending === request;
+    await probeMainFrame(record.contents, schedule, () => {
+      if (isCurrent()) setUnresponsive(record, true);
+    });
+    if (isCurrent()) setUnresponsive(record, false);
+  }
+
   return {
     ask(
       record: WindowRecord,
@@ -62,8 +79,9 @@ export function createPrepareRequests({
           },
         };
         record.pending = request;
-        if (sendTo(record, "kivo:window:prepare", {id, reason, phase})) watchHang(record);
-        else request.settle("gone");
+        if (!sendTo(record, "kivo:window:prepare", {id, reason, phase})) return request.settle("gone");
+        watchHang(record);
+        if (phase === "guard") void probe(record);
       });
     },
 
@@ -89,16 +107,12 @@ export function createPrepareRequests({
 
     unresponsive(contents: WindowPage): void {
       const record = list.bySender(contents);
-      if (!record) return;
-      record.unresponsive = true;
-      watchHang(record);
+      if (record) setUnresponsive(record, true);
     },
 
     responsive(contents: WindowPage): void {
       const record = list.bySender(contents);
-      if (!record) return;
-      record.unresponsive = false;
-      stopWatching(record.pending);
+      if (record) setUnresponsive(record, false);
     },
   };
 }
