@@ -101,11 +101,18 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
   const enterAccount = (account: AccountSession) => {
     dropKeptDrafts(account.user.id);
     setPreferenceScope(account.user.id);
-    root.patch({account});
+    root.patch({account, isInterrupted: false});
   };
 
-  const leaveAccount = (signInNotice: string) => {
-    root.patch({account: null, session: null, accountDialogOpen: false, signInNotice, signingOut: false});
+  const leaveAccount = (signInNotice: string, isInterrupted = false) => {
+    root.patch({
+      account: null,
+      session: null,
+      accountDialogOpen: false,
+      signInNotice,
+      isInterrupted,
+      signingOut: false,
+    });
     setPreferenceScope(null);
   };
 
@@ -299,7 +306,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
 
     /** Handles the service rejecting the account's token. */
     expire(): void {
-      const {account, windDown} = root.get();
+      const {account, windDown, isInterrupted} = root.get();
       if (windDown?.ready) return;
       if (account) {
         interrupted = {accountId: account.user.id, projectId: openProjectId() ?? reopening};
@@ -311,7 +318,8 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
       root.beginNavigation();
       void expireAccountSession(getAccountToken());
       releaseWindowProject();
-      leaveAccount(SESSION_ENDED);
+      // Several requests can be refused at once.
+      leaveAccount(SESSION_ENDED, isInterrupted || account !== null);
     },
   };
 }

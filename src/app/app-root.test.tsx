@@ -1,4 +1,5 @@
 import {beforeEach, expect, onTestFinished, test, vi} from "vitest";
+import {userEvent} from "vitest/browser";
 import {render} from "vitest-browser-react";
 import "../styles/base.css";
 import {protectSharedEdits} from "../lib/app/leaving/shared-edits.ts";
@@ -134,6 +135,9 @@ test("reopens the project after session expiry, but not after sign-out", async (
   window.dispatchEvent(new Event(SESSION_EXPIRED_EVENT));
   const notice = screen.getByText("Your session ended. Sign in to pick up where you left off.");
   await expect.element(notice).toBeVisible();
+  // The rest of what the user was typing must not appear here.
+  await userEvent.keyboard("hunter2");
+  await expect.element(screen.getByLabelText("Email address")).toHaveValue("");
   expect(localStorage.getItem(TOKEN_KEY)).toBeNull();
 
   // The next session expires before the project has opened.
@@ -150,6 +154,7 @@ test("reopens the project after session expiry, but not after sign-out", async (
   await screen.getByRole("button", {name: "Account"}).click();
   await screen.getByRole("button", {name: "Sign out of Lumora"}).click();
   await expect.element(screen.getByText(/The server could not be reached/)).toBeVisible();
+  await expect.element(screen.getByLabelText("Email address")).toHaveFocus();
   expect(location.search).toBe("");
   expect(localStorage.getItem(ACTIVE_ROOM)).toBe("null");
   changeTokenElsewhere("fourth-token");

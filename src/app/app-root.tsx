@@ -112,6 +112,7 @@ export function AppRoot() {
         <SignInGate
           invite={inviteKind === "party" ? "" : state.invite}
           notice={state.signInNotice}
+          isInterrupted={state.isInterrupted}
           onAuthenticated={flow.completeSignIn}
           onDismissInvite={invitation.dismiss}
         />

@@ -14,6 +14,8 @@ export interface RootState {
   /** Non-empty while the reconnect screen is shown. */
   readonly reconnectError: string;
   readonly signInNotice: string;
+  /** The session ended while the user was working. */
+  readonly isInterrupted: boolean;
   readonly importNotice: ImportNoticeContent | null;
   /** The service's project list, followed by recent local entries that it lacks. */
   readonly projects: readonly RoomSummary[];
@@ -40,6 +42,7 @@ const INITIAL: RootState = {
   loading: true,
   reconnectError: "",
   signInNotice: "",
+  isInterrupted: false,
   importNotice: null,
   projects: [],
   invite: "",

@@ -35,11 +35,14 @@ const TEXT_TARGETS =
   "textarea, [contenteditable='true'], [role='application'], iframe, " +
   "input:not([type='checkbox'], [type='radio'], [type='range'], [type='button'], [type='submit'])";
 
+export const takesText = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.matches(TEXT_TARGETS);
+
 /**
  * Whether the focus is on something that takes text. A focus change that the user is not waiting for must check this,
  * or the rest of what they are typing lands in another field.
  */
-export const isTyping = (): boolean => document.activeElement?.matches(TEXT_TARGETS) ?? false;
+export const isTyping = (): boolean => takesText(document.activeElement);
 
 /** Waits a frame, so that a panel that is closing has left the DOM. */
 export function refocus(target: {readonly current: HTMLElement | null}): void {

@@ -19,6 +19,7 @@ async function renderGate(invite = "") {
     <SignInGate
       invite={invite}
       notice=""
+      isInterrupted={false}
       onAuthenticated={onAuthenticated}
       onDismissInvite={onDismissInvite}
     />

@@ -21,6 +21,7 @@ const RESEND_AFTER_MS = 30_000;
 export interface SignInScreenProps {
   readonly invite: string;
   readonly notice: string;
+  readonly isInterrupted: boolean;
   readonly relay: RelayState | null;
   readonly onDismissRelay: () => void;
   readonly pending: MagicLinkMetadata | null;
@@ -34,7 +35,7 @@ export interface SignInScreenProps {
 
 /** The email form, then the waiting state for the sign-in link. */
 export function SignInScreen(props: SignInScreenProps) {
-  const {invite, relay, pending, completing, completionError} = props;
+  const {invite, isInterrupted, relay, pending, completing, completionError} = props;
   const [email, setEmail] = useState("");
   const [success, setSuccess] = useState("");
   const [isInvitationValid, setInvitationValid] = useState(false);
@@ -66,8 +67,8 @@ export function SignInScreen(props: SignInScreenProps) {
   const heading = useRef<HTMLHeadingElement>(null);
   const requestId = pending?.requestId;
   useEffect(() => {
-    if (requestId || completionError) heading.current?.focus({preventScroll: true});
-  }, [requestId, completionError]);
+    if (requestId || completionError || isInterrupted) heading.current?.focus({preventScroll: true});
+  }, [requestId, completionError, isInterrupted]);
 
   const isDisabled = isBusy || delivery === "unavailable" || (isAccess && !pending && !isInvitationValid);
 

@@ -52,6 +52,40 @@ test("moves, traps and restores the focus", async () => {
   await expect.element(screen.getByText("Open Rename")).toHaveFocus();
 });
 
+test("returns the focus to a text field only if the user closed the dialog", async () => {
+  const dialog = (open: boolean) => (
+    <>
+      <textarea aria-label="Message" />
+      {open && (
+        <Modal title="Review" onClose={() => {}}>
+          <input aria-label="Note" />
+          <button type="button">Keep</button>
+        </Modal>
+      )}
+    </>
+  );
+  const screen = await render(dialog(false));
+  const message = screen.getByLabelText("Message");
+  const note = screen.getByLabelText("Note");
+  const closings: [act: () => Promise<void>, isByUser: boolean][] = [
+    [() => userEvent.keyboard("a"), false],
+    [() => userEvent.keyboard("a{Tab}"), false],
+    [() => note.click(), false],
+    [() => userEvent.keyboard("a{Enter}"), true],
+    [() => userEvent.keyboard("{Tab} "), true],
+    [() => screen.getByText("Keep").click(), true],
+  ];
+  for (const [act, isByUser] of closings) {
+    await message.fill("");
+    await screen.rerender(dialog(true));
+    await expect.element(note).toHaveFocus();
+    await act();
+    await screen.rerender(dialog(false));
+    await userEvent.keyboard("secret");
+    await expect.element(message).toHaveValue(isByUser ? "secret" : "");
+  }
+});
+
 test("Escape closes only the top dialog, and a backdrop press closes the next", async () => {
   const closed: string[] = [];
   const screen = await render(

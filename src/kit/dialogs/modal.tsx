@@ -1,7 +1,7 @@
 import {X} from "lucide-react";
 import {type ReactNode, type RefObject, useEffect, useRef, useState} from "react";
 import {createPortal} from "react-dom";
-import {isCoarsePointer, isElementVisible} from "#src/lib/focus.ts";
+import {isCoarsePointer, isElementVisible, takesText} from "#src/lib/focus.ts";
 import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import {IconButton} from "../controls.tsx";
 import {useEscape} from "../hooks/use-escape.ts";
@@ -29,15 +29,28 @@ export function Modal({title, onClose, wide = false, returnFocusTo, children}: M
   const dialog = useRef<HTMLDivElement>(null);
   // Read during render: an `autoFocus` field takes the focus before any effect runs.
   const [opener] = useState(() => returnFocusTo?.current ?? document.activeElement);
+  /** The last thing the user did can close the dialog. Otherwise it vanishes while they are typing or reading. */
+  const isClosing = useRef(false);
 
   useEffect(() => {
     if (dialog.current) focusFirst(dialog.current);
-    return () => returnFocus(opener);
+    return () => returnFocus(opener, isClosing.current);
   }, [opener]);
+
+  useEventListener(document, "focusin", () => noteInput(false), {capture: true});
+  useEventListener(document, "keydown", ({key}) => noteInput(key === "Enter"), {capture: true});
+  useEventListener(document, "click", ({target}) => noteInput(!takesText(target)), {capture: true});
+  const noteInput = (canClose: boolean) => {
+    isClosing.current = canClose;
+  };
+  const close = () => {
+    noteInput(true);
+    onClose();
+  };
 
   const isTopmost = () =>
     [...document.querySelectorAll(OPEN_MODAL)].filter(isElementVisible).at(-1) === dialog.current;
-  useEscape("dialog", () => isTopmost() && onClose());
+  useEscape("dialog", () => isTopmost() && close());
   useEventListener(
     document,
     "keydown",
@@ -52,7 +65,7 @@ export function Modal({title, onClose, wide = false, returnFocusTo, children}: M
     <div
       className="modal-backdrop"
       role="presentation"
-      onMouseDown={event => event.target === event.currentTarget && onClose()}
+      onMouseDown={event => event.target === event.currentTarget && close()}
     >
       <div
         ref={dialog}
@@ -63,7 +76,7 @@ export function Modal({title, onClose, wide = false, returnFocusTo, children}: M
       >
         <div className="modal-header">
           <h2>{title}</h2>
-          <IconButton label="Close dialog" onClick={onClose}>
+          <IconButton label="Close dialog" onClick={close}>
             <X size={18} />
           </IconButton>
         </div>
@@ -81,10 +94,13 @@ function focusFirst(dialog: HTMLElement): void {
   if (field instanceof HTMLElement) field.focus();
 }
 
-function returnFocus(opener: Element | null): void {
+function returnFocus(opener: Element | null, isClosedByUser: boolean): void {
   const target =
     opener?.isConnected && opener !== document.body && isElementVisible(opener)
       ? opener
       : [...document.querySelectorAll(FALLBACKS)].find(isElementVisible);
-  if (target instanceof HTMLElement) target.focus({preventScroll: true});
+  if (!(target instanceof HTMLElement)) return;
+  target.focus({preventScroll: true});
+  // The Tab key continues from there, but nothing that the user types meanwhile reaches the field.
+  if (!isClosedByUser && takesText(target)) target.blur();
 }
