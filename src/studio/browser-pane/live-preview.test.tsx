@@ -86,10 +86,12 @@ test("the page gets the keys once the user clicks or tabs into it, also after an
   await userEvent.keyboard("a");
   await expect.poll(() => reports).toEqual(["a"]);
 
-  await show(`${html}<p>Updated</p>`);
-  await wait(300);
-  await userEvent.keyboard("b");
-  await expect.poll(() => reports).toEqual(["b"]);
+  for (const updated of ["A game that focuses nothing itself", `${html}<p>Updated</p>`]) {
+    await show(updated);
+    await wait(300);
+    await userEvent.keyboard("b");
+    await expect.poll(() => reports).toEqual(["b"]);
+  }
 
   await message.click();
   await userEvent.keyboard("c");

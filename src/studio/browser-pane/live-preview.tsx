@@ -27,6 +27,7 @@ const previewMessageSchema = z.union([
     type: z.literal(PREVIEW_INPUT_MESSAGE),
     token: z.literal(PREVIEW_INPUT_TOKEN),
     isClick: z.boolean(),
+    at: z.number(),
   }),
 ]);
 
@@ -72,6 +73,11 @@ export function LivePreview({html, onAbuse}: LivePreviewProps) {
     const message: PreviewCursorMessage = {type: PREVIEW_CURSOR_MESSAGE, cursor: value};
     frame.current?.contentWindow?.postMessage(message, "*");
   };
+  const onLoad = () => {
+    sendPreviewCursor(cursor);
+    // The new page gets no keys from the focus that its frame got before it had loaded.
+    if (page.hasFocus && guard.hasFocus()) guard.enter();
+  };
   const resendCursor = useEffectEvent(sendPreviewCursor);
   useEffect(() => resendCursor(cursor), [cursor]);
 
@@ -91,7 +97,7 @@ export function LivePreview({html, onAbuse}: LivePreviewProps) {
     const startedAt = performance.now();
     const message = event.source === element.contentWindow ? readMessage(event) : undefined;
     if (!budget.spend(performance.now() - startedAt)) onAbuse("messages");
-    else if (message?.type === PREVIEW_INPUT_MESSAGE) guard.reported(message.isClick);
+    else if (message?.type === PREVIEW_INPUT_MESSAGE) guard.reported(message.isClick, message.at);
     else if (message?.kind === "leave") clearPointer();
     else if (message?.kind === "move") showPointer(element, message.x, message.y);
   };
@@ -106,7 +112,7 @@ export function LivePreview({html, onAbuse}: LivePreviewProps) {
       title="Live project preview"
       sandbox="allow-scripts"
       srcDoc={page.srcDoc}
-      onLoad={() => sendPreviewCursor(cursor)}
+      onLoad={onLoad}
     />
   );
 }

@@ -13,6 +13,9 @@ export interface FocusGuardOptions {
   readonly onAbuse: () => void;
 }
 
+/** In wall-clock time, which the frame's process shares. */
+const inputTime = ({timeStamp}: Event) => Date.now() - (performance.now() - timeStamp);
+
 /**
  * Lets a frame have the focus only after the user clicked in it or tabbed into it. A page can focus itself, and
  * would then receive what the user types into the rest of the window.
@@ -24,6 +27,8 @@ export function createFocusGuard({frame, onAbuse}: FocusGuardOptions) {
   let isPointerOver = false;
   let wasTakenBack = false;
   let typedAt = Number.NEGATIVE_INFINITY;
+  /** The user's last action outside the frame. */
+  let lastInputAt = Number.NEGATIVE_INFINITY;
   let thefts: readonly number[] = [];
   let pending: ReturnType<typeof setTimeout> | undefined;
   let field: HTMLElement | null = null;
@@ -52,6 +57,7 @@ export function createFocusGuard({frame, onAbuse}: FocusGuardOptions) {
   const enter = () => {
     isEntering = true;
     frame()?.focus();
+    frame()?.contentWindow?.focus();
     isEntering = false;
     isInvited = true;
   };
@@ -94,6 +100,7 @@ export function createFocusGuard({frame, onAbuse}: FocusGuardOptions) {
   /** The user acts outside the frame. */
   const onInput = (event: Event) => {
     wasTakenBack = false;
+    lastInputAt = inputTime(event);
     if (!isInFrame()) isInvited = false;
     if (event.type === "keydown") typedAt = performance.now();
   };
@@ -113,10 +120,10 @@ export function createFocusGuard({frame, onAbuse}: FocusGuardOptions) {
     /** Keeps the focus in a frame that replaces one that had it. */
     enter,
 
-    /** Call for each report that the pointer is over the frame, or that the user clicked in it. */
-    reported(isClick: boolean): void {
+    /** Call for each report that the pointer is over the frame, or that the user clicked in it, with its time. */
+    reported(isClick: boolean, at: number): void {
       isPointerOver = true;
-      if (!isClick) return;
+      if (!isClick || at < lastInputAt) return;
       cancelPending();
       isInvited = true;
       if (!wasTakenBack) return;

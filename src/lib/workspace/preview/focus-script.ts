@@ -14,18 +14,23 @@ export const focusScript = (hasFocus: boolean): string => `<script>(() => {
   document.currentScript.remove();
   const post = parent.postMessage.bind(parent);
   const documentHasFocus = document.hasFocus.bind(document);
+  const monotonicNow = performance.now.bind(performance);
+  const {now} = Date;
+  const timeStampOf = Function.call.bind(Object.getOwnPropertyDescriptor(Event.prototype, "timeStamp").get);
   let isActive = ${hasFocus};
   const mayFocus = () => isActive || documentHasFocus();
 
   let clickedAt = -Infinity;
   // The page can replace every property of an event but \`isTrusted\`.
-  const reportInput = (target, type, isClick) => target.addEventListener(type, ({isTrusted}) => {
-    if (!isTrusted) return;
+  const reportInput = (target, type, isClick) => target.addEventListener(type, event => {
+    if (!event.isTrusted) return;
     if (isClick) {
       isActive = true;
-      clickedAt = performance.now();
+      clickedAt = monotonicNow();
     }
-    post({type: "${PREVIEW_INPUT_MESSAGE}", token: "${PREVIEW_INPUT_TOKEN}", isClick}, "*");
+    // A busy page handles a click late, when the user may already be typing elsewhere.
+    const at = now() - (monotonicNow() - timeStampOf(event));
+    post({type: "${PREVIEW_INPUT_MESSAGE}", token: "${PREVIEW_INPUT_TOKEN}", isClick, at}, "*");
   }, {capture: target === window});
   reportInput(document.documentElement, "pointerenter", false);
   reportInput(window, "mousedown", true);
@@ -35,7 +40,7 @@ export const focusScript = (hasFocus: boolean): string => `<script>(() => {
   let clickedField;
   addEventListener("blur", ({target}) => {
     if (target === window) isActive = false;
-    else if (performance.now() - clickedAt < 1000) clickedField = target;
+    else if (monotonicNow() - clickedAt < 1000) clickedField = target;
   }, true);
   addEventListener("focus", ({target}) => {
     if (target !== window) return;
@@ -43,21 +48,27 @@ export const focusScript = (hasFocus: boolean): string => `<script>(() => {
     clickedField = undefined;
   }, true);
 
-  for (const owner of [window, HTMLElement.prototype, SVGElement.prototype]) {
-    const {focus} = owner;
-    owner.focus = function (...options) {
-      if (mayFocus()) focus.apply(this, options);
-    };
-  }
-  const {showModal} = HTMLDialogElement.prototype;
-  HTMLDialogElement.prototype.showModal = function () {
-    const {inert} = this;
-    // Opening an inert dialog moves no focus.
-    this.inert = inert || !mayFocus();
-    try {
-      showModal.call(this);
-    } finally {
-      this.inert = inert;
+  const guard = (name, ...owners) => {
+    for (const owner of owners) {
+      const method = owner[name];
+      owner[name] = function (...options) {
+        if (mayFocus()) method.apply(this, options);
+      };
     }
   };
+  guard("focus", window, HTMLElement.prototype, SVGElement.prototype);
+  guard("select", HTMLInputElement.prototype, HTMLTextAreaElement.prototype);
+  for (const name of ["show", "showModal"]) {
+    const open = HTMLDialogElement.prototype[name];
+    HTMLDialogElement.prototype[name] = function () {
+      const {inert} = this;
+      // Opening an inert dialog moves no focus.
+      this.inert = inert || !mayFocus();
+      try {
+        open.call(this);
+      } finally {
+        this.inert = inert;
+      }
+    };
+  }
 })();</script>`;

@@ -20,9 +20,11 @@ export function createMessageBudget() {
   };
 }
 
-/** Whether a message comes from the frame or from one that its page has embedded. */
+/** Whether a message comes from the frame or from one that its page has embedded, and may have removed since. */
 export function isFromFrame(source: MessageEventSource | null, frame: Window | null): boolean {
-  let sender = source && "parent" in source ? source : null;
+  // The window of a removed frame. Nothing else here sends such messages.
+  if (!source) return true;
+  let sender = "parent" in source ? source : null;
   while (sender && sender !== frame) sender = sender.parent === sender ? null : sender.parent;
   return sender !== null;
 }
