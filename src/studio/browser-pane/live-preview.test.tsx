@@ -105,11 +105,12 @@ test("the page gets the keys once the user clicks or tabs into it, also after an
 });
 
 test("a fragment link scrolls, and no other link replaces the page", async () => {
-  const {preview, reports} = await renderPreview(`
+  const {message, frame, preview, reports} = await renderPreview(`
     <a href="#more">More</a> <a href="/">Home</a> <a href="about.html">About</a>
     <p id="more" style="margin: 2000px 0">More</p>
     <script>
-      addEventListener("scroll", () => report("scrolled to " + document.querySelector(":target")?.id));
+      addEventListener("scroll", () =>
+        report(scrollY ? "scrolled to " + document.querySelector(":target")?.id : "scrolled back"));
       addEventListener("pagehide", () => report("left"));
       addEventListener("click", () => report("clicked"));
     </script>`);
@@ -117,6 +118,11 @@ test("a fragment link scrolls, and no other link replaces the page", async () =>
   await preview.getByRole("link", {name: "About"}).click();
   await preview.getByRole("link", {name: "More"}).click();
   await expect.poll(() => reports).toContain("scrolled to more");
+  // As when the window takes the focus back before it hears of the click.
+  message.element().focus();
+  frame.element().focus();
+  await wait(300);
+  expect(reports).not.toContain("scrolled back");
   expect(reports).not.toContain("left");
 });
 

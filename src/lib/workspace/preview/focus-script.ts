@@ -44,7 +44,7 @@ export const focusScript = (hasFocus: boolean): string => `<script>(() => {
   }, true);
   addEventListener("focus", ({target}) => {
     if (target !== window) return;
-    if (document.activeElement === document.body) clickedField?.focus();
+    if (document.activeElement === document.body) clickedField?.focus({preventScroll: true});
     clickedField = undefined;
   }, true);
 
