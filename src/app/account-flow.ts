@@ -288,9 +288,10 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
       root.patch({account: {user, token}});
       const projectId = openProjectId();
       if (!projectId) return;
-      const session = await openProject(projectId, {token, signal});
+      // The account itself is up to date, so a failure here must not look like one of the change that was saved.
+      const session = await openProject(projectId, {token, signal}).catch(() => null);
       const shown = root.get().session;
-      if (isValid() && shown?.room.id === session.room.id && shown.member.id === user.id)
+      if (session && isValid() && shown?.room.id === session.room.id && shown.member.id === user.id)
         root.patch({session});
     },
 
