@@ -1,4 +1,4 @@
-import {mkdtemp, rm} from "node:fs/promises";
+import {mkdtemp, readdir, rm} from "node:fs/promises";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import type {Page} from "playwright-core";
@@ -134,15 +134,19 @@ test("loadURL recovers a crashed renderer", async () => {
   expect(await invoke(page, "echo", "'back'")).toBe("back");
 });
 
-test("a quit keeps the pages' storage, and a crash loses what Chromium has not written yet", async () => {
+test("a quit ends Chromium in order and keeps the pages' storage, and a crash ends it too", async () => {
   const home = await mkdtemp(join(tmpdir(), "lumora-home-"));
   onTestFinished(() => rm(home, {recursive: true, force: true, maxRetries: 10}));
   const launch = () => launchDesktop({program, home, storePhrase: "phrase"});
+  // Only an orderly exit removes the lock of the profile.
+  const lock = () =>
+    readdir(home, {recursive: true}).then(files => files.filter(file => /SingletonLock$/.test(file)));
   const first = await launch();
   const page = await first.window();
   await page.evaluate("localStorage.kept = 'before the quit'");
   await first.quit();
   await first.waitForExit();
+  await expect.poll(lock).toEqual([]);
 
   const second = await launch();
   const crashing = await second.window();
@@ -150,9 +154,9 @@ test("a quit keeps the pages' storage, and a crash loses what Chromium has not w
   await second.launchAgain("orbelle://open");
   await printed(second, "second-instance orbelle://open");
   const ended = new Promise(resolve => crashing.context().browser()?.on("disconnected", resolve));
-  await crashing.evaluate("localStorage.kept = 'before the crash'");
   await second.kill();
   await ended;
+  expect(await lock()).toHaveLength(1);
 
   const again = await (await launch()).window();
   expect(await again.evaluate("localStorage.kept")).toBe("before the quit");

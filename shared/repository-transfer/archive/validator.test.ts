@@ -5,6 +5,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   symlinkSync,
@@ -16,7 +17,7 @@ import {afterAll, expect, test} from "vitest";
 import {DEFAULT_LIMITS, validateRepositoryTransferV2} from "../repository-transfer.ts";
 import {createTestArchive, type DraftManifest, indexFile, type TestArchive} from "../testing/archives.ts";
 
-const folder = mkdtempSync(join(tmpdir(), "lumora-transfer-test-"));
+const folder = realpathSync(mkdtempSync(join(tmpdir(), "lumora-transfer-test-")));
 afterAll(() => rmSync(folder, {recursive: true, force: true}));
 let written = 0;
 
