@@ -10,7 +10,7 @@ import {githubAuthorization} from "#standins/service/github/authorization.ts";
 import {githubRepositories} from "#standins/service/github/repositories.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
 import {syncStatus} from "#standins/service/workspace/sync-status.ts";
-import {pathWithGitHub, simulateGitHub, tobbleIn} from "../tobble/testing/checkouts.ts";
+import {environmentWithGitHub, simulateGitHub, tobbleIn} from "../tobble/testing/checkouts.ts";
 import {launchDesktopFor} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 import {serviceEnvironment, startService} from "./support/service.ts";
@@ -27,12 +27,7 @@ test("a checkout without a remote becomes a private repository that Git can push
   const service = await startService({githubFolder: join(workshop.folder, "github")});
   const program = await programWithPage("<!doctype html><title>Lobby</title>");
   simulateGitHub(home);
-  const env = {
-    ...serviceEnvironment(service),
-    CLAUDE_CONFIG_DIR: "",
-    CODEX_HOME: "",
-    PATH: pathWithGitHub(home),
-  };
+  const env = {...serviceEnvironment(service), ...environmentWithGitHub(home)};
   const launch = () => launchDesktopFor(service, {home, program, env});
   let desktop = await launch();
   const page = await desktop.window();

@@ -12,7 +12,7 @@ import type {StandInService} from "#standins/service/service.ts";
 import {uploads} from "#standins/service/uploads/uploads.ts";
 import {repositoryFolder} from "#standins/service/uploads/verification.ts";
 import {syncStatus} from "#standins/service/workspace/sync-status.ts";
-import {pathWithGitHub, simulateGitHub} from "../tobble/testing/checkouts.ts";
+import {environmentWithGitHub, simulateGitHub} from "../tobble/testing/checkouts.ts";
 import {launchDesktopFor, signInDesktop} from "./support/desktop.ts";
 import {
   claudeRow,
@@ -30,12 +30,7 @@ const MIB = 1024 * 1024;
 
 async function launch(service: StandInService, home: string) {
   simulateGitHub(home);
-  const env = {
-    ...serviceEnvironment(service),
-    CLAUDE_CONFIG_DIR: "",
-    CODEX_HOME: "",
-    PATH: pathWithGitHub(home),
-  };
+  const env = {...serviceEnvironment(service), ...environmentWithGitHub(home)};
   const desktop = await launchDesktopFor(service, {home, env});
   return {desktop, page: await desktop.window()};
 }

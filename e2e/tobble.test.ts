@@ -11,6 +11,7 @@ import {rooms} from "#standins/service/projects/rooms.ts";
 import {externalKnowledge} from "#standins/service/workspace/external-knowledge.ts";
 import {knowledgePages} from "#standins/service/workspace/knowledge-pages.ts";
 import {
+  environmentWithGitHub,
   githubCheckout,
   pathWithGitHub,
   serveRepository,
@@ -42,10 +43,8 @@ test("a connected checkout is fast-forwarded only when that is safe, and its age
   // If it were passed on, GIT_SSH_COMMAND would make every fetch fail.
   const env = {
     ...serviceEnvironment(service),
-    CLAUDE_CONFIG_DIR: "",
-    CODEX_HOME: "",
+    ...environmentWithGitHub(workshop.home),
     GIT_SSH_COMMAND: "false",
-    PATH: pathWithGitHub(workshop.home),
   };
   const launch = () => launchDesktopFor(service, {home, program, env});
   let desktop = await launch();
@@ -107,7 +106,7 @@ test("a local agent's work appears in the project after each turn, while the rep
     ".gitconfig": readFileSync(join(workshop.home, ".gitconfig")),
   });
   simulateGitHub(home);
-  const desktop = await launch({CLAUDE_CONFIG_DIR: "", CODEX_HOME: "", PATH: pathWithGitHub(home)});
+  const desktop = await launch(environmentWithGitHub(home));
   const page = await desktop.window();
   const invoke = async (request: string) => Object(await page.evaluate(`orbelle.${request}`));
   await invoke(`setAccountToken("${token}")`);

@@ -21,6 +21,7 @@ import {githubRepositories} from "#standins/service/github/repositories.ts";
 import {createService, type StandInService} from "#standins/service/service.ts";
 import type {CreationReport, CreationTask, Interruption} from "./support/interrupted-creation.ts";
 import {createRandom} from "./support/random.ts";
+import {runScenarios} from "./support/run-scenarios.ts";
 
 const {values} = parseArgs({
   options: {
@@ -147,21 +148,9 @@ for (const kind of ["checkout", "plain folder"] as const) {
   }
 }
 
-const outcomes = new Map<string, number>();
-const queue = scenarios.values();
-async function work(): Promise<void> {
-  for (const {kind, step, how, description} of queue) {
-    const outcome = await runScenario(kind, {step, how}).then(
-      report => report.outcome,
-      error => {
-        console.error(String(error));
-        process.exitCode = 1;
-        return "FAILED";
-      },
-    );
-    console.log(`${kind}, ${how} at step ${step} (${description}): ${outcome}`);
-    outcomes.set(outcome, (outcomes.get(outcome) ?? 0) + 1);
-  }
-}
-await Promise.all(Array.from({length: Number(values.jobs)}, work));
-console.log(`Outcomes of the retry after ${scenarios.length} interruptions:`, Object.fromEntries(outcomes));
+await runScenarios({
+  scenarios,
+  jobs: Number(values.jobs),
+  run: async ({kind, step, how}) => (await runScenario(kind, {step, how})).outcome,
+  describe: ({kind, step, how, description}) => `${kind}, ${how} at step ${step} (${description})`,
+});

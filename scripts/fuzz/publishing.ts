@@ -14,6 +14,7 @@ import {protectedContents} from "#shell/github/testing/folder-contents.ts";
 import {githubCheckout, pathWithGitHub, simulateGitHub, tobbleIn} from "../../tobble/testing/checkouts.ts";
 import {GIT_INTERRUPTIONS, type GitInterruption, interruptGit} from "./support/interrupted-git.ts";
 import {createRandom} from "./support/random.ts";
+import {runScenarios} from "./support/run-scenarios.ts";
 
 const {values} = parseArgs({
   options: {
@@ -65,22 +66,13 @@ const random = createRandom(Number(values.seed));
 const {commands, outcome} = await runScenario();
 assert.equal(outcome, "published");
 console.log(`Publishing takes ${commands.length} Git commands.`);
-const queue = [...commands.entries()]
-  .map(([at, command]) => ({at, command, how: random.pick(GIT_INTERRUPTIONS)}))
-  .filter(() => random.oneIn(Number(values["one-in"])))
-  .values();
+const scenarios = [...commands.entries()]
+  .map(([at, command]) => ({command, interruption: {at, how: random.pick(GIT_INTERRUPTIONS)}}))
+  .filter(() => random.oneIn(Number(values["one-in"])));
 
-async function work(): Promise<void> {
-  for (const {command, ...interruption} of queue) {
-    const result = await runScenario(interruption).then(
-      report => report.outcome,
-      (error: unknown) => {
-        console.error(error);
-        process.exitCode = 1;
-        return "FAILED";
-      },
-    );
-    console.log(JSON.stringify(interruption), command.slice(0, 120), result);
-  }
-}
-await Promise.all(Array.from({length: Number(values.jobs)}, work));
+await runScenarios({
+  scenarios,
+  jobs: Number(values.jobs),
+  run: async ({interruption}) => (await runScenario(interruption)).outcome,
+  describe: ({interruption, command}) => `${JSON.stringify(interruption)} ${command.slice(0, 120)}`,
+});

@@ -15,6 +15,7 @@ import {githubCheckout, tobbleIn} from "../../tobble/testing/checkouts.ts";
 import {GIT_INTERRUPTIONS, type GitInterruption, interruptGit} from "./support/interrupted-git.ts";
 import type {InstallerInterruption} from "./support/interrupted-installer.ts";
 import {createRandom} from "./support/random.ts";
+import {runScenarios} from "./support/run-scenarios.ts";
 
 const {values} = parseArgs({
   options: {
@@ -141,21 +142,10 @@ for (const [at, description] of [...calls, ...Array.from({length: operations}, (
   if (random.oneIn(Number(values["one-in"]))) scenarios.push({interruption, description});
 }
 
-const outcomes = new Map<string, number>();
-const queue = scenarios.values();
-async function work(): Promise<void> {
-  for (const {interruption, description = "file operation"} of queue) {
-    const result = await runScenario(interruption).then(
-      report => report.outcome,
-      (error: unknown) => {
-        console.error(error);
-        process.exitCode = 1;
-        return "FAILED";
-      },
-    );
-    console.log(JSON.stringify(interruption), description.slice(0, 120), result);
-    outcomes.set(result, (outcomes.get(result) ?? 0) + 1);
-  }
-}
-await Promise.all(Array.from({length: Number(values.jobs)}, work));
-console.log(`The checkout after ${scenarios.length} interruptions:`, Object.fromEntries(outcomes));
+await runScenarios({
+  scenarios,
+  jobs: Number(values.jobs),
+  run: async ({interruption}) => (await runScenario(interruption)).outcome,
+  describe: ({interruption, description = "file operation"}) =>
+    `${JSON.stringify(interruption)} ${description.slice(0, 120)}`,
+});

@@ -6,7 +6,7 @@ import {CERTIFICATE_VARIABLE, PROGRAM_VARIABLE} from "./settings.ts";
 const folder = join(import.meta.dirname, "../../.cache/desktop-runtime");
 
 /**
- * Writes the launcher script that stands in for the Electron binary and returns its path. `process.execPath`
+ * Writes the launcher script that replaces the Electron binary, and returns its path. `process.execPath`
  * points at it, so the shell can relaunch itself or run a script with ELECTRON_RUN_AS_NODE.
  */
 export function desktopExecutable(node: string): string {

@@ -10,7 +10,7 @@ const FOLDER = "/updates/darwin/arm64/";
 /** A file's bytes, or a function that writes a faulty response in its place. */
 export type FeedFile = Buffer | ((response: ServerResponse) => void);
 
-/** A static HTTPS folder on loopback that stands in for the update feed. */
+/** Simulates the update feed: a static HTTPS server on loopback. */
 export async function startUpdateFeed({pem, privateKey}: ServiceCertificate) {
   const files = new Map<string, FeedFile>();
   const server = createServer({key: privateKey, cert: pem}, (request, response) => {

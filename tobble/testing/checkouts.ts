@@ -21,6 +21,13 @@ const ANONYMOUS_RESPONSES: Record<Visibility, string> = {
 /** A PATH on which `simulateGitHub` has placed its `git`. */
 export const pathWithGitHub = (home: string) => `${home}/bin:${process.env.PATH}`;
 
+/** For an app whose home folder is `home`: the agents' default folders, and the `git` of `simulateGitHub`. */
+export const environmentWithGitHub = (home: string) => ({
+  CLAUDE_CONFIG_DIR: "",
+  CODEX_HOME: "",
+  PATH: pathWithGitHub(home),
+});
+
 /**
  * Writes a `git` to `<home>/bin` that answers every request to GitHub itself. A request that could use the user's
  * configuration or credentials finds any repository, as it would if they were valid.

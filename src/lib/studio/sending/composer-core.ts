@@ -18,7 +18,7 @@ import type {PendingSend} from "./pending-send.ts";
 import {findSteerableRun} from "./send-targets.ts";
 import {createTypingMark} from "./typing-mark.ts";
 
-/** A send in flight. It has no optimistic message while it answers the agent's question. */
+/** A send in flight. It has no optimistic message while it is submitted as an answer to the agent. */
 export interface SessionSend {
   readonly pending?: PendingSend;
   /** Set while the router chooses a model or an effort for the message. */
