@@ -11,6 +11,15 @@ const timeouts = {
   expect: {poll: {timeout: WAIT_TIMEOUT_MS}},
 };
 
+/**
+ * How long an action of a page test, such as a click, waits for its element. Short when only some test files run:
+ * somebody is probably writing them.
+ */
+const runsEverything = process.argv
+  .slice(2)
+  .every(argument => argument === "run" || argument.startsWith("-"));
+const actionTimeout = runsEverything ? WAIT_TIMEOUT_MS : 10_000;
+
 /** Three projects: unit tests in Node, component tests in Chromium, and end-to-end tests of the built app. */
 export default defineConfig({
   test: {
@@ -40,7 +49,7 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({launchOptions: launchOptions()}),
+            provider: playwright({launchOptions: launchOptions(), actionTimeout}),
             instances: [{browser: "chromium", viewport: {width: 1265, height: 800}}],
           },
         },

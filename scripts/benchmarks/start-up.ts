@@ -12,6 +12,7 @@ import {createServer, type Socket} from "node:net";
 import {tmpdir} from "node:os";
 import {join} from "node:path";
 import {parseArgs} from "node:util";
+import {BLINK_FEATURES} from "#standins/runtime/chromium/devtools.ts";
 import {desktopExecutable} from "#standins/runtime/executable.ts";
 import {connectToProcess, waitFor} from "#standins/runtime/remote.ts";
 import {type RuntimeSettings, SETTINGS_VARIABLE} from "#standins/runtime/settings.ts";
@@ -19,7 +20,8 @@ import {type RuntimeSettings, SETTINGS_VARIABLE} from "#standins/runtime/setting
 const {values} = parseArgs({options: {runs: {type: "string", default: "7"}}});
 
 const BARE_PROGRAM = `import {app, BrowserWindow} from "electron";
-app.whenReady().then(() => new BrowserWindow().loadURL("data:text/html,<p>.</p>"));
+const window = () => new BrowserWindow({webPreferences: {enableBlinkFeatures: "${BLINK_FEATURES}"}});
+app.whenReady().then(() => window().loadURL("data:text/html,<p>.</p>"));
 `;
 
 const folder = mkdtempSync(join(tmpdir(), "lumora-start-up-"));

@@ -4,6 +4,7 @@ import type {MagicLinkExchangeResult, MagicLinkMetadata} from "#shared/bridge/ac
 import {isNonArrayObject, matches, textOf} from "#shared/service/fields.ts";
 import {tryParseJson} from "#shared/text/json.ts";
 import {MAGIC_LINK_VALUE, parseMagicLink} from "../links/deep-links.ts";
+import {INTERFACE_ORIGIN} from "../windows/interface/interface-scheme.ts";
 import {createTokenVault, type TokenVault, type TokenVaultOptions} from "./token-vault.ts";
 
 export interface MagicLinkClientOptions extends Omit<TokenVaultOptions, "filename"> {
@@ -77,7 +78,7 @@ export function createMagicLinkClient({
       method: "POST",
       headers: {
         "Content-Type": "application/json",
-        Origin: "kivoapp://app",
+        Origin: INTERFACE_ORIGIN,
         "User-Agent": `LumoraDesktop (${platform}; ${process.arch})`,
       },
       body: JSON.stringify(body),

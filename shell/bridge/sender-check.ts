@@ -1,5 +1,6 @@
 import type {IpcMainInvokeEvent} from "../electron-types.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
+import {INTERFACE_ORIGIN} from "../windows/interface/interface-scheme.ts";
 import type {WindowPage} from "../windows/platform-window.ts";
 import type {BridgeHandlers, TrustedSender} from "./channels.ts";
 
@@ -13,7 +14,8 @@ export function isRendererSender(
     if (sender !== contents || !senderFrame || senderFrame !== contents.mainFrame) return false;
     const url = new URL(senderFrame.url);
     if (devUrl) return url.origin === new URL(devUrl).origin;
-    return url.protocol === "kivoapp:" && url.host === "app";
+    // Node reports the origin of a custom scheme as "null".
+    return `${url.protocol}//${url.host}` === INTERFACE_ORIGIN;
   } catch {
     // The frame was disposed or has no valid URL.
     return false;

@@ -1,6 +1,6 @@
 import {PRODUCT_NAME} from "../configuration.ts";
 import type {BrowserWindowConstructorOptions} from "../electron-types.ts";
-import {INTERFACE_URL} from "./interface/interface-scheme.ts";
+import {INTERFACE_ORIGIN} from "./interface/interface-scheme.ts";
 import type {UrlFor} from "./prepare/reloads.ts";
 
 export interface WindowOptionsOptions {
@@ -51,7 +51,7 @@ export function createWindowOptions({
 
     /** Project ids are already validated and need no escaping. */
     windowUrl: ((projectId, {lobby} = {lobby: false}) => {
-      const base = developmentUrl ?? `${INTERFACE_URL}index.html`;
+      const base = developmentUrl ?? `${INTERFACE_ORIGIN}/index.html`;
       const query = projectId ? `project=${projectId}` : lobby ? "lobby=1" : "";
       if (!query) return base;
       return `${base}${base.includes("?") ? "&" : "?"}${query}`;

@@ -7,7 +7,7 @@ const SCHEME = "kivoapp";
 const HOST = "app";
 
 /** All windows load from this origin, so they share web storage. */
-export const INTERFACE_URL = `${SCHEME}://${HOST}/`;
+export const INTERFACE_ORIGIN = `${SCHEME}://${HOST}`;
 
 /** Registers the interface's scheme as privileged. Must be called before Electron is ready. */
 export function registerInterfaceScheme(protocol: Pick<Protocol, "registerSchemesAsPrivileged">): void {

@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import {utf8Length} from "#shared/bytes/strict-text.ts";
 import {fieldOf} from "#shared/service/fields.ts";
 import {tryParseJson} from "#shared/text/json.ts";
 import {
@@ -7,7 +8,6 @@ import {
   personalCustomizationSchema,
 } from "../people/personal/personal-customization.ts";
 import {shallowEqual} from "../state/shallow-equal.ts";
-import {utf8Length} from "../text/utf8.ts";
 
 const SETUP_CARD_FORMAT = "lumora-workspace";
 export const SETUP_CARD_MAX_BYTES = 8192;

@@ -1,6 +1,6 @@
 import {memo, useMemo} from "react";
+import {utf8Length} from "#shared/bytes/strict-text.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
-import {utf8Length} from "#src/lib/text/utf8.ts";
 import type {KnowledgePages} from "#src/lib/workspace/knowledge/knowledge-pages.ts";
 import {PAGE_BODY_MAX_BYTES, type PageDraft} from "#src/lib/workspace/knowledge/page-draft.ts";
 import {isDraftOrDescendant, type PageIndex, pagePathLabel} from "#src/lib/workspace/knowledge/page-tree.ts";

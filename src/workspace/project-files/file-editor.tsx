@@ -1,5 +1,6 @@
 import {Download, File, Trash2} from "lucide-react";
 import {type RefObject, useLayoutEffect, useMemo, useRef} from "react";
+import {utf8Length} from "#shared/bytes/strict-text.ts";
 import {
   Button,
   EmptyState,
@@ -11,7 +12,6 @@ import {
   TextButton,
 } from "#src/kit/controls.tsx";
 import {useStore} from "#src/lib/state/use-store.ts";
-import {utf8Length} from "#src/lib/text/utf8.ts";
 import {createTextAreaMapping} from "#src/lib/workspace/project-files/line-endings.ts";
 import {isSameVersion} from "#src/lib/workspace/project-files/repository-client.ts";
 import type {RepositoryFiles} from "#src/lib/workspace/project-files/repository-files.ts";

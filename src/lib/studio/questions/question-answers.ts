@@ -1,5 +1,5 @@
+import {utf8Length} from "#shared/bytes/strict-text.ts";
 import type {MessageAttachment} from "#shared/service/records.ts";
-import {utf8Length} from "#src/lib/text/utf8.ts";
 import type {Question, QuestionAnswer, QuestionOption, QuestionRequest} from "./question-records.ts";
 
 export const MAX_ANSWER_CHARS = 8000;

@@ -1,6 +1,6 @@
+import {utf8Length} from "#shared/bytes/strict-text.ts";
 import {createIdempotentRequest, type IdempotentRequest} from "#src/lib/service/request-id.ts";
 import {createStore} from "#src/lib/state/store.ts";
-import {utf8Length} from "#src/lib/text/utf8.ts";
 
 const SESSION_MESSAGE_MAX_BYTES = 8192;
 

@@ -1,7 +1,7 @@
+import {utf8Length} from "#shared/bytes/strict-text.ts";
 import {downloadBlob} from "#src/lib/download-file.ts";
 import {shallowEqual} from "#src/lib/state/shallow-equal.ts";
 import {takeCodeUnits} from "#src/lib/text/text-limits.ts";
-import {utf8Length} from "#src/lib/text/utf8.ts";
 import type {KnowledgePage} from "./knowledge-client.ts";
 
 export const PAGE_BODY_MAX_BYTES = 65_536;

@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import {utf8Length} from "#shared/bytes/strict-text.ts";
 import {
   filteredList,
   lenient,
@@ -7,7 +8,6 @@ import {
   stringOrEmpty,
 } from "#shared/service/lenient.ts";
 import {api, apiPath, errorStatus, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
-import {utf8Length} from "#src/lib/text/utf8.ts";
 
 export const SECRET_NAME_MAX_LENGTH = 64;
 const SECRET_VALUE_MAX_BYTES = 4096;

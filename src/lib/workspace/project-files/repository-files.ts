@@ -1,9 +1,9 @@
+import {utf8Length} from "#shared/bytes/strict-text.ts";
 import type {RepositoryConflict, RepositoryReference} from "#shared/service/records.ts";
 import {downloadFileBlob} from "#src/lib/download-file.ts";
 import {errorStatus, errorText} from "#src/lib/service/api.ts";
 import {createLatestRequest} from "#src/lib/state/latest-request.ts";
 import {createStore} from "#src/lib/state/store.ts";
-import {utf8Length} from "#src/lib/text/utf8.ts";
 import {createKeptDrafts} from "../kept-drafts.ts";
 import {createLeavePrompt} from "../leave-prompt.ts";
 import {buildFileIndex, type FileIndex} from "./file-index.ts";

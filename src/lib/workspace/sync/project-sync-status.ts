@@ -1,8 +1,8 @@
 import * as z from "zod/mini";
+import {utf8Length} from "#shared/bytes/strict-text.ts";
 import {serviceId} from "#shared/service/ids.ts";
 import {apiPath} from "#src/lib/service/api.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
-import {utf8Length} from "#src/lib/text/utf8.ts";
 
 export const SYNC_REFRESH_MS = 30_000;
 /** Holds the work of a project that was imported before it was linked to GitHub. */

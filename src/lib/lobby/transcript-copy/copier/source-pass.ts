@@ -4,7 +4,7 @@ import type {
   HistoryArchiveRecord,
   HistoryArchiveSource,
 } from "#shared/bridge/transcripts.ts";
-import {utf8Length} from "#src/lib/text/utf8.ts";
+import {utf8Length} from "#shared/bytes/strict-text.ts";
 import {
   type ArchivePosition,
   comparePositions,
