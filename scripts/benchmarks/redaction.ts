@@ -1,69 +1,64 @@
 /**
- * Times transcript redaction against a plain JSON round trip, and on adversarial 1 MB inputs.
+ * Measures transcript redaction: secrets that survive, harmless lines that change, and speed.
  *
- *   npm run bench -- redaction [--megabytes 64]
+ *   npm run bench -- redaction [--seed 1] [--show "command options"] [--megabytes 64]
+ *
+ * `--show` prints what survives in a context, or the changed lines of a harmless text.
  */
 import {parseArgs} from "node:util";
 import {redactSecrets, stripControl} from "#shared/project-history.ts";
-import {sampleText} from "./support/sample-text.ts";
+import {REDACTED} from "#shared/secrets/spans.ts";
+import {HARMLESS_TEXT} from "./support/redaction/harmless-text.ts";
+import {HELD_OUT_CONTEXTS} from "./support/redaction/held-out-contexts.ts";
+import {SECRET_CONTEXTS} from "./support/redaction/secret-contexts.ts";
+import {measureSurvival} from "./support/redaction/survival.ts";
+import {timeRedaction} from "./support/redaction/timing.ts";
 
-const {values} = parseArgs({options: {megabytes: {type: "string", default: "64"}}});
-const BYTES = Number(values.megabytes) * 1_000_000;
+const {values: options} = parseArgs({
+  options: {
+    seed: {type: "string", default: "1"},
+    show: {type: "string"},
+    megabytes: {type: "string", default: "64"},
+  },
+});
+const SECRETS_PER_PHRASING = 25;
+const MAX_SHOWN = 60;
 
-/** Records of a session: short messages, and tool results of up to 30,000 characters. */
-function* records(): Generator<string> {
-  for (let index = 0, written = 0; written < BYTES; index++) {
-    const start = (index * 7_919) % (sampleText.length - 30_000);
-    const text = sampleText.slice(start, start + (index % 10 === 0 ? 30_000 : 40 + (index % 7) * 200));
-    const line = JSON.stringify({
-      type: index % 2 ? "assistant" : "user",
-      uuid: `00000000-0000-4000-8000-${String(index).padStart(12, "0")}`,
-      sessionId: "7f9c24e8-3b12-4c5d-9e6f-0a1b2c3d4e5f",
-      timestamp: "2026-03-01T12:00:00.000Z",
-      cwd: "/home/ada/projects/engine",
-      message: {role: "user", id: `msg_${index}`, content: [{type: "text", text}]},
-    });
-    written += line.length;
-    yield line;
+const percent = (part: number, whole: number) => `${((100 * part) / whole).toFixed(2)} %`.padStart(9);
+
+function printSurvival(title: string, contexts: typeof SECRET_CONTEXTS): void {
+  console.log(`\n${title}`);
+  for (const [name, context] of Object.entries(contexts)) {
+    const {samples, survivors} = measureSurvival(context, Number(options.seed), SECRETS_PER_PHRASING);
+    const kinds = Map.groupBy(survivors, ({kind}) => kind);
+    const worst = [...kinds].sort(([, a], [, b]) => b.length - a.length).slice(0, 3);
+    const detail = worst.map(([kind, {length}]) => `${kind} ${length}`).join(", ");
+    console.log(`  ${name.padEnd(32)}${percent(survivors.length, samples)} of ${samples}   ${detail}`);
+    if (options.show === name)
+      for (const {kind, text} of survivors.slice(0, MAX_SHOWN)) console.log(`    ${kind}: ${text}`);
   }
 }
 
-function redactAll(value: unknown): unknown {
-  if (typeof value === "string") return redactSecrets(stripControl(value));
-  if (Array.isArray(value)) return value.map(redactAll);
-  if (typeof value !== "object" || value === null) return value;
-  return Object.fromEntries(Object.entries(value).map(([key, inner]) => [redactAll(key), redactAll(inner)]));
+/** Returns the lines of a text that redaction changes. */
+function changedLines(text: string): readonly string[] {
+  const lines = text.split("\n");
+  const redacted = redactSecrets(text).split("\n");
+  // A redacted private key spans several lines, which leaves the remaining ones unaligned.
+  if (lines.length !== redacted.length) return redacted.filter(line => line.includes(REDACTED));
+  return lines.filter((line, index) => line !== redacted[index]);
 }
 
-const lines = [...records()];
-const bytes = lines.reduce((sum, line) => sum + line.length, 0);
+printSurvival("Secrets that survive, by context", SECRET_CONTEXTS);
+printSurvival("Secrets that survive in held-out phrasings", HELD_OUT_CONTEXTS);
 
-function time(name: string, work: () => void): number {
-  work();
-  const start = performance.now();
-  work();
-  const milliseconds = performance.now() - start;
-  console.log(
-    `${name.padEnd(52)} ${milliseconds.toFixed(0).padStart(6)} ms  ${(bytes / 1_000 / milliseconds).toFixed(0)} MB/s`,
-  );
-  return milliseconds;
+console.log("\nHarmless lines that change");
+for (const [name, read] of Object.entries(HARMLESS_TEXT)) {
+  const texts = read().map(stripControl);
+  const changed = texts.flatMap(changedLines);
+  const lines = texts.reduce((sum, text) => sum + text.split("\n").length, 0);
+  console.log(`  ${name.padEnd(32)}${percent(changed.length, lines)} of ${lines}`);
+  if (options.show === name)
+    for (const line of changed.slice(0, MAX_SHOWN)) console.log(`    ${line.slice(0, 300)}`);
 }
 
-console.log(`${lines.length} records, ${(bytes / 1_000_000).toFixed(0)} MB`);
-time("parse and write as JSON", () => {
-  for (const line of lines) JSON.stringify(JSON.parse(line));
-});
-time("parse, redact every text and key, write", () => {
-  for (const line of lines) JSON.stringify(redactAll(JSON.parse(line)));
-});
-
-console.log("\nthe slowest texts of 1 MB");
-const attacks = ["token:", "--a-", "eyJ", "://a:", "\\", '"', "\x1b]", "-----BEGIN A", `${"a".repeat(59)} `];
-const timed = attacks.map(piece => {
-  const text = piece.repeat(1_000_000 / piece.length);
-  const start = performance.now();
-  redactSecrets(stripControl(text));
-  return {piece, milliseconds: performance.now() - start};
-});
-for (const {piece, milliseconds} of timed.sort((a, b) => b.milliseconds - a.milliseconds).slice(0, 5))
-  console.log(`${JSON.stringify(piece).slice(0, 50).padEnd(52)} ${milliseconds.toFixed(0).padStart(6)} ms`);
+timeRedaction(Number(options.megabytes) * 1_000_000);
