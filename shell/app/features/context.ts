@@ -34,6 +34,11 @@ export interface FeatureContext {
 
 export const inUserData = ({profile}: FeatureContext, name: string) => join(profile.userDataDirectory, name);
 
-/** Brokers use the account on behalf of other processes, so they need TLS and run in the primary process only. */
-export const canRunBrokers = ({profile, serviceUrl}: FeatureContext) =>
-  !profile.isChild && serviceUrl.startsWith("https://");
+/**
+ * Brokers use the account on behalf of other processes, so they need TLS and run in the primary process only. They
+ * address the service by its origin, so it cannot be under a path.
+ */
+export function canRunBrokers({profile, serviceUrl}: FeatureContext): boolean {
+  const {protocol, pathname} = new URL(serviceUrl);
+  return !profile.isChild && protocol === "https:" && pathname === "/";
+}

@@ -23,12 +23,13 @@ function start({serviceUrl = "https://a.example", isChild = false}) {
   });
 }
 
-test("Connect runs only in the primary process, and the brokers also require HTTPS", () => {
+test("Connect runs only in the primary process, and the brokers also require HTTPS without a path", () => {
   const running = (options: Parameters<typeof start>[0]) => {
     const {memory, github, tobble} = start(options);
     return [memory, github, tobble.connect].map(feature => feature !== undefined);
   };
   expect(running({})).toEqual([true, true, true]);
   expect(running({serviceUrl: "http://localhost:3001"})).toEqual([false, false, true]);
+  expect(running({serviceUrl: "https://a.example/lumora"})).toEqual([false, false, true]);
   expect(running({isChild: true})).toEqual([false, false, false]);
 });
