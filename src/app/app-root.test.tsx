@@ -229,6 +229,18 @@ test("a signed-in user can dismiss a signup invitation", async () => {
   expect(sessionStorage.getItem("orbelle:pending-invite")).toBeNull();
 });
 
+test.each([
+  ["a party", "party_0123456789abcdefghij", "Your party"],
+  ["a signup", "access_0123456789abcdefghij", "You’re already in Lumora"],
+])("%s link pasted into the Lobby opens what it invites to", async (_kind, code, title) => {
+  service();
+  rememberAda();
+  const screen = await render(<AppRoot />);
+  await screen.getByText("Join friends").click();
+  await screen.getByLabelText("Invite link or code").fill(`https://lumora.test/join#invite=${code}`);
+  await expect.element(screen.getByRole("heading", {name: title})).toBeVisible();
+});
+
 test("a project that fails to render shows the error screen and can be left", async () => {
   const log = vi.spyOn(console, "error").mockReturnValue();
   onTestFinished(() => log.mockRestore());

@@ -59,7 +59,10 @@ function removeFromUrl(): void {
 
 /** Persists the pending invitation until it is used or dismissed. */
 export function createPendingInvitation(root: RootStore) {
-  const set = (invite: string) => {
+  const set = (text: string) => {
+    const code = parseInvite(text);
+    // A project invitation stays as typed: the Lobby edits it in a field.
+    const invite = invitationKind(code) === "project" ? text : code;
     root.patch({invite});
     store(invite);
     if (!invite)
