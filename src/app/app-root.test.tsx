@@ -218,6 +218,24 @@ test("a new account completes profile setup and reaches the Lobby", async () => 
   expect(update).toHaveBeenCalledWith({name: "Ada"});
 });
 
+test("a name that was set in another tab completes profile setup, unless another one is being typed", async () => {
+  let user = {...ADA, name: ""};
+  const load = vi.fn(() => ({user}));
+  service({"GET /auth/get-session": load});
+  rememberAda();
+  const screen = await render(<AppRoot />);
+  const field = screen.getByLabelText("Your name");
+  await field.fill("A");
+  user = ADA;
+  const checked = load.mock.calls.length;
+  window.dispatchEvent(new Event("focus"));
+  await expect.poll(() => load.mock.calls.length).toBeGreaterThan(checked);
+  await expect.element(field).toHaveValue("A");
+  await field.clear();
+  window.dispatchEvent(new Event("focus"));
+  await expect.element(screen.getByRole("heading", {name: "Your projects"})).toBeVisible();
+});
+
 test("a signed-in user can dismiss a signup invitation", async () => {
   service();
   rememberAda();
