@@ -23,26 +23,8 @@ type Line = readonly [
   more?: Partial<StoredMessage>,
 ];
 
+/** The last one is the most recent, so the project opens with it. */
 const SESSIONS: readonly {readonly title: string; readonly lines: readonly Line[]}[] = [
-  {
-    title: "Have a look around",
-    lines: [
-      ["friend", 0, "Welcome! This project is yours to play with. Where do we begin?"],
-      [
-        "agent",
-        1,
-        [
-          "Have a look around first:",
-          "",
-          "- **Sessions** are in the sidebar. Each is a conversation with its own agent.",
-          "- **Browser** shows the project running, and lets you edit its code together.",
-          "- **Knowledge** holds the notes and secrets that people and agents share.",
-          "",
-          "I am a scripted stand-in, so send `/landing` to watch a whole run, or anything else for my other commands.",
-        ].join("\n"),
-      ],
-    ],
-  },
   {
     title: "A page for the pond",
     lines: [
@@ -83,6 +65,25 @@ const SESSIONS: readonly {readonly title: string; readonly lines: readonly Line[
       ["friend", 1, "Lovely. I will count the frogs tonight."],
     ],
   },
+  {
+    title: "Have a look around",
+    lines: [
+      ["friend", 0, "Welcome! This project is yours to play with. Where do we begin?"],
+      [
+        "agent",
+        1,
+        [
+          "Have a look around first:",
+          "",
+          "- **Sessions** are in the sidebar. Each is a conversation with its own agent.",
+          "- **Browser** shows the project running, and lets you edit its code together.",
+          "- **Knowledge** holds the notes and secrets that people and agents share.",
+          "",
+          "I am a scripted stand-in, so send `/landing` to watch a whole run, or anything else for my other commands.",
+        ].join("\n"),
+      ],
+    ],
+  },
 ];
 
 /** Longer than its tail, so that scrolling up loads earlier pages. */
@@ -114,6 +115,7 @@ export async function createExampleProject(core: Core, owner: User): Promise<voi
       index === 0 && first
         ? Object.assign(first, {title, titlePending: false})
         : sessions.create(room, owner, title);
+    thread.createdAt = new Date(time).toISOString();
     for (const [speaker, minutes, content, more] of lines) {
       const before = new Date(time).toISOString();
       time += minutes * MINUTE_MS;

@@ -3,6 +3,7 @@ import type {SubagentRecord} from "#src/lib/studio/agents/subagent-records.ts";
 import type {RowStatus, TraceRow} from "#src/lib/studio/agents/timeline-rows.ts";
 import {durationText} from "#src/lib/studio/agents/timeline-ticks.ts";
 import {isPlainCommand, toolEndNote} from "#src/lib/studio/agents/tool-descriptions.ts";
+import {countText} from "#src/lib/text/text-limits.ts";
 import {DetailsPanel, ExitStatus, OutputBlock, ToolOutput} from "../tool-output.tsx";
 
 function AgentFacts({agent, parentName}: {agent: SubagentRecord; parentName: string | undefined}) {
@@ -11,7 +12,7 @@ function AgentFacts({agent, parentName}: {agent: SubagentRecord; parentName: str
     model,
     effort,
     background && "Background",
-    toolUses !== undefined && `${toolUses} tool uses`,
+    toolUses !== undefined && countText(toolUses, "tool use"),
     tokens !== undefined && `${tokens.toLocaleString()} tokens`,
   ].filter(Boolean);
   return (
