@@ -28,8 +28,28 @@ export const lenientList = <Schema extends z.ZodMiniType>(entry: Schema) =>
   withFallback(filteredList(entry), []);
 
 export const nonEmptyString = z.string().check(z.minLength(1));
+
+/** A record's id. A service that numbers its records may send a number, which reads as a string. */
+export const id = z.pipe(z.union([nonEmptyString, z.number()]), z.transform(String));
+
+/** A value that is only compared for equality, joined into a key or sent back, so its type does not matter. */
+export const opaqueValue = z.union([z.string(), z.number()]);
+
+/** A number, or one that was serialized as a string, as databases do with large integers. */
+export const numeric = z.union([
+  z.number(),
+  z.pipe(z.string().check(z.regex(/^-?\d+(?:\.\d+)?$/)), z.transform(Number)),
+]);
+
+/** A date string, or epoch milliseconds, which read as an ISO string. */
+export const timestamp = z.pipe(
+  z.union([z.string(), z.number()]).check(z.refine(time => !Number.isNaN(new Date(time).getTime()))),
+  z.transform(time => (typeof time === "string" ? time : new Date(time).toISOString())),
+);
+
+export const lenientId = lenient(id);
 export const lenientString = lenient(z.string());
-export const lenientNumber = lenient(z.number());
+export const lenientNumber = lenient(numeric);
 export const stringOrEmpty = withFallback(z.string(), "");
-export const numberOrZero = withFallback(z.number(), 0);
+export const numberOrZero = withFallback(numeric, 0);
 export const booleanOrFalse = withFallback(z.boolean(), false);

@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {memberSchema, roomSchema, sessionBundleSchema} from "./records.ts";
+import {memberSchema, repositoryTotals, roomSchema, sessionBundleSchema, threadSchema} from "./records.ts";
 
 const message = {id: "m", threadId: "t", role: "user", status: "complete", content: "Hi", createdAt: "2026"};
 const room = {id: "r", name: "Pond", revision: 3, threads: [], messages: [message]};
@@ -8,7 +8,7 @@ test("malformed entries are dropped and malformed fields defaulted", () => {
   const tool = {id: "call", name: "bash", title: "ls", status: "running"};
   const parsed = roomSchema.parse({
     ...room,
-    threads: [null, {title: "No id"}, {id: "t", title: 7, imported: {messageCount: "many"}}],
+    threads: [null, {title: "No id"}, {id: "t", title: [], source: {tool: "other"}}],
     messages: [
       "text",
       {...message, content: null},
@@ -42,11 +42,27 @@ test("absent optional fields stay absent, and fields with their own parser pass 
 });
 
 test.each([
-  {kind: "git-history", repositoryId: "repo", revision: 4, workingCommit: "abc", head: {branch: "main"}},
-  {bundleSha256: "abc", version: 1},
-])("a repository reference survives verbatim: %j", version => {
-  const projectRepository = {...version, fileCount: 2, totalBytes: 30};
-  expect(roomSchema.parse({...room, projectRepository}).projectRepository).toStrictEqual(projectRepository);
+  [
+    {kind: "git-history", repositoryId: "repo", revision: 4, workingCommit: "abc", head: {branch: "main"}},
+    {fileCount: 2, totalBytes: 30},
+  ],
+  [
+    {kind: "git-history", repositoryId: 7, revision: "4", workingCommit: "abc"},
+    {fileCount: "2", totalBytes: "30"},
+  ],
+  [{bundleSha256: "abc", version: 1}, {fileCount: null}],
+])("a repository reference survives verbatim: %j with %j", (version, totals) => {
+  const {projectRepository} = roomSchema.parse({...room, projectRepository: {...version, ...totals}});
+  expect(projectRepository).toStrictEqual({...version, ...totals});
+  const isKnown = totals.fileCount !== null;
+  expect(projectRepository && repositoryTotals(projectRepository)).toEqual(
+    isKnown ? {fileCount: 2, totalBytes: 30} : {},
+  );
+});
+
+test("an imported session keeps its history whatever the type of its generation and counts", () => {
+  const {imported} = threadSchema.parse({id: 7, imported: {messageCount: "120", generation: "g-2"}});
+  expect(imported).toEqual({messageCount: 120, tailCount: 0, generation: "g-2"});
 });
 
 test.each([{id: undefined}, {revision: 1.5}, {messages: undefined}, {threads: {}}])(

@@ -1,16 +1,14 @@
 import * as z from "zod/mini";
-import {nonEmptyString, stringOrEmpty, withFallback} from "../lenient.ts";
+import {id, lenientNumber, opaqueValue, stringOrEmpty, withFallback} from "../lenient.ts";
 
-// References go back to the service verbatim as the base of an edit, so nothing is stripped or defaulted.
-const totals = {fileCount: z.number(), totalBytes: z.number()};
+// References go back to the service verbatim as the base of an edit, so nothing is stripped, defaulted or converted.
 const gitHistoryReferenceSchema = z.looseObject({
   kind: z.literal("git-history"),
-  repositoryId: z.string(),
-  revision: z.union([z.number(), z.string()]),
-  workingCommit: z.string(),
-  ...totals,
+  repositoryId: opaqueValue,
+  revision: opaqueValue,
+  workingCommit: opaqueValue,
 });
-const bundleReferenceSchema = z.looseObject({bundleSha256: z.string(), ...totals});
+const bundleReferenceSchema = z.looseObject({bundleSha256: opaqueValue});
 
 /** Identifies one saved version of a project's repository. */
 export const repositoryReferenceSchema = z.union([gitHistoryReferenceSchema, bundleReferenceSchema]);
@@ -20,7 +18,12 @@ export const isGitHistoryRepository = (
   reference: RepositoryReference | undefined,
 ): reference is z.infer<typeof gitHistoryReferenceSchema> => reference?.kind === "git-history";
 
-const conflict = {id: nonEmptyString, path: z.string(), authorName: stringOrEmpty};
+const totalsSchema = z.object({fileCount: lenientNumber, totalBytes: lenientNumber});
+
+/** The size of the version, as far as the service reports it. */
+export const repositoryTotals = (reference: RepositoryReference) => z.parse(totalsSchema, reference);
+
+const conflict = {id, path: z.string(), authorName: stringOrEmpty};
 
 /** Overlapping changes to a repository file. Each side is the version that holds it. */
 export const repositoryConflictSchema = z.object({

@@ -1,5 +1,16 @@
 import * as z from "zod/mini";
-import {lenient, lenientNumber, lenientString, nonEmptyString, stringOrEmpty} from "../lenient.ts";
+import {
+  id,
+  lenient,
+  lenientId,
+  lenientNumber,
+  lenientString,
+  numberOrZero,
+  numeric,
+  opaqueValue,
+  stringOrEmpty,
+  withFallback,
+} from "../lenient.ts";
 import {IMPORTED_MESSAGE_TOOLS} from "./message.ts";
 
 /** The token counts of a session's latest model request. */
@@ -13,12 +24,12 @@ export type LastUsageCall = Readonly<z.infer<typeof lastUsageCallSchema>>;
 
 /** A session of a project. */
 export const threadSchema = z.object({
-  id: nonEmptyString,
+  id,
   title: stringOrEmpty,
   /** True until the first message or a rename gives the session its title. */
   titlePending: lenient(z.boolean()),
   /** Absent when every member may use the session's agent. */
-  ownerId: lenientString,
+  ownerId: lenientId,
   createdAt: stringOrEmpty,
   archivedAt: lenient(z.nullable(z.string())),
   /** The local coding tool that the session was imported from. */
@@ -27,11 +38,12 @@ export const threadSchema = z.object({
   automation: lenientString,
   imported: lenient(
     z.object({
-      messageCount: z.number(),
+      /** If unknown, earlier messages are loaded until the service reports no more. */
+      messageCount: withFallback(numeric, Number.POSITIVE_INFINITY),
       /** How many of the newest imported messages the room includes. */
-      tailCount: z.number(),
+      tailCount: numberOrZero,
       /** Changes when the history is imported again. */
-      generation: z.number(),
+      generation: lenient(opaqueValue),
       lastActivityAt: lenientString,
     }),
   ),

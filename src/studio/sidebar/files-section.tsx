@@ -1,4 +1,5 @@
 import {File, FolderTree, Plus} from "lucide-react";
+import {type RepositoryReference, repositoryTotals} from "#shared/service/records.ts";
 import {EmptyNote, IconButton} from "#src/kit/controls.tsx";
 import {viewOf} from "#src/lib/people/presence/presence-fields.ts";
 import {isSameJson} from "#src/lib/state/equal-entries.ts";
@@ -16,23 +17,24 @@ export const FILES_SECTION_ID = "project-files";
 
 export function FilesSection() {
   const {openDialog} = useStudio();
-  const repositoryFileCount = useRoom(room => room.projectRepository?.fileCount);
+  const repository = useRoom(room => room.projectRepository);
   return (
     <section id={FILES_SECTION_ID} className="sidebar-section" aria-label="Files">
       <div className="sidebar-heading">
         <h2>Files</h2>
-        {repositoryFileCount === undefined && (
+        {!repository && (
           <IconButton label="New file" onClick={() => openDialog({kind: "file"})}>
             <Plus size={15} />
           </IconButton>
         )}
       </div>
-      {repositoryFileCount === undefined ? <SharedFileList /> : <BrowseRow count={repositoryFileCount} />}
+      {repository ? <BrowseRow repository={repository} /> : <SharedFileList />}
     </section>
   );
 }
 
-function BrowseRow({count}: {readonly count: number}) {
+function BrowseRow({repository}: {readonly repository: RepositoryReference}) {
+  const {fileCount} = repositoryTotals(repository);
   const {openBrowserPane, closeMobileSidebar} = useStudio();
   const browse = () => {
     openBrowserPane();
@@ -41,7 +43,7 @@ function BrowseRow({count}: {readonly count: number}) {
   return (
     <button type="button" className="sidebar-row" onClick={browse}>
       <FolderTree size={15} aria-hidden="true" />
-      <span>Browse {count.toLocaleString()} project files</span>
+      <span>Browse {fileCount?.toLocaleString()} project files</span>
     </button>
   );
 }

@@ -136,7 +136,7 @@ function DownloadOnly({files, draft}: DraftProps) {
       busy={downloading && "Downloading…"}
       onClick={() => files.downloadRepositoryFile(draft.path, draft.base)}
     >
-      Download {formatFileSize(draft.file?.size ?? 0)}
+      Download {formatFileSize(draft.file?.size)}
     </Button>
   );
   return (

@@ -4,6 +4,7 @@ import {
   isGitHistoryRepository,
   type RepositoryConflict,
   type RepositoryReference,
+  repositoryTotals,
 } from "#shared/service/records.ts";
 import {Button, IconButton, Notice, Spinner} from "#src/kit/controls.tsx";
 import {useLatest} from "#src/lib/state/use-latest.ts";
@@ -72,7 +73,11 @@ export function RepositoryFilesPanel(props: RepositoryFilesPanelProps) {
   }, [files, canCreate, createRequest]);
 
   const shownConflicts = listing?.conflicts ?? (isGitHistoryRepository(reference) ? [] : conflicts);
-  const {fileCount, totalBytes} = listing?.reference ?? reference;
+  const {fileCount = listing?.files.length, totalBytes} = repositoryTotals(listing?.reference ?? reference);
+  const totals = [
+    fileCount !== undefined && `${fileCount.toLocaleString()} files`,
+    formatFileSize(totalBytes),
+  ];
 
   return (
     <div className="workspace-pane">
@@ -100,9 +105,7 @@ export function RepositoryFilesPanel(props: RepositoryFilesPanelProps) {
         <FileEditor files={files} lineWrap={lineWrap} />
       </div>
       <div className="status-bar">
-        <span className="pane-label">
-          {fileCount.toLocaleString()} files · {formatFileSize(totalBytes)}
-        </span>
+        <span className="pane-label">{totals.filter(Boolean).join(" · ")}</span>
         <span>Saved project</span>
       </div>
       {isReviewing && (

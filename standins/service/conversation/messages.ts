@@ -140,7 +140,7 @@ export const messages = defineModule(core => {
       thread.imported = {
         messageCount: history.length,
         tailCount,
-        generation: (thread.imported?.generation ?? 0) + 1,
+        generation: Number(thread.imported?.generation ?? 0) + 1,
         lastActivityAt: history.at(-1)?.createdAt,
       };
       projects.notifyChanged(room);

@@ -27,6 +27,21 @@ test("retries a listing that is being prepared ten times, with clamped waits", a
   expect(requests).toHaveLength(11);
 });
 
+test("a file may lack its size but not its mode, which an edit saves back", async () => {
+  const files: object[] = [
+    {path: "a", mode: "100644"},
+    {path: "b", mode: "100755", size: "12"},
+  ];
+  fakeService({"GET /rooms/r/repository": () => ({reference: {bundleSha256: "1"}, files})});
+  const list = () => client.fetchListing(new AbortController().signal, () => undefined);
+  expect((await list()).files).toEqual([
+    {path: "a", mode: "100644"},
+    {path: "b", mode: "100755", size: 12},
+  ]);
+  files.push({path: "c", size: 1});
+  await expect(list()).rejects.toThrow();
+});
+
 test("a 401 on a download ends the session only while its token is still the current one", async () => {
   signIn();
   const onExpired = vi.fn();

@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import {isNonArrayObject} from "#shared/service/fields.ts";
-import {lenientList, lenientNumber} from "#shared/service/lenient.ts";
+import {lenient, lenientList, lenientNumber} from "#shared/service/lenient.ts";
 import {
   isGitHistoryRepository,
   type RepositoryConflict,
@@ -20,21 +20,33 @@ const FILE_TIMEOUT_MS = 30 * 60_000;
 
 export interface RepositoryFile {
   readonly path: string;
-  readonly size: number;
+  /** In bytes, if the service reports it. */
+  readonly size?: number;
   readonly mode: string;
 }
 
-/** Checked in place: a schema would copy each of tens of thousands of entries, in one long task. */
-const isRepositoryFile = (file: unknown): boolean =>
-  isNonArrayObject(file) &&
-  typeof file.path === "string" &&
-  typeof file.size === "number" &&
-  typeof file.mode === "string";
+/** The mode is mandatory, because an edit saves it back. */
+const isListedFile = (file: unknown): boolean =>
+  isNonArrayObject(file) && typeof file.path === "string" && typeof file.mode === "string";
 
-const preparingSchema = z.object({preparing: z.literal(true), retryAfterMs: lenientNumber});
+/** Not a schema of objects, which would take too long for tens of thousands of entries. */
+const filesSchema = z.pipe(
+  z.custom<readonly (Omit<RepositoryFile, "size"> & {readonly size?: unknown})[]>(
+    files => Array.isArray(files) && files.every(isListedFile),
+  ),
+  z.transform((files): readonly RepositoryFile[] =>
+    files.map(({path, size, mode}) => ({
+      path,
+      size: typeof size === "number" ? size : z.parse(lenientNumber, size),
+      mode,
+    })),
+  ),
+);
+
+const preparingSchema = z.object({preparing: z.literal(true), retryAfterMs: lenient(z.number())});
 const listingSchema = z.object({
   reference: repositoryReferenceSchema,
-  files: z.custom<readonly RepositoryFile[]>(files => Array.isArray(files) && files.every(isRepositoryFile)),
+  files: filesSchema,
   conflicts: lenientList(repositoryConflictSchema),
 });
 const listingResponseSchema = z.union([preparingSchema, listingSchema]);

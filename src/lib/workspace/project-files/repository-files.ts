@@ -107,7 +107,7 @@ export function createRepositoryFiles({client, onSelectFile, draft}: RepositoryF
       state.patch({draft: null, confirmingDelete: false});
       return onSelectFile("");
     }
-    const status = file.size > TEXT_FILE_MAX_BYTES ? "large" : "loading";
+    const status = (file.size ?? 0) > TEXT_FILE_MAX_BYTES ? "large" : "loading";
     const base = listing.reference;
     state.patch({draft: {path: file.path, base, file, status, original: "", content: "", mode: file.mode}});
     onSelectFile(file.path);

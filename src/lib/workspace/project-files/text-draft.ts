@@ -42,7 +42,9 @@ export function downloadFileDraft({path, content}: RepositoryDraft): void {
   downloadFileBlob(new Blob([content], {type: "text/plain;charset=utf-8"}), path || "draft.txt");
 }
 
-export function formatFileSize(bytes: number): string {
+/** "" if the size is unknown. */
+export function formatFileSize(bytes: number | undefined): string {
+  if (bytes === undefined) return "";
   if (bytes < 1024) return `${bytes} B`;
   return bytes < 1024 ** 2 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1024 ** 2).toFixed(1)} MB`;
 }
