@@ -1,10 +1,13 @@
 import {Button, ErrorLine, StatusLine, TextButton} from "#src/kit/controls.tsx";
 import {Modal} from "#src/kit/dialogs/modal.tsx";
 import {useStore} from "#src/lib/state/use-store.ts";
-import {formatRevisionTime} from "#src/lib/text/time.ts";
 import type {KnowledgePages} from "#src/lib/workspace/knowledge/knowledge-pages.ts";
 import type {PageHistory} from "#src/lib/workspace/knowledge/knowledge-state.ts";
-import {downloadKnowledgeDraft, revisionAuthorLabel} from "#src/lib/workspace/knowledge/page-draft.ts";
+import {
+  downloadKnowledgeDraft,
+  revisionByline,
+  revisionTitle,
+} from "#src/lib/workspace/knowledge/page-draft.ts";
 import {DiscardDialog} from "../pane/draft-guard.tsx";
 import {RevisionText} from "./revision-text.tsx";
 
@@ -34,21 +37,17 @@ function HistoryDialog({knowledge, history}: {knowledge: KnowledgePages; history
       {error && <ErrorLine>{error}</ErrorLine>}
       <div className="page-history">
         <div className="page-history-list">
-          {revisions.map(page => (
+          {revisions.map(entry => (
             <button
-              key={page.revision}
+              key={entry.revision}
               type="button"
-              aria-pressed={page.revision === previewed?.revision}
+              aria-pressed={entry.revision === previewed?.revision}
               // Not `disabled`, which would drop the keyboard focus at every preview.
               aria-disabled={loading}
-              onClick={() => !loading && knowledge.previewRevision(page.revision)}
+              onClick={() => !loading && knowledge.previewRevision(entry)}
             >
-              <strong>
-                Revision {page.revision} · {page.summary}
-              </strong>
-              <small>
-                {revisionAuthorLabel(page)} · {formatRevisionTime(page.updatedAt)}
-              </small>
+              <strong>{revisionTitle(entry)}</strong>
+              <small>{revisionByline(entry)}</small>
             </button>
           ))}
           {nextCursor !== null && (

@@ -5,7 +5,6 @@ import {StreamingMarkdown} from "#src/kit/markdown/streaming-markdown.tsx";
 import {SegmentedControl} from "#src/kit/segmented-control.tsx";
 import {isTyping} from "#src/lib/focus.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
-import {formatRevisionTime} from "#src/lib/text/time.ts";
 import type {KnowledgePage} from "#src/lib/workspace/knowledge/knowledge-client.ts";
 import type {KnowledgePages} from "#src/lib/workspace/knowledge/knowledge-pages.ts";
 import {isPageChanged} from "#src/lib/workspace/knowledge/knowledge-state.ts";
@@ -15,6 +14,7 @@ import {
   PAGE_TITLE_MAX_LENGTH,
   type PageDraft,
   revisionAuthorLabel,
+  revisionByline,
 } from "#src/lib/workspace/knowledge/page-draft.ts";
 import {pagePathLabel} from "#src/lib/workspace/knowledge/page-tree.ts";
 import {PageFields} from "./page-fields.tsx";
@@ -102,9 +102,7 @@ function OpenPage({knowledge, projectName, draft}: PageAreaProps & {draft: PageD
         onChange={event => knowledge.editDraft({title: event.target.value})}
       />
       <p className="hint">
-        {page
-          ? `Revision ${page.revision} · ${revisionAuthorLabel(page)} · ${formatRevisionTime(page.updatedAt)}`
-          : "New page"}
+        {page ? `Revision ${page.revision} · ${revisionByline(page)}` : "New page"}
         {draft.archived && " · Archived"}
       </p>
       {newer && <NewerRevision knowledge={knowledge} newer={newer} />}

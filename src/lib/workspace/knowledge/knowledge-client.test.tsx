@@ -1,6 +1,6 @@
 import {expect, test} from "vitest";
-import {fakeService, withRequest} from "#src/testing/fake-service.ts";
-import {listAllPages} from "./knowledge-client.ts";
+import {type FakeRoutes, fakeService, withRequest} from "#src/testing/fake-service.ts";
+import {knowledgeApi, listAllPages} from "./knowledge-client.ts";
 import {testPage} from "./testing/pages.ts";
 
 function walk(nextCursor: (part: number) => string | number | null, query?: string) {
@@ -31,4 +31,28 @@ test.for([
   const {queries, pages} = walk(nextCursor);
   await expect(pages).rejects.toThrow("The page list changed while loading. Refresh to try again.");
   expect(queries).toHaveLength(requests);
+});
+
+test("a list entry needs only its id, but an opened page everything that an edit saves back", async () => {
+  const {signal} = new AbortController();
+  const {id, title, body, revision} = testPage("a", {body: "Text"});
+  const routes: FakeRoutes = {
+    "GET /rooms/r/memory/pages": {
+      pages: [
+        {id, title},
+        {id: 7, author: null},
+      ],
+    },
+    "GET /rooms/r/memory/pages/a/history": {pages: [{revision: "12"}]},
+    "GET /rooms/r/memory/pages/a": {id, title, body, revision},
+  };
+  fakeService(routes);
+  expect(await listAllPages("r", undefined, signal)).toMatchObject([{id, title}, {id: "7"}]);
+  expect((await knowledgeApi.history("r", "a", undefined, signal)).pages).toMatchObject([{revision: "12"}]);
+  expect(await knowledgeApi.read("r", "a", signal)).toMatchObject({body, parentId: null, archived: false});
+
+  for (const missing of [{body: null}, {title: undefined}, {archived: "yes"}, {parentId: {}}]) {
+    routes["GET /rooms/r/memory/pages/a"] = {id, title, body, revision, ...missing};
+    await expect(knowledgeApi.read("r", "a", signal)).rejects.toThrow();
+  }
 });

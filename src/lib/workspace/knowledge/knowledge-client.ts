@@ -2,8 +2,11 @@ import * as z from "zod/mini";
 import {
   booleanOrFalse,
   filteredList,
+  id,
+  lenientId,
   lenientString,
   nonEmptyString,
+  opaqueValue,
   stringOrEmpty,
   withFallback,
 } from "#shared/service/lenient.ts";
@@ -14,20 +17,42 @@ const MAX_LISTED_PAGES = 2000;
 const HISTORY_PAGE_SIZE = 50;
 const SAVE_TIMEOUT_MS = 20_000;
 
-const nullableString = withFallback(z.nullable(z.string()), null);
-
-const pageSchema = z.object({
-  id: nonEmptyString,
-  title: z.string(),
-  body: z.string(),
-  parentId: nullableString,
+const listedPageSchema = z.object({
+  id,
+  title: withFallback(nonEmptyString, "Untitled page"),
+  parentId: withFallback(z.nullable(id), null),
   archived: booleanOrFalse,
-  revision: z.number(),
-  updatedAt: stringOrEmpty,
-  author: z.object({name: stringOrEmpty, kind: stringOrEmpty, harnessId: lenientString, tool: lenientString}),
-  summary: stringOrEmpty,
   /** Only in search results. */
   snippet: lenientString,
+});
+/** An entry of the page list or of the search results. */
+export type ListedPage = Readonly<z.infer<typeof listedPageSchema>>;
+
+const revisionSchema = z.object({
+  revision: opaqueValue,
+  updatedAt: stringOrEmpty,
+  author: withFallback(
+    z.object({name: stringOrEmpty, kind: stringOrEmpty, harnessId: lenientId, tool: lenientString}),
+    {name: "", kind: ""},
+  ),
+  summary: stringOrEmpty,
+});
+/** An entry of a page's history. */
+export type PageRevision = Readonly<z.infer<typeof revisionSchema>>;
+
+/** Strict where a guessed value would be saved back with the next edit. */
+const pageSchema = z.extend(revisionSchema, {
+  id,
+  title: z.string(),
+  body: z.string(),
+  parentId: z.pipe(
+    z.nullish(id),
+    z.transform((parentId): string | null => parentId ?? null),
+  ),
+  archived: z.pipe(
+    z.nullish(z.boolean()),
+    z.transform((archived): boolean => archived ?? false),
+  ),
 });
 /** One saved revision of a page. */
 export type KnowledgePage = Readonly<z.infer<typeof pageSchema>>;
@@ -36,18 +61,16 @@ export type KnowledgePage = Readonly<z.infer<typeof pageSchema>>;
 const cursorSchema = z.union([nonEmptyString, z.number()]);
 export type KnowledgeCursor = z.infer<typeof cursorSchema>;
 
-const pageListSchema = z.object({
-  pages: filteredList(pageSchema),
-  nextCursor: withFallback(z.nullable(cursorSchema), null),
-});
-type KnowledgePageList = Readonly<z.infer<typeof pageListSchema>>;
+const nextCursor = withFallback(z.nullable(cursorSchema), null);
+const pageListSchema = z.object({pages: filteredList(listedPageSchema), nextCursor});
+const historySchema = z.object({pages: filteredList(revisionSchema), nextCursor});
 
 export interface KnowledgeWrite {
   /** The same across retries, so that the service applies the write once. */
   readonly operationId: string;
   readonly pageId: string;
   /** 0 for a new page. */
-  readonly baseRevision: number;
+  readonly baseRevision: KnowledgePage["revision"];
   readonly parentId: string | null;
   readonly title: string;
   readonly body: string;
@@ -68,15 +91,19 @@ function get<Result>(path: string, query: Query, schema: z.ZodMiniType<Result>, 
 const pagePath = (projectId: string, pageId: string) => knowledgePath(projectId) + apiPath`/pages/${pageId}`;
 
 export const knowledgeApi = {
-  list: (projectId: string, query: Query, signal: AbortSignal): Promise<KnowledgePageList> =>
+  list: (projectId: string, query: Query, signal: AbortSignal) =>
     get(`${knowledgePath(projectId)}/pages`, query, pageListSchema, signal),
 
   /** The latest revision, unless `revision` is given. */
-  read: (projectId: string, pageId: string, signal: AbortSignal, revision?: number): Promise<KnowledgePage> =>
-    get(pagePath(projectId, pageId), {revision}, pageSchema, signal),
+  read: (
+    projectId: string,
+    pageId: string,
+    signal: AbortSignal,
+    revision?: KnowledgePage["revision"],
+  ): Promise<KnowledgePage> => get(pagePath(projectId, pageId), {revision}, pageSchema, signal),
 
   history: (projectId: string, pageId: string, before: KnowledgeCursor | undefined, signal: AbortSignal) =>
-    get(`${pagePath(projectId, pageId)}/history`, {limit: HISTORY_PAGE_SIZE, before}, pageListSchema, signal),
+    get(`${pagePath(projectId, pageId)}/history`, {limit: HISTORY_PAGE_SIZE, before}, historySchema, signal),
 
   /** Fails with 409 if the page has a revision after `baseRevision`. */
   write: (projectId: string, write: KnowledgeWrite): Promise<KnowledgePage> =>
@@ -93,8 +120,8 @@ export async function listAllPages(
   projectId: string,
   query: string | undefined,
   signal: AbortSignal,
-): Promise<readonly KnowledgePage[]> {
-  const pages: KnowledgePage[] = [];
+): Promise<readonly ListedPage[]> {
+  const pages: ListedPage[] = [];
   const followed = new Set<KnowledgeCursor>();
   let after: KnowledgeCursor | undefined;
   while (!signal.aborted) {

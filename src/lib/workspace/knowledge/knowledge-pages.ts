@@ -33,6 +33,10 @@ interface UnsavedPage extends Pick<KnowledgeState, "page" | "draft"> {
   readonly unconfirmed: ReadableStore<Submission | null>;
 }
 
+/** A lagging replica may return an older revision. Revisions that are not numeric can only be compared for equality. */
+const isNewer = (a: KnowledgePage["revision"], b: KnowledgePage["revision"]): boolean =>
+  a !== b && !(Number(a) < Number(b));
+
 export const keptPageDrafts = createKeptDrafts<UnsavedPage>();
 
 /**
@@ -88,7 +92,7 @@ export function createKnowledgePages(projectId: string, unsaved?: UnsavedPage) {
   async function readNewerRevision(pageId: string): Promise<KnowledgePage | null> {
     const signal = pageRequest.next();
     const latest = await settle(state, signal, knowledgeApi.read(projectId, pageId, signal));
-    return latest && latest.revision > (state.get().page?.revision ?? 0) ? latest : null;
+    return latest && isNewer(latest.revision, state.get().page?.revision ?? 0) ? latest : null;
   }
 
   function acceptSave(page: KnowledgePage, submitted: PageDraft): void {

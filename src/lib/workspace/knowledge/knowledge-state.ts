@@ -1,11 +1,17 @@
 import {isTokenRefusal} from "#src/lib/service/api.ts";
 import {createStore, type Store} from "#src/lib/state/store.ts";
-import {type KnowledgeCursor, type KnowledgePage, knowledgeErrorText} from "./knowledge-client.ts";
+import {
+  type KnowledgeCursor,
+  type KnowledgePage,
+  knowledgeErrorText,
+  type ListedPage,
+  type PageRevision,
+} from "./knowledge-client.ts";
 import {type PageDraft, samePageDraft} from "./page-draft.ts";
 import type {PageIndex} from "./page-tree.ts";
 
 export interface PageHistory {
-  readonly revisions: readonly KnowledgePage[];
+  readonly revisions: readonly PageRevision[];
   readonly nextCursor: KnowledgeCursor | null;
   readonly previewed: KnowledgePage | null;
   readonly loading: boolean;
@@ -15,7 +21,7 @@ export interface KnowledgeState {
   readonly pages: PageIndex;
   readonly listLoading: boolean;
   readonly query: string;
-  readonly results: readonly KnowledgePage[];
+  readonly results: readonly ListedPage[];
   readonly searching: boolean;
   readonly expanded: ReadonlySet<string>;
 

@@ -2,7 +2,8 @@ import {utf8Length} from "#shared/bytes/strict-text.ts";
 import {downloadBlob} from "#src/lib/download-file.ts";
 import {shallowEqual} from "#src/lib/state/shallow-equal.ts";
 import {takeCodeUnits} from "#src/lib/text/text-limits.ts";
-import type {KnowledgePage} from "./knowledge-client.ts";
+import {formatRevisionTime} from "#src/lib/text/time.ts";
+import type {KnowledgePage, PageRevision} from "./knowledge-client.ts";
 
 export const PAGE_BODY_MAX_BYTES = 65_536;
 export const PAGE_TITLE_MAX_LENGTH = 200;
@@ -25,11 +26,23 @@ export const samePageDraft = (a: PageDraft, b: PageDraft): boolean =>
 export const isSavable = ({title, body}: Pick<PageDraft, "title" | "body">): boolean =>
   title.trim() !== "" && utf8Length(body) <= PAGE_BODY_MAX_BYTES;
 
-export function revisionAuthorLabel({author}: Pick<KnowledgePage, "author">): string {
-  if (author.kind === "agent") return `${author.name} · ${author.harnessId || "Agent"}`;
-  if (author.kind !== "external") return author.name;
-  return `${author.name} · ${author.tool ? `External ${author.tool}` : "External"} session`;
+/** Omits the parts that the service did not report. */
+const joinKnown = (...parts: readonly string[]) => parts.filter(Boolean).join(" · ");
+
+function authorRole({kind, harnessId, tool}: PageRevision["author"]): string {
+  if (kind === "agent") return harnessId || "Agent";
+  if (kind !== "external") return "";
+  return tool ? `External ${tool} session` : "External session";
 }
+
+export const revisionAuthorLabel = ({author}: Pick<PageRevision, "author">): string =>
+  joinKnown(author.name, authorRole(author));
+
+export const revisionTitle = ({revision, summary}: PageRevision): string =>
+  joinKnown(`Revision ${revision}`, summary);
+
+export const revisionByline = (revision: PageRevision): string =>
+  joinKnown(revisionAuthorLabel(revision), formatRevisionTime(revision.updatedAt));
 
 export function downloadKnowledgeDraft({title, body}: Pick<PageDraft, "title" | "body">): void {
   const name = takeCodeUnits(title.replace(/[^\p{L}\p{N} ._-]/gu, ""), FILE_NAME_MAX_LENGTH);

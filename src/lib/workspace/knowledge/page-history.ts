@@ -1,6 +1,6 @@
 import {createLatestRequest} from "#src/lib/state/latest-request.ts";
 import type {Store} from "#src/lib/state/store.ts";
-import {type KnowledgeCursor, knowledgeApi} from "./knowledge-client.ts";
+import {type KnowledgeCursor, knowledgeApi, type PageRevision} from "./knowledge-client.ts";
 import {type KnowledgeState, type PageHistory, settle} from "./knowledge-state.ts";
 
 const EMPTY_HISTORY: PageHistory = {revisions: [], nextCursor: null, previewed: null, loading: false};
@@ -31,7 +31,7 @@ export function createPageHistory(projectId: string, state: Store<KnowledgeState
       });
     },
 
-    previewRevision: (revision: number): Promise<void> =>
+    previewRevision: ({revision}: PageRevision): Promise<void> =>
       load(state.get().history ?? EMPTY_HISTORY, async (pageId, signal) => ({
         previewed: await knowledgeApi.read(projectId, pageId, signal, revision),
       })),

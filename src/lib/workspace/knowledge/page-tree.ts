@@ -1,24 +1,24 @@
-import type {KnowledgePage} from "./knowledge-client.ts";
+import type {ListedPage} from "./knowledge-client.ts";
 
 const DEEPEST_LEVEL = 16;
 
 /** The page list by id, in the service's order. */
-export type PageIndex = ReadonlyMap<string, KnowledgePage>;
+export type PageIndex = ReadonlyMap<string, ListedPage>;
 
-type PageNode = Pick<KnowledgePage, "id" | "parentId">;
+type PageNode = Pick<ListedPage, "id" | "parentId">;
 
 export interface TreeRow {
-  readonly page: KnowledgePage;
+  readonly page: ListedPage;
   /** 0 at the root. */
   readonly level: number;
   readonly hasChildren: boolean;
 }
 
-export const indexPages = (pages: readonly KnowledgePage[]): PageIndex =>
+export const indexPages = (pages: readonly ListedPage[]): PageIndex =>
   new Map(pages.map(page => [page.id, page]));
 
 /** Nearest first. Stops at a parent that is missing or closes a cycle. */
-function* ancestorsOf(page: PageNode, pages: PageIndex): Generator<KnowledgePage> {
+function* ancestorsOf(page: PageNode, pages: PageIndex): Generator<ListedPage> {
   const seen = new Set([page.id]);
   const parentOf = ({parentId}: PageNode) => (parentId === null ? undefined : pages.get(parentId));
   for (let parent = parentOf(page); parent && !seen.has(parent.id); parent = parentOf(parent)) {
@@ -49,7 +49,7 @@ export function visibleTreePages(
   showArchived: boolean,
   expanded: ReadonlySet<string>,
 ): readonly TreeRow[] {
-  const shown = new Set<KnowledgePage>();
+  const shown = new Set<ListedPage>();
   for (const page of pages.values()) {
     if (page.archived && !showArchived) continue;
     shown.add(page);
