@@ -14,18 +14,11 @@ export interface MagicLinkMetadata {
   readonly ready: boolean;
 }
 
-export interface SignedInUser {
-  readonly id: string;
-  readonly name?: string;
-  readonly email?: string;
-  readonly emailVerified?: boolean;
-  readonly image?: string | null;
-}
-
 export interface MagicLinkExchangeResult {
   readonly status: string;
   readonly token?: string;
-  readonly user?: SignedInUser;
+  /** As the service sent it. */
+  readonly user?: unknown;
 }
 
 export type InvitationShareChannel = "whatsapp" | "telegram" | "email";

@@ -103,6 +103,20 @@ test("a link with a mailed token is redeemed", async () => {
   expect(names()).toEqual(["request", "redeem"]);
 });
 
+test("a sign-in that is still pending on the service can be completed later", async () => {
+  const {open, responses, saved} = setUp();
+  responses.request = () => Response.json({requestId: id("r"), expiresAt: start + 600_000});
+  const client = open();
+  expect(await client.begin("ada@example.com")).toMatchObject({expiresAt: "2026-03-01T12:10:00.000Z"});
+  client.accept(link(`code=${id("c")}`));
+  const {exchange} = responses;
+  responses.exchange = () => Response.json({status: "pending", token: null, user: null});
+  expect(await client.exchange()).toMatchObject({status: "pending"});
+  if (exchange) responses.exchange = exchange;
+  expect(await client.exchange()).toMatchObject({status: "complete"});
+  expect(saved).toEqual(["account-token"]);
+});
+
 test("a newer request replaces the older one, locally and on the service", async () => {
   const {open, responses, calls} = setUp();
   const client = open();

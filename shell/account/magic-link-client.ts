@@ -1,7 +1,8 @@
 import {createHash, randomBytes} from "node:crypto";
 import * as z from "zod/mini";
 import type {MagicLinkExchangeResult, MagicLinkMetadata} from "#shared/bridge/account.ts";
-import {isNonArrayObject, matches, textOf} from "#shared/service/fields.ts";
+import {fieldOf, isNonArrayObject, matches, textOf} from "#shared/service/fields.ts";
+import {lenientString, timestamp} from "#shared/service/lenient.ts";
 import {tryParseJson} from "#shared/text/json.ts";
 import {MAGIC_LINK_VALUE, parseMagicLink} from "../links/deep-links.ts";
 import {INTERFACE_ORIGIN} from "../windows/interface/interface-scheme.ts";
@@ -37,6 +38,13 @@ const requestSchema = z
     token: z.optional(linkValue),
   })
   .check(z.refine(({code, token}) => code === undefined || token === undefined));
+
+/** A sign-in that is still pending has neither a token nor a user. */
+const exchangeSchema = z.object({
+  status: z.string(),
+  token: lenientString,
+  user: z.optional(z.unknown()),
+});
 
 /** The pending sign-in request. Its verifier is sent to the service only, never to a renderer. */
 type MagicLinkRequest = Readonly<z.infer<typeof requestSchema>>;
@@ -100,12 +108,13 @@ export function createMagicLinkClient({
     const result = token
       ? await call("redeem", {requestId, verifier, token})
       : await call("exchange", {requestId, verifier, code});
-    if (!isExchangeResult(result)) throw new Error(FAILED);
-    if (result.status === "complete" && result.token && result.user?.emailVerified === true) {
-      accountVault.set(result.token);
+    const {data} = exchangeSchema.safeParse(result);
+    if (!data) throw new Error(FAILED);
+    if (data.status === "complete" && data.token && fieldOf(data.user, "emailVerified") === true) {
+      accountVault.set(data.token);
       keep(null);
     }
-    return result;
+    return data;
   }
 
   return {
@@ -131,10 +140,11 @@ export function createMagicLinkClient({
           handoff: "desktop",
           ...(invited && {invitationCode}),
         });
-        if (!isValue(requestId) || typeof expiresAt !== "string" || Number.isNaN(Date.parse(expiresAt)))
+        const expiry = timestamp.safeParse(expiresAt).data;
+        if (!isValue(requestId) || expiry === undefined)
           throw new Error("The sign-in server returned an invalid request.");
         const previous = pending();
-        const started = {requestId, verifier, email, requestedAt: now(), expiresAt};
+        const started = {requestId, verifier, email, requestedAt: now(), expiresAt: expiry};
         keep(started);
         // The new request is valid even if cancelling the old one fails.
         if (previous) void withdraw(previous);
@@ -179,13 +189,4 @@ export function createMagicLinkClient({
       // The service expires the request anyway.
     });
   }
-}
-
-function isExchangeResult(result: object): result is MagicLinkExchangeResult {
-  const {status, token, user}: {status?: unknown; token?: unknown; user?: unknown} = result;
-  return (
-    typeof status === "string" &&
-    (token === undefined || typeof token === "string") &&
-    (user === undefined || (typeof user === "object" && user !== null))
-  );
 }
