@@ -10,7 +10,7 @@ import {PROGRAM_VARIABLE} from "./settings.ts";
  * in Electron: `fs` does not read a `*.asar` file as a file, and `original-fs` cannot see inside a packaged app.
  */
 
-const READS = ["stat", "lstat", "readFile", "readdir", "realpath"];
+const READS = ["access", "stat", "lstat", "readFile", "readdir", "realpath"];
 
 /** Returns wrappers for the named functions of `module` that first run `check` on the path argument. */
 function guard(module: object, names: string[], check: (path: string) => void, isAsync: boolean): object {
@@ -35,10 +35,16 @@ function rejectPackagedFile(path: string): void {
     throw Object.assign(new Error(`ENOTDIR: ${path} is inside app.asar`), {code: "ENOTDIR"});
 }
 
+const ARCHIVE_NAME = /\.asar(?=\/|$)/gi;
 const {statSync} = fs;
+/** Electron opens anything of that name as an archive unless it is a folder, even if it does not exist. */
 function rejectArchive(path: string): void {
-  if (path.endsWith(".asar") && !process.noAsar && statSync(path, {throwIfNoEntry: false})?.isFile())
-    throw new Error(`Invalid package ${path}`);
+  if (process.noAsar) return;
+  for (const {index, 0: extension} of path.matchAll(ARCHIVE_NAME)) {
+    const archive = path.slice(0, index + extension.length);
+    if (!statSync(archive, {throwIfNoEntry: false})?.isDirectory())
+      throw new Error(`Invalid package ${archive}`);
+  }
 }
 
 const originalFs = {

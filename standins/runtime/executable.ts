@@ -5,6 +5,8 @@ import {CERTIFICATE_VARIABLE, PROGRAM_VARIABLE} from "./settings.ts";
 
 const folder = join(import.meta.dirname, "../../.cache/desktop-runtime");
 
+const preload = (name: string) => shellQuote(join(import.meta.dirname, name));
+
 /**
  * Writes the launcher script that replaces the Electron binary, and returns its path. `process.execPath`
  * points at it, so the shell can relaunch itself or run a script with ELECTRON_RUN_AS_NODE.
@@ -12,9 +14,9 @@ const folder = join(import.meta.dirname, "../../.cache/desktop-runtime");
 export function desktopExecutable(node: string): string {
   const script = `#!/bin/sh
 [ -n "$${CERTIFICATE_VARIABLE}" ] && export NODE_EXTRA_CA_CERTS="$${CERTIFICATE_VARIABLE}"
-[ -n "$ELECTRON_RUN_AS_NODE" ] && exec ${shellQuote(node)} "$@"
+[ -n "$ELECTRON_RUN_AS_NODE" ] && exec ${shellQuote(node)} --import ${preload("node-mode.ts")} "$@"
 [ -n "$${PROGRAM_VARIABLE}" ] && set -- "$${PROGRAM_VARIABLE}" "$@"
-exec ${shellQuote(node)} --import ${shellQuote(join(import.meta.dirname, "register.ts"))} "$@"
+exec ${shellQuote(node)} --import ${preload("register.ts")} "$@"
 `;
   const path = join(folder, "lumora");
   try {

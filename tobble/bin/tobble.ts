@@ -1,4 +1,6 @@
 /** The Tobble CLI. The build bundles it into `dist/tobble/bin/tobble.mjs`, which the app runs as a child process. */
+import "../disable-asar.ts"; // Before any module that could use `fs`.
+
 import {errnoCode} from "#shared/files/errno.ts";
 import {connect, disconnect} from "../commands/connect.ts";
 import {hook} from "../commands/hook.ts";

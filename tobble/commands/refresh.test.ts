@@ -10,7 +10,11 @@ import {githubCheckout} from "../testing/checkouts.ts";
 function setUp() {
   const fixture = githubCheckout();
   fixture.checkout.git("config", "tobble.project", "room_a");
-  const tip = fixture.upstream.commit("Second", {"a.txt": "theirs", "new.txt": "theirs"});
+  const tip = fixture.upstream.commit("Second", {
+    "a.txt": "theirs",
+    "new.txt": "theirs",
+    "new.asar": "theirs",
+  });
   const refresh = async (env?: Record<string, string>): Promise<unknown> =>
     JSON.parse((await fixture.tobble(["refresh", "--json"], {env})).stdout);
   return {...fixture, tip, refresh};

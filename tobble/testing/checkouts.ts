@@ -6,6 +6,7 @@ import {COMPILE_CACHE} from "#shared/processes/testing/compile-cache.ts";
 import {type GitWorkshop, type TestFiles, writeTestFiles} from "#shell/git/testing/repositories.ts";
 import {testWorkshop} from "#shell/git/testing/test-workshop.ts";
 import {connectEnvironment, runTobble} from "#shell/tobble/runner.ts";
+import {desktopExecutable} from "#standins/runtime/executable.ts";
 
 const ORIGIN = "git@github.com:ada/engine.git";
 
@@ -48,17 +49,17 @@ exec ${git} "$@"
 
 const TOBBLE = join(import.meta.dirname, "../bin/tobble.ts");
 
-/** Runs the CLI from its sources, the way the app runs its bundle. Programs in `<home>/bin` come first on its PATH. */
+/** Runs the CLI from its sources in Electron's Node mode, the way the app runs its bundle. Programs in `<home>/bin` come first on its PATH. */
 export const tobbleIn =
   (cwd: string, home: string, nodeOptions: readonly string[] = []) =>
   (args: readonly string[], {signal, env}: {signal?: AbortSignal; env?: Record<string, string>} = {}) =>
     runTobble({
-      runner: {file: process.execPath, args: [...nodeOptions, TOBBLE], env: {}},
+      runner: {file: desktopExecutable(process.execPath), args: [...nodeOptions, TOBBLE], env: {}},
       cwd,
       args,
       env: connectEnvironment(
         {PATH: pathWithGitHub(home), HOME: home},
-        {NODE_COMPILE_CACHE: COMPILE_CACHE, ...env},
+        {ELECTRON_RUN_AS_NODE: "1", NODE_COMPILE_CACHE: COMPILE_CACHE, ...env},
       ),
       timeoutMs: 120_000,
       signal,
