@@ -3,6 +3,7 @@ import {join} from "node:path";
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
 import {ENV_SECRET, filesContaining, receivedCopy} from "#shell/project-upload/testing/sample-checkout.ts";
+import {uuid} from "#shell/transcripts/testing/sessions.ts";
 import {WAIT_TIMEOUT_MS} from "#standins/chromium.ts";
 import {githubAuthorization} from "#standins/service/github/authorization.ts";
 import {githubRepositories} from "#standins/service/github/repositories.ts";
@@ -226,6 +227,33 @@ test("a crash during the conversation copy does not lose the project", async () 
   await folderButton(page, "Open").waitFor();
   await expect.poll(() => readdirSync(join(workshop.home, ".config/Orbelle/project-uploads"))).toEqual([]);
   expect(rooms(service.core).all()).toHaveLength(1);
+});
+
+test("another project in a reused folder is offered as new and shares no conversations with the old one", async () => {
+  const {workshop, checkout, agents} = createImportHome(16);
+  const service = await startService();
+  const {desktop, page} = await launchSignedIn(service, workshop.home);
+  const reload = () => Promise.all([page.waitForEvent("load"), desktop.pressMenu("Reload")]);
+  const sessionsOf = (index: number) => {
+    const room = rooms(service.core).all()[index] ?? expect.unreachable();
+    return importedSources(service.core)
+      .list(room)
+      .map(({key}) => key.sessionId);
+  };
+  await folderButton(page, "Import").click();
+  await waitUntilLive(page);
+  await page.getByTitle("Back to your projects").click();
+  await folderButton(page, "Open").waitFor();
+  const copied = sessionsOf(0);
+
+  rmSync(checkout.path, {recursive: true});
+  workshop.repository("tidepool", {"diary.md": "Dear diary"});
+  agents.claude(uuid(9), [claudeRow("user", "Nobody else may read this.")]);
+  await reload();
+  await folderButton(page, "Import").click();
+  await waitUntilLive(page);
+  expect([sessionsOf(0), sessionsOf(1)]).toEqual([copied, [uuid(9)]]);
+  expect(JSON.stringify(service.requests)).toContain("Nobody else may read this.");
 });
 
 test("a project that was imported without GitHub is converted", async () => {

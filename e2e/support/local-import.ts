@@ -63,7 +63,7 @@ export function createImportHome(assetBytes: number) {
       codexMessage("assistant", `Harbour ${index + 1} is charted.`),
     ]).flat(),
   );
-  return {workshop, checkout, claudeFile};
+  return {workshop, checkout, agents, claudeFile};
 }
 
 export const localProjects = (page: Page) => page.getByRole("region", {name: "On this computer"});

@@ -1,3 +1,13 @@
+/** Milliseconds since the epoch. A period without an end still lasts. */
+export interface Period {
+  readonly from: number;
+  readonly to?: number;
+}
+
+/** Without periods, every time is included. */
+export const includesTime = (periods: readonly Period[] | undefined, time: number): boolean =>
+  !periods || periods.some(({from, to = Infinity}) => from <= time && time < to);
+
 export type ProjectSource = "codex" | "claude-code" | "folder";
 
 export interface RegistrySourceStatus {
@@ -19,6 +29,11 @@ export interface DiscoveredCheckout {
   readonly remote: "github" | "other" | "none";
   /** The project that this checkout is connected to. */
   readonly tobbleProject: string | null;
+  /**
+   * Set if another folder has been at this path: what was recorded for the path outside these periods belongs to that
+   * one.
+   */
+  readonly presence?: readonly Period[];
 }
 
 /** The checkouts of one repository. */

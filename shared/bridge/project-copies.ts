@@ -95,6 +95,8 @@ export type FullImportResult =
       readonly ok: true;
       readonly value: {
         readonly importId: string;
+        /** When the folder was copied. Absent in older applications. */
+        readonly createdAt?: string;
         readonly roomId: string;
         /** The renderer validates the rest. */
         readonly bundle: CommittedBundle;
@@ -131,6 +133,8 @@ export interface FullImportSummary {
   readonly checkoutPath: string;
   readonly name: string;
   readonly serviceOrigin: string;
+  /** When the folder was copied. Absent in older applications. */
+  readonly createdAt?: string;
   readonly updatedAt: string;
   readonly stage: FullImportProgress["stage"];
   readonly completedBytes: number;

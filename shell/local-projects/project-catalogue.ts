@@ -2,12 +2,14 @@ import {randomUUID} from "node:crypto";
 import {basename} from "node:path";
 import type {DiscoveredCheckout, DiscoveredProject, ProjectSource} from "#shared/bridge/local-projects.ts";
 import type {CheckoutIdentity} from "./checkout-identity.ts";
+import type {FolderPresence} from "./folder-history.ts";
 import type {RegistryCandidate} from "./local-registries.ts";
 
 export interface CheckoutRecord {
   readonly checkout: DiscoveredCheckout;
   readonly name: string;
   readonly git: boolean;
+  readonly presence?: FolderPresence | undefined;
 }
 
 interface ListedCheckout extends Omit<DiscoveredCheckout, "sources" | "lastUsedAt"> {
@@ -23,7 +25,9 @@ interface ListedProject extends Omit<DiscoveredProject, "sources" | "checkouts">
 /** An identified folder, with the reason it is hidden, if any. */
 export interface FoundFolder {
   readonly identity: CheckoutIdentity;
-  readonly privateReason: string | null;
+  readonly unavailableReason: string | null;
+  /** Absent for a folder that is not available. */
+  readonly presence?: FolderPresence | undefined;
 }
 
 export interface ProjectCatalogue {
@@ -41,8 +45,8 @@ export interface ProjectCatalogue {
 export function createProjectCatalogue(): ProjectCatalogue {
   const projects = new Map<string, ListedProject>();
   const checkouts = new Map<string, CheckoutRecord>();
-  /** Checkout ids by path. */
-  const ids = new Map<string, string>();
+  /** Checkout ids by path, each valid for one of the folders there. */
+  const ids = new Map<string, {readonly id: string; readonly since: number | undefined}>();
 
   const projectOf = ({group, rootPath}: CheckoutIdentity): ListedProject => {
     const known = projects.get(group);
@@ -58,25 +62,38 @@ export function createProjectCatalogue(): ProjectCatalogue {
     return project;
   };
 
-  const checkoutOf = (project: ListedProject, {identity, privateReason}: FoundFolder): ListedCheckout => {
+  const idOf = (path: string, since: number | undefined): string => {
+    const known = ids.get(path);
+    const isSame = known && (known.since === since || known.since === undefined || since === undefined);
+    const id = isSame ? known.id : randomUUID();
+    ids.set(path, {id, since: since ?? known?.since});
+    return id;
+  };
+
+  const checkoutOf = (
+    project: ListedProject,
+    {identity, unavailableReason, presence}: FoundFolder,
+  ): ListedCheckout => {
     const {path, branch, available, remote, tobbleProject, git} = identity;
     const known = project.checkouts.find(checkout => checkout.path === path);
-    if (known) return known;
-    const id = ids.get(path) ?? randomUUID();
-    ids.set(path, id);
+    const id = idOf(path, presence?.since);
+    if (known?.id === id) return known;
+    // The folder was replaced after the scan.
+    if (known) project.checkouts.splice(project.checkouts.indexOf(known), 1);
     const checkout: ListedCheckout = {
       id,
       path,
       branch,
-      available: available && privateReason === null,
-      ...(privateReason === null ? {} : {unavailableReason: privateReason}),
+      available: available && unavailableReason === null,
+      ...(unavailableReason === null ? {} : {unavailableReason}),
       sources: [],
       lastUsedAt: null,
       remote,
       tobbleProject,
+      ...(presence?.recorded && {presence: presence.recorded}),
     };
     project.checkouts.push(checkout);
-    checkouts.set(id, {checkout, name: project.name, git});
+    checkouts.set(id, {checkout, name: project.name, git, presence});
     return checkout;
   };
 
@@ -94,7 +111,7 @@ export function createProjectCatalogue(): ProjectCatalogue {
     },
     checkout: id => checkouts.get(id),
     pruneUnlisted() {
-      for (const [path, id] of ids) if (!checkouts.has(id)) ids.delete(path);
+      for (const [path, {id}] of ids) if (!checkouts.has(id)) ids.delete(path);
     },
     projects() {
       const lastUse = ({checkouts}: ListedProject) =>

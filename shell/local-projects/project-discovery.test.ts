@@ -150,6 +150,22 @@ test("a checkout id stops resolving once its folder is moved or replaced", async
   await expect(discovery.getCheckout(idOf("notes"))).rejects.toThrow(MOVED);
 });
 
+test("a folder that takes another one's place gets its own checkout id", async () => {
+  const engine = workshop.repository("engine", {"a.txt": "a"});
+  listInClaude(engine.path);
+  const discovery = start();
+  const scan = async () => (await discovery.discover()).projects[0]?.checkouts ?? [];
+  const [first] = await scan();
+  rmSync(engine.path, {recursive: true});
+  workshop.repository("engine", {"b.txt": "b"});
+  await expect(discovery.getCheckout(first?.id)).rejects.toThrow(MOVED);
+
+  const {checkouts} = await discovery.chooseFolder(engine.path);
+  expect(checkouts).toMatchObject([{path: engine.path, presence: [{from: expect.any(Number)}]}]);
+  expect(checkouts[0]?.id).not.toBe(first?.id);
+  expect((await scan()).map(({id}) => id)).toEqual(checkouts.map(({id}) => id));
+});
+
 test("a lookup during a scan waits for its result, and concurrent scans are coalesced", async () => {
   const [notes, art] = [makeFolder("notes"), makeFolder("art")];
   listInClaude(notes);

@@ -14,7 +14,6 @@ import {validAbsolute} from "#shared/files/plain-files.ts";
 import {registry} from "../files/bounded-read.ts";
 import {ReviewError} from "../git/review-errors.ts";
 import {
-  type CheckoutIdentity,
   canonicalFolder,
   identifyCheckout,
   missingCheckout,
@@ -22,6 +21,8 @@ import {
 } from "./checkout-identity.ts";
 import {createChosenFolders} from "./chosen-folders.ts";
 import {createDiskCheck, type DiskCheck} from "./disk-check.ts";
+import {createFolderHistory} from "./folder-history.ts";
+import {isInPlace} from "./folder-identity.ts";
 import {EXCLUDED_DIRECTORIES, privateName, validRelative} from "./folder-rules.ts";
 import {claudeCandidates, codexCandidates, type RegistryCandidate} from "./local-registries.ts";
 import type {CheckoutRecord} from "./project-catalogue.ts";
@@ -76,6 +77,8 @@ export interface DiscoveryOptions {
   readonly claudeRegistry?: string;
   /** Persists the folders that the user chose. Without it they are kept in memory only. */
   readonly chosenFoldersFile?: string;
+  /** Persists which folders have been at each path. Without it they are known in memory only. */
+  readonly folderHistoryFile?: string;
   /** Limits for the preview walk. */
   readonly scanEntries?: number;
   readonly scanBytes?: number;
@@ -91,6 +94,7 @@ export function createProjectDiscovery({
   codexRegistry = join(codexFolder({codexHome, homeDirectory}), ".codex-global-state.json"),
   claudeRegistry = join(homeDirectory, ".claude.json"),
   chosenFoldersFile,
+  folderHistoryFile,
   scanEntries,
   scanBytes,
   createGitProjectExport = () => noGitProjectExport,
@@ -99,6 +103,7 @@ export function createProjectDiscovery({
 }: DiscoveryOptions = {}): DiscoveryService {
   const catalogue = createProjectCatalogue();
   const {folders: chosen, loadChosen, saveChosen} = createChosenFolders(chosenFoldersFile);
+  const history = createFolderHistory(folderHistoryFile, now);
   const previews = createProjectPreviews({getCheckout, scanEntries, scanBytes, now});
   const snapshots = createGitProjectExport({
     getCheckout,
@@ -113,7 +118,7 @@ export function createProjectDiscovery({
   let scanning: Promise<DiscoveryResult> | undefined;
 
   async function scan(): Promise<DiscoveryResult> {
-    await loadChosen();
+    await Promise.all([loadChosen(), history.load()]);
     snapshots.clear();
     previews.clear();
     catalogue.clear();
@@ -134,6 +139,7 @@ export function createProjectDiscovery({
     }
     await addChosenFolders();
     catalogue.pruneUnlisted();
+    await history.save();
     return {projects: catalogue.projects(), sources, scannedAt: now()};
   }
 
@@ -162,7 +168,7 @@ export function createProjectDiscovery({
 
   async function chooseFolder(folder: unknown): Promise<DiscoveredProject> {
     if (!validAbsolute(folder)) throw new Error("Invalid folder selection.");
-    await loadChosen();
+    await Promise.all([loadChosen(), history.load()]);
     const found = await identifyFolder(folder, new Set((await disks.isResponsive(folder)) ? [] : [folder]));
     const refusal = refusalOf(found);
     if (refusal !== null) throw new Error(refusal);
@@ -177,12 +183,30 @@ export function createProjectDiscovery({
     while (scanning) await scanning;
     const record = typeof checkoutId === "string" ? catalogue.checkout(checkoutId) : undefined;
     if (!record) throw new Error("Choose a project from the local project list.");
-    const {path, available, unavailableReason} = record.checkout;
+    const {checkout, presence} = record;
+    const {path, available, unavailableReason} = checkout;
     if (!available)
       throw new Error(unavailableReason ?? "This checkout is no longer available. Choose its new folder.");
-    if (!(await disks.isResponsive(path)) || (await canonicalFolder(path)) !== path)
-      throw new Error("This checkout moved or changed. Discover projects again.");
+    const isUnmoved =
+      (await disks.isResponsive(path)) &&
+      (await canonicalFolder(path)) === path &&
+      (!presence || (await isInPlace(presence.marks)));
+    if (!isUnmoved) throw new Error("This checkout moved or changed. Discover projects again.");
     return record;
+  }
+
+  /** Identifies a folder. One on an unresponsive disk is reported as missing without being accessed. */
+  async function identifyFolder(folder: string, unresponsive: ReadonlySet<string>): Promise<FoundFolder> {
+    const identity = unresponsive.has(folder)
+      ? missingCheckout(resolve(folder))
+      : await identifyCheckout(folder);
+    const unavailableReason = await sensitiveRootReason(identity);
+    if (!identity.available || unavailableReason !== null) return {identity, unavailableReason};
+    try {
+      return {identity, unavailableReason, presence: await history.observe(identity)};
+    } catch {
+      return {identity: missingCheckout(identity.path), unavailableReason}; // It was deleted meanwhile.
+    }
   }
 
   return {
@@ -201,16 +225,8 @@ export function createProjectDiscovery({
   };
 }
 
-/** Identifies a folder. One on an unresponsive disk is reported as missing without being accessed. */
-async function identifyFolder(folder: string, unresponsive: ReadonlySet<string>): Promise<FoundFolder> {
-  const identity: CheckoutIdentity = unresponsive.has(folder)
-    ? missingCheckout(resolve(folder))
-    : await identifyCheckout(folder);
-  return {identity, privateReason: await sensitiveRootReason(identity)};
-}
-
-function refusalOf({identity, privateReason}: FoundFolder): string | null {
-  return identity.available ? privateReason : "This folder is no longer available.";
+function refusalOf({identity, unavailableReason}: FoundFolder): string | null {
+  return identity.available ? unavailableReason : "This folder is no longer available.";
 }
 
 function checkedMessage(count: number): string {

@@ -2,6 +2,7 @@ import {readFileSync} from "node:fs";
 import {readdir} from "node:fs/promises";
 import {join} from "node:path";
 import {expect, test, vi} from "vitest";
+import type {Period} from "#shared/bridge/local-projects.ts";
 import type {FullImportProgress, FullImportResult} from "#shared/bridge/project-copies.ts";
 import {refusal} from "../complete-export/export-errors.ts";
 import {importError, quitPaused} from "./import-errors.ts";
@@ -9,6 +10,8 @@ import {createProjectImportService} from "./import-service.ts";
 import type {Exporter} from "./import-steps.ts";
 import {createExportedJob, writeFakeExport} from "./testing/exported-jobs.ts";
 import {respond, startUploadLab} from "./testing/upload-lab.ts";
+
+vi.mock(import("../files/private-files.ts"), {spy: true});
 
 const HOUR = 3_600_000;
 
@@ -22,10 +25,11 @@ async function setUp() {
     onProgress?.({stage: "packing", fraction: 0.5, completedBytes: 9999, totalBytes: 9999});
     return await writeFakeExport(outputDirectory);
   });
+  const folder: {presence?: readonly Period[]} = {};
   /** Each call is a new launch over the same folder. */
   const launch = () =>
     createProjectImportService({
-      discovery: {getCheckout: async id => ({name: id, checkout: {path: `/work/${id}`}})},
+      discovery: {getCheckout: async id => ({name: id, checkout: {path: `/work/${id}`, ...folder}})},
       getOwner: () => lab.account.token,
       directory: lab.root,
       serviceUrl: lab.service.address(),
@@ -40,6 +44,7 @@ async function setUp() {
   return {
     ...lab,
     imports,
+    folder,
     launch,
     events,
     exporter,

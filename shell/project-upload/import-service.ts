@@ -1,5 +1,6 @@
 import {randomUUID} from "node:crypto";
 import {basename, isAbsolute} from "node:path";
+import {type DiscoveredCheckout, includesTime} from "#shared/bridge/local-projects.ts";
 import type {
   FullImportError,
   FullImportResult,
@@ -36,11 +37,14 @@ import {sweepImportJobs} from "./jobs/job-sweep.ts";
 const SWEEP_INTERVAL_MS = 21_600_000;
 const MAX_ID_LENGTH = 256;
 
+interface CheckoutSource {
+  readonly name: string;
+  readonly checkout: Pick<DiscoveredCheckout, "path" | "presence">;
+}
+
 export interface ProjectImportServiceOptions {
   readonly discovery: {
-    getCheckout(
-      checkoutId: string,
-    ): Promise<{readonly name: string; readonly checkout: {readonly path: string}}>;
+    getCheckout(checkoutId: string): Promise<CheckoutSource>;
   };
   readonly getOwner: GetOwner;
   /** The root of the job folders. */
@@ -185,7 +189,11 @@ export function createProjectImportService({
   }
 
   /** Prefers whatever avoids a second copy: the running job, then a receipt, then an unfinished job. */
-  async function decideCopy(checkoutPath: string, name: string, token: string): Promise<Decision> {
+  async function decideCopy(
+    {path: checkoutPath, presence}: CheckoutSource["checkout"],
+    name: string,
+    token: string,
+  ): Promise<Decision> {
     const running = runner.running();
     if (running)
       return running.slot.checkoutPath === checkoutPath ? join(running, token) : failure(importError("BUSY"));
@@ -193,7 +201,10 @@ export function createProjectImportService({
     const jobs: UploadJob[] = [];
     for (const job of await listImportJobs(root)) {
       if (job.state.checkoutPath !== checkoutPath || job.state.serviceOrigin !== serviceOrigin) continue;
-      if (!isRecorded(job)) jobs.push(job);
+      if (!includesTime(presence, Date.parse(job.state.createdAt))) {
+        // It copied another folder, which this one has replaced.
+        if (job.state.stage !== "complete") await steps.discard(job);
+      } else if (!isRecorded(job)) jobs.push(job);
       // A renderer that knows the project and still asks for a copy wants a new one.
       else if (isOwnedBy(token, job.state)) await removeImportJob(job.directory);
     }
@@ -248,7 +259,7 @@ export function createProjectImportService({
     if ("message" in record)
       return failure(importError("CHECKOUT_UNAVAILABLE", {message: oneLine(record.message)}));
     const name = oneLine(record.name, MAX_NAME_LENGTH) || "Project";
-    return await onGate(() => decideCopy(record.checkout.path, name, token));
+    return await onGate(() => decideCopy(record.checkout, name, token));
   }
 
   function abortIfRunning(importId: string): RunningJob | undefined {

@@ -94,7 +94,6 @@ export function createImportSteps(options: ImportStepOptions) {
     const state = patchedState(job.state, await adoptExport(job.directory, copy), now());
     const total = partBytes(state);
     if (total > maxProjectBytes) stop("PROJECT_TOO_LARGE", tooLarge(total, maxProjectBytes));
-    await writeImportState(job.directory, state);
     job.state = state;
   }
 
@@ -165,7 +164,8 @@ export function createImportSteps(options: ImportStepOptions) {
     });
     if (slot) slot.progress.report(event);
     else progress.send(event);
-    return {ok: true, value: {importId: state.importId, roomId, bundle, receipt, hints}};
+    const {importId, createdAt} = state;
+    return {ok: true, value: {importId, createdAt, roomId, bundle, receipt, hints}};
   }
 
   return {

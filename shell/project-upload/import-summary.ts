@@ -21,8 +21,9 @@ export interface SummaryContext {
  * as still running, which makes the renderer rejoin and so resume it.
  */
 export function summaryOf(state: PersistedImportState, context: SummaryContext): FullImportSummary | null {
-  const {importId, checkoutPath, name, serviceOrigin, updatedAt, stage, roomId, accountKey} = state;
-  const identity = {importId, checkoutPath, name, serviceOrigin, updatedAt};
+  const {importId, checkoutPath, name, serviceOrigin, createdAt, updatedAt, stage, roomId, accountKey} =
+    state;
+  const identity = {importId, checkoutPath, name, serviceOrigin, createdAt, updatedAt};
   const totalBytes = partBytes(state);
   if (stage === "exporting") return null;
   if (stage === "failed")

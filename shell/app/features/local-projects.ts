@@ -21,6 +21,7 @@ export function startLocalProjects(
     shell: runtime.shell,
     getWindow,
     chosenFoldersFile: inUserData(context, "chosen-project-folders.json"),
+    folderHistoryFile: inUserData(context, "folder-history.json"),
     createGitProjectExport,
     readTranscriptHints: folders => transcriptThread.call("readTranscriptHints", folders),
   });

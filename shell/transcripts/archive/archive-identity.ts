@@ -1,4 +1,5 @@
 import {join} from "node:path";
+import {includesTime, type Period} from "#shared/bridge/local-projects.ts";
 import type {AgentTool, HistoryArchiveAgentLink} from "#shared/bridge/transcripts.ts";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {UUID} from "#shared/service/ids.ts";
@@ -24,6 +25,8 @@ export interface TranscriptLocations {
   /** The transcript root of each tool. */
   readonly roots: Readonly<Record<AgentTool, string>>;
   readonly checkout: string;
+  /** Set if another folder has been at the checkout's path: conversations that began outside belong to that one. */
+  readonly inUse?: readonly Period[] | undefined;
 }
 
 /** Per-page cache of auxiliary lookups, and the number of bytes they read. */
@@ -56,9 +59,10 @@ type HeadRule = (row: JsonRow) => Head | null | undefined;
 export function identify(
   tool: AgentTool,
   relative: string,
-  {roots, checkout}: TranscriptLocations,
+  locations: TranscriptLocations,
   memo: PageMemo,
 ): IdentifiedSource | null {
+  const {roots, checkout, inUse} = locations;
   const root = roots[tool];
   const file = join(root, relative);
   const parts = relative.split("/");
@@ -68,7 +72,9 @@ export function identify(
     head: readHead(createLineReader(descriptor, status.size), status.size, rule),
     status,
   }));
-  if (head === null) return null;
+  // A restored file has its old modification time but a new creation time.
+  const startedAt = Math.min(status.birthtimeMs || Infinity, status.mtimeMs);
+  if (head === null || !includesTime(inUse, startedAt)) return null;
 
   const {sessionId, subagent, isNested, agent} = head;
   const source = {
@@ -81,7 +87,7 @@ export function identify(
     bytes: status.size,
   };
   if (agentId === undefined) return {...source, agent};
-  const isAdmitted = parentAdmitted(parts, {roots, checkout}, memo);
+  const isAdmitted = parentAdmitted(parts, locations, memo);
   if (isNested && !isAdmitted) refuseArchive("FOREIGN_SOURCE");
   const workflowId = workflowOf(parts);
   const journal =

@@ -46,10 +46,19 @@ export function createProjectHistoryArchiveReader({
   async function archiveOf(checkoutId: unknown): Promise<ArchiveScope> {
     if (typeof checkoutId !== "string" || !checkoutId || checkoutId.length > MAX_ID_CHARS)
       return refuseArchive("INVALID_REQUEST");
-    const {checkout} = await discovery.getCheckout(checkoutId).catch(() => refuseArchive("INVALID_REQUEST"));
+    const {checkout, presence} = await discovery
+      .getCheckout(checkoutId)
+      .catch(() => refuseArchive("INVALID_REQUEST"));
     const {path} = checkout;
     if (!isAbsolute(path)) refuseArchive("INVALID_REQUEST");
-    return {roots, checkout: path, key, scope: scopeOf(ownerScope, checkoutId, path), now: now()};
+    return {
+      roots,
+      checkout: path,
+      inUse: presence?.inUse,
+      key,
+      scope: scopeOf(ownerScope, checkoutId, path),
+      now: now(),
+    };
   }
 
   return Object.freeze({

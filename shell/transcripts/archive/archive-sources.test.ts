@@ -58,6 +58,18 @@ test("finds all transcripts of a checkout at any page size", async () => {
   await expect(archive.list(CHECKOUT, {page: 2})).rejects.toMatchObject({code: "INVALID_REQUEST"});
 });
 
+test("skips sessions that began while another folder was at the checkout's path", async () => {
+  const before = "2026-01-01T00:00:00Z";
+  agents.claude(uuid(1), [prompt], before);
+  agents.codex(uuid(2), [], {mtime: before});
+  agents.claude(uuid(3), [prompt]);
+  const presence = {inUse: [{from: Date.parse("2026-02-01T00:00:00Z")}]};
+  const discovery = {getCheckout: async () => ({checkout: {path: agents.checkout}, presence})};
+  const {sources, issues} = await listAll(openArchive(agents, {discovery}));
+  expect(issues).toEqual([]);
+  expect(sources.map(({sessionId}) => sessionId)).toEqual([uuid(3)]);
+});
+
 test("skips sessions of other folders and rows without an identity", async () => {
   agents.codex(uuid(1), [], {meta: {cwd: `${agents.checkout}/`}});
   agents.codex(uuid(2), [], {meta: {cwd: `${agents.checkout}/src/..`}});

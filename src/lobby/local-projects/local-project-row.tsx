@@ -104,7 +104,7 @@ export function LocalProjectRow(props: LocalProjectRowProps) {
           <TextButton
             aria-label={`Connect ${name}`}
             disabled={locked}
-            onClick={() => imports.connect({id, path})}
+            onClick={() => imports.connect(checkout)}
           >
             Connect
           </TextButton>

@@ -99,17 +99,17 @@ export async function importLocalProject(options: LocalImportOptions): Promise<L
     throw new ImportFailure({code: "NETWORK", message: SERVER_PAUSED, retryable: true, importId});
   }
   throwIfInterrupted(options);
-  const recordedRoomId = linkedRoomFor(store.read(), path, serverUrl, null);
+  const recordedRoomId = linkedRoomFor(store.read(), checkout, serverUrl, null);
   if (!options.resumeImportId && recordedRoomId && recordedRoomId !== options.formerRoomId)
     throw new AlreadyImported(recordedRoomId);
 
-  const {importId, roomId, receipt, hints, bundle} = await followUpload({...options, bridge});
+  const {importId, createdAt, roomId, receipt, hints, bundle} = await followUpload({...options, bridge});
   store.update(record => {
     const pendingLink = entryFor(record, path, roomId, serverUrl)?.githubPendingLink;
     return withEntry(
       record,
       path,
-      newEntry(roomId, serverUrl, options.githubRepositoryId ?? pendingLink?.repositoryId),
+      newEntry(roomId, serverUrl, options.githubRepositoryId ?? pendingLink?.repositoryId, createdAt),
     );
   });
   await bridge.acknowledgeProjectUpload(importId).catch(ignoreFailure);
@@ -131,6 +131,7 @@ export async function importLocalProject(options: LocalImportOptions): Promise<L
     roomId,
     checkoutPath: path,
     checkoutId: checkout.id,
+    isLinked: found => linkedRoomFor(store.read(), found, serverUrl, null) === roomId,
     bridge,
     hints,
     api: options.transcriptApi,

@@ -11,6 +11,17 @@ import {
 import {REPOSITORY} from "./testing/import-fixtures.ts";
 
 const entry = newEntry("room", "https://service.test");
+const FINISHED_UPLOAD = {
+  importId: "import",
+  stage: "complete",
+  roomId: "first",
+  serviceOrigin: entry.serverUrl,
+  checkoutPath: "/a",
+  name: "a",
+  updatedAt: "",
+  completedBytes: 1,
+  totalBytes: 1,
+} as const;
 const read = (text: string) =>
   importedCheckoutsStore(
     createTestStorage({"orbelle:user:ada:imported-checkouts-v2": text}).area,
@@ -42,9 +53,21 @@ test("keeps the 200 most recently imported folders", () => {
 
 test("a folder is linked only on its own service and while the account has the project", () => {
   const record: ImportedCheckouts = {version: 2, entries: {"/a": entry}};
-  expect(linkedRoomFor(record, "/a", entry.serverUrl, null)).toBe("room");
-  expect(linkedRoomFor(record, "/a", `${entry.serverUrl}/`, null)).toBeUndefined();
-  expect(linkedRoomFor(record, "/a", entry.serverUrl, new Set())).toBeUndefined();
+  const folder = {path: "/a"};
+  expect(linkedRoomFor(record, folder, entry.serverUrl, null)).toBe("room");
+  expect(linkedRoomFor(record, folder, `${entry.serverUrl}/`, null)).toBeUndefined();
+  expect(linkedRoomFor(record, folder, entry.serverUrl, new Set())).toBeUndefined();
+});
+
+test("a finished upload of the folder that now is at the path replaces the former folder's project", () => {
+  const [before, replaced, after] = [1, 2, 3].map(time => new Date(time).toISOString());
+  const record: ImportedCheckouts = {version: 2, entries: {"/a": {...entry, importedAt: before ?? ""}}};
+  const present = {path: "/a", presence: [{from: Date.parse(replaced ?? "")}]};
+  expect(linkedRoomFor(record, present, entry.serverUrl, null)).toBeUndefined();
+  const upload = {...FINISHED_UPLOAD, roomId: "second", createdAt: after};
+  const rooms = new Set(["room", "second"]);
+  const {map} = reconcileCompletedUploads(record, [upload], entry.serverUrl, rooms, "");
+  expect(linkedRoomFor(map, present, entry.serverUrl, null)).toBe("second");
 });
 
 test.for([
@@ -56,23 +79,11 @@ test.for([
 ] as const)(
   "a finished upload of a folder that the record links to %s",
   ([, roomId, roomIds, wasRecorded]) => {
-    const serviceOrigin = entry.serverUrl;
     const record: ImportedCheckouts = {version: 2, entries: {"/a": {...entry, roomId}}};
-    const summary = {
-      importId: "import",
-      stage: "complete",
-      roomId: "first",
-      serviceOrigin,
-      checkoutPath: "/a",
-      name: "a",
-      updatedAt: "",
-      completedBytes: 1,
-      totalBytes: 1,
-    } as const;
     const {map, acknowledge} = reconcileCompletedUploads(
       record,
-      [summary],
-      serviceOrigin,
+      [FINISHED_UPLOAD],
+      entry.serverUrl,
       new Set(roomIds),
       entry.importedAt,
     );

@@ -1,6 +1,7 @@
 /** Remembers, per account and folder, which project the folder became. Every window of the account shares it. */
 
 import * as z from "zod/mini";
+import {type DiscoveredCheckout, includesTime} from "#shared/bridge/local-projects.ts";
 import type {FullImportSummary} from "#shared/bridge/project-copies.ts";
 import {lenient, lenientString, nonEmptyString} from "#shared/service/lenient.ts";
 import {sameOrigin} from "#src/lib/service/addresses.ts";
@@ -31,6 +32,7 @@ const isCheckoutPath = (path: string) => path.length >= 1 && path.length <= MAX_
 const entrySchema = z.object({
   roomId: nonEmptyString.check(z.maxLength(200)),
   serverUrl: nonEmptyString,
+  /** For a copied folder, when the copy began. */
   importedAt: z.string().check(z.refine(isDateTime)),
   conversationsComplete: z.boolean(),
   /** A repository was prepared, but the folder is not connected yet. */
@@ -110,11 +112,12 @@ export function newEntry(
   roomId: string,
   serverUrl: string,
   pendingRepositoryId?: number,
+  importedAt = new Date().toISOString(),
 ): ImportedCheckoutEntry {
   return {
     roomId,
     serverUrl,
-    importedAt: new Date().toISOString(),
+    importedAt,
     conversationsComplete: false,
     ...(pendingRepositoryId !== undefined && {githubPendingLink: {repositoryId: pendingRepositoryId}}),
   };
@@ -165,15 +168,20 @@ export function entryFor(
   return entry?.roomId === roomId && entry.serverUrl === serverUrl ? entry : undefined;
 }
 
+/** An absent `presence` means that no other folder is known to have been at the path. */
+export type RecordedFolder = Pick<DiscoveredCheckout, "path" | "presence">;
+
 /** The folder's project on this service. `roomIds` are the account's projects; null trusts the record. */
 export function linkedRoomFor(
   record: ImportedCheckouts,
-  path: string,
+  {path, presence}: RecordedFolder,
   serverUrl: string,
   roomIds: ReadonlySet<string> | null,
 ): string | undefined {
   const entry = record.entries[path];
-  return entry?.serverUrl === serverUrl && (!roomIds || roomIds.has(entry.roomId)) ? entry.roomId : undefined;
+  if (entry?.serverUrl !== serverUrl || !includesTime(presence, Date.parse(entry.importedAt)))
+    return undefined;
+  return !roomIds || roomIds.has(entry.roomId) ? entry.roomId : undefined;
 }
 
 /** The path of a folder whose conversations have not all reached this project. */
@@ -206,16 +214,21 @@ export function reconcileCompletedUploads(
 ): {readonly map: ImportedCheckouts; readonly acknowledge: readonly UploadAcknowledgement[]} {
   let map = record;
   const acknowledge: UploadAcknowledgement[] = [];
-  for (const {importId, stage, roomId, serviceOrigin, checkoutPath, updatedAt} of summaries) {
+  for (const {importId, stage, roomId, serviceOrigin, checkoutPath, createdAt, updatedAt} of summaries) {
     if (stage !== "complete" || roomId === undefined) continue;
     if (!sameOrigin(serviceOrigin, serverUrl) || !isCheckoutPath(checkoutPath)) continue;
-    const isNamed = map.entries[checkoutPath]?.roomId === roomId;
+    const current = map.entries[checkoutPath];
+    const isNamed = current?.roomId === roomId;
     // Another account's upload. Its owner may have lost the record in a crash, and still needs the receipt.
     if (!isNamed && !roomIds.has(roomId)) continue;
-    // An older upload must not replace the folder's current project.
-    const wasRecorded = isNamed || linkedRoomFor(map, checkoutPath, serverUrl, roomIds) !== undefined;
+    // An older upload must not replace the path's current project.
+    const isSuperseded =
+      current?.serverUrl === serverUrl &&
+      roomIds.has(current.roomId) &&
+      !(createdAt && Date.parse(createdAt) > Date.parse(current.importedAt));
+    const wasRecorded = isNamed || isSuperseded;
     if (!wasRecorded) {
-      const importedAt = isDateTime(updatedAt) ? updatedAt : now;
+      const importedAt = [createdAt, updatedAt].find(time => time && isDateTime(time)) ?? now;
       map = withEntry(map, checkoutPath, {roomId, serverUrl, importedAt, conversationsComplete: false});
     }
     acknowledge.push({importId, wasRecorded});

@@ -50,12 +50,13 @@ export function createImportsController({
 
   const canAct = () => isSameAccount() && !findBusyRow(state.get());
 
-  function linkedRoom(path: string): string | undefined {
+  function linkedRoom(checkout: ImportCheckout): string | undefined {
+    const {path} = checkout;
     const record = store.read();
     const {record: shown, roomIds} = state.get();
     // Another window has just imported the folder, so this one's project list may be older than the project.
     const isNews = record.entries[path]?.roomId !== shown.entries[path]?.roomId;
-    return linkedRoomFor(record, path, serverUrl, isNews ? null : roomIds);
+    return linkedRoomFor(record, checkout, serverUrl, isNews ? null : roomIds);
   }
 
   function select(checkout: ImportCheckout): void {
@@ -70,7 +71,7 @@ export function createImportsController({
     if (!canAct() || awaitsGithub(context, checkout)) return;
     select(checkout);
     const {path, tobbleProject} = checkout;
-    let roomId = linkedRoom(path);
+    let roomId = linkedRoom(checkout);
     if (!roomId && tobbleProject) {
       if (!context.roomIds) return;
       if (context.roomIds.has(tobbleProject)) {
@@ -84,7 +85,7 @@ export function createImportsController({
 
   function connect(checkout: ImportCheckout): void {
     const {id, path} = checkout;
-    const roomId = linkedRoom(path);
+    const roomId = linkedRoom(checkout);
     const isUploading = state
       .get()
       .uploads.some(
@@ -101,7 +102,7 @@ export function createImportsController({
   }
 
   function convert(checkout: ImportCheckout): void {
-    const roomId = linkedRoom(checkout.path);
+    const roomId = linkedRoom(checkout);
     if (!canAct() || !state.get().roomIds || !checkout.id || !roomId) return;
     if (!hasGithubBridge(bridge) || !hasConnectBridge(bridge)) return;
     select(checkout);

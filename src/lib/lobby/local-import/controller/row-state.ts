@@ -90,7 +90,7 @@ export function rowState(context: RowContext, checkout: ImportCheckout): ImportR
       offer: row.offer,
     };
 
-  const roomId = linkedRoomFor(record, path, serverUrl, roomIds);
+  const roomId = linkedRoomFor(record, checkout, serverUrl, roomIds);
   if (roomId) return linkedRowState(context, checkout, roomId);
   if (tobbleProject && roomIds?.has(tobbleProject)) return linkedRowState(context, checkout, tobbleProject);
   if ((tobbleProject && !roomIds) || awaitsGithub(context, checkout)) return {kind: "idle", action: "wait"};

@@ -1,3 +1,4 @@
+import type {DiscoveredCheckout} from "#shared/bridge/local-projects.ts";
 import type {
   HistoryArchiveAnswer,
   HistoryArchiveFailure,
@@ -44,6 +45,7 @@ interface ArchiveAccessOptions {
   readonly checkoutPath: string;
   /** Looked up by path when absent or stale. */
   readonly checkoutId?: string;
+  readonly isLinked: (checkout: DiscoveredCheckout) => boolean;
   readonly isSameAccount: () => boolean;
   /** Throws `TranscriptStop` once the run must end. */
   readonly checkStop: () => void;
@@ -51,7 +53,7 @@ interface ArchiveAccessOptions {
 
 /** Reads one checkout's session files through the shell for one run, and recovers from stale ids and cursors. */
 export function createArchiveAccess(options: ArchiveAccessOptions) {
-  const {bridge, checkoutPath, isSameAccount, checkStop} = options;
+  const {bridge, checkoutPath, isLinked, isSameAccount, checkStop} = options;
   const latest = new Map<string, HistoryArchiveSource>();
   let {checkoutId} = options;
   let accountRetries = 0;
@@ -59,7 +61,8 @@ export function createArchiveAccess(options: ArchiveAccessOptions) {
   async function resolveCheckout(force = false): Promise<string> {
     if (checkoutId && !force) return checkoutId;
     checkStop();
-    checkoutId = (await findCheckout(bridge, checkoutPath))?.id;
+    const checkout = await findCheckout(bridge, checkoutPath);
+    checkoutId = checkout && (!checkout.presence || isLinked(checkout)) ? checkout.id : undefined;
     if (!checkoutId) throw new RunFailure("FOLDER_UNAVAILABLE");
     return checkoutId;
   }

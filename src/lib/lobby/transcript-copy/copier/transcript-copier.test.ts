@@ -1,6 +1,11 @@
 import {describe, expect, test} from "vitest";
 import {listOf} from "#shared/service/fields.ts";
-import {FOLDER, TRANSCRIPT_CAPABILITY} from "#src/lib/lobby/local-import/testing/import-fixtures.ts";
+import {
+  discovery,
+  FOLDER,
+  TRANSCRIPT_CAPABILITY,
+  testCheckout,
+} from "#src/lib/lobby/local-import/testing/import-fixtures.ts";
 import type {Fault} from "#standins/service/http/request-log.ts";
 import {importedSources} from "#standins/service/imports/imported-sources.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
@@ -40,6 +45,7 @@ async function setUp(...files: FakeSessionFile[]) {
       return runTranscriptCopy({
         roomId: room.id,
         checkoutPath: FOLDER,
+        isLinked: () => false,
         bridge: archive.bridge,
         api: createTranscriptApiClient({serverUrl: service.address(), token}),
         capability: TRANSCRIPT_CAPABILITY,
@@ -175,6 +181,16 @@ test.each([
   const {copy, archive} = await setUp(session("a", 1));
   archive.errors.list.push(...errors);
   expect((await copy()).failed.map(({code}) => code)).toEqual(codes);
+});
+
+test.each([
+  [false, 0],
+  [true, 1],
+])("copies from a folder that replaced another one only if it is linked: %s", async (isLinked, copied) => {
+  const {copy, archive} = await setUp(session("a", 1));
+  const discoverProjects = async () => discovery(testCheckout({presence: []}));
+  const result = await copy({bridge: {...archive.bridge, discoverProjects}, isLinked: () => isLinked});
+  expect(result).toMatchObject({copied, failed: isLinked ? [] : [{code: "FOLDER_UNAVAILABLE"}]});
 });
 
 describe("sub-agents", () => {

@@ -1,3 +1,4 @@
+import type {DiscoveredCheckout} from "#shared/bridge/local-projects.ts";
 import type {HistoryArchiveSource, TranscriptHints} from "#shared/bridge/transcripts.ts";
 import type {ShellBridge} from "#src/lib/bridge.ts";
 import {delay} from "#src/lib/delay.ts";
@@ -44,6 +45,8 @@ export interface TranscriptCopyInput {
   readonly checkoutPath: string;
   /** Looked up by path when absent or stale. */
   readonly checkoutId?: string;
+  /** Whether a folder that was found at the path is the project's. Asked only if others have been there. */
+  readonly isLinked: (checkout: DiscoveredCheckout) => boolean;
   readonly bridge: HistoryArchiveBridge & Pick<ShellBridge, "readTranscriptHints">;
   /** Read through the bridge when absent. */
   readonly hints?: TranscriptHints;

@@ -44,6 +44,7 @@ test("only available checkouts of the account's projects are synced, and a Tobbl
     "/imported": entry,
     "/foreign": entry,
     "/gone": entry,
+    "/replaced": entry,
     "/elsewhere": {...entry, serverUrl: "https://other.test"},
   };
   const found = discovery(
@@ -53,6 +54,7 @@ test("only available checkouts of the account's projects are synced, and a Tobbl
     testCheckout({path: "/foreign", tobbleProject: "theirs"}),
     testCheckout({path: "/gone", available: false}),
     testCheckout({path: "/elsewhere"}),
+    testCheckout({path: "/replaced", presence: [{from: Date.parse(entry.importedAt) + 1}]}),
   );
   const paths = (rooms: ReadonlySet<string> | null) =>
     linkedCheckoutsFor(found, rooms, {map: {version: 2, entries}, serverUrl: entry.serverUrl}).map(

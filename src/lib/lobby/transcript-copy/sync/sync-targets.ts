@@ -13,8 +13,9 @@ export function linkedCheckoutsFor(
   {map, serverUrl}: {readonly map: ImportedCheckouts; readonly serverUrl: string},
 ): TranscriptSyncTarget[] {
   const targets = new Map<string, TranscriptSyncTarget>();
-  for (const {path, available, tobbleProject} of projects.flatMap(({checkouts}) => checkouts)) {
-    const roomId = tobbleProject || linkedRoomFor(map, path, serverUrl, null);
+  for (const checkout of projects.flatMap(({checkouts}) => checkouts)) {
+    const {path, available, tobbleProject} = checkout;
+    const roomId = tobbleProject || linkedRoomFor(map, checkout, serverUrl, null);
     if (available && roomId && rooms?.has(roomId) && !targets.has(path))
       targets.set(path, {roomId, checkoutPath: path});
   }

@@ -2,7 +2,7 @@ import type {ShellBridge} from "#src/lib/bridge.ts";
 import type {AccountScope} from "#src/lib/lobby/local-import/account-scope.ts";
 import {hasHistoryArchiveBridge, isProjectUploadBusy} from "#src/lib/lobby/local-import/import-bridge.ts";
 import {readImportCapabilities} from "#src/lib/lobby/local-import/import-capabilities.ts";
-import {withConversationsComplete} from "#src/lib/lobby/local-import/imported-checkouts.ts";
+import {linkedRoomFor, withConversationsComplete} from "#src/lib/lobby/local-import/imported-checkouts.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {anyOf, onFocus, onOnline, onVisible} from "#src/lib/state/wake-sources.ts";
 import {runTranscriptCopy, type TranscriptCopyProgress} from "../copier/transcript-copier.ts";
@@ -87,6 +87,9 @@ export function createTranscriptSync(scope: AccountScope, bridge: ShellBridge | 
       const result = await withTranscriptSyncLock(accountId, roomId, signal, () =>
         runTranscriptCopy({
           ...target,
+          isLinked: checkout =>
+            checkout.tobbleProject === roomId ||
+            linkedRoomFor(store.read(), checkout, serverUrl, null) === roomId,
           bridge,
           api: scope.transcriptApi,
           capability,

@@ -1,0 +1,205 @@
+import {mkdirSync, readdirSync, renameSync, rmSync, writeFileSync} from "node:fs";
+import {join} from "node:path";
+import {afterEach, beforeEach, expect, test, vi} from "vitest";
+import {includesTime} from "#shared/bridge/local-projects.ts";
+import {createGitWorkshop, type GitWorkshop, type TestRepository} from "../git/testing/repositories.ts";
+import {identifyCheckout} from "./checkout-identity.ts";
+import {createFolderHistory} from "./folder-history.ts";
+
+let workshop: GitWorkshop;
+let folder: string;
+let repository: TestRepository;
+beforeEach(() => {
+  workshop = createGitWorkshop();
+  folder = join(workshop.folder, "demo");
+  repository = workshop.at(folder);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  workshop.remove();
+});
+
+/** Observes the folder as a newly started application would. */
+async function observe() {
+  const history = createFolderHistory(join(workshop.folder, "data/history.json"), Date.now);
+  await history.load();
+  const presence = await history.observe(await identifyCheckout(folder));
+  await history.save();
+  return presence;
+}
+
+const remove = () => rmSync(folder, {recursive: true});
+const clone = (...args: string[]) => workshop.at(workshop.folder).git("clone", "--quiet", ...args);
+
+function makeRepository(): void {
+  workshop.repository("demo", {"readme.md": "# Demo"});
+  repository.commit("Second", {"main.ts": "1"});
+}
+
+function makePlainFolder(): void {
+  mkdirSync(folder);
+  writeFileSync(join(folder, "notes.md"), "Notes");
+}
+
+/** Publishes the repository as "origin" and commits once more without pushing. */
+function publish(): void {
+  clone("--bare", folder, "origin.git");
+  repository.git("remote", "add", "origin", join(workshop.folder, "origin.git"));
+  repository.commit("Unpushed", {"main.ts": "2"});
+}
+
+/** Moves the published branch on and rewrites the local one. */
+function pushElsewhere(): void {
+  clone("origin.git", "elsewhere");
+  const elsewhere = workshop.at(join(workshop.folder, "elsewhere"));
+  elsewhere.commit("Third", {"main.ts": "3"});
+  elsewhere.git("push", "--quiet");
+}
+
+test.each<[change: string, make: () => void, change: () => void | Promise<void>]>([
+  [
+    "rewritten from the first commit and pruned",
+    makeRepository,
+    () => {
+      repository.git("checkout", "--quiet", "--orphan", "fresh");
+      repository.commit("Fresh start", {"main.ts": "4"});
+      repository.git("branch", "--quiet", "-D", "main");
+      repository.git("reflog", "expire", "--expire=now", "--all");
+      repository.git("gc", "--quiet", "--prune=now");
+    },
+  ],
+  [
+    "deleted and cloned again, without the unpushed commit",
+    () => {
+      makeRepository();
+      publish();
+      repository.git("remote", "remove", "origin");
+    },
+    () => {
+      remove();
+      clone("origin.git", "demo");
+    },
+  ],
+  [
+    "deleted and cloned again with only the latest commit",
+    () => {
+      makeRepository();
+      publish();
+    },
+    () => {
+      pushElsewhere();
+      remove();
+      clone("--depth=1", `file://${workshop.folder}/origin.git`, "demo");
+    },
+  ],
+  [
+    "moved away for another one, and back",
+    makeRepository,
+    async () => {
+      renameSync(folder, `${folder}-aside`);
+      workshop.repository("demo", {"other.md": "Other"});
+      await observe();
+      remove();
+      renameSync(`${folder}-aside`, folder);
+    },
+  ],
+  [
+    "seen while it was being cloned again",
+    makeRepository,
+    async () => {
+      clone("--bare", folder, "backup.git");
+      remove();
+      workshop.repository("demo");
+      await observe();
+      repository.git("fetch", "--quiet", "../backup.git", "main");
+      repository.git("reset", "--quiet", "--hard", "FETCH_HEAD");
+    },
+  ],
+  [
+    "unreadable for Git",
+    makeRepository,
+    () => {
+      vi.stubEnv("PATH", workshop.home);
+    },
+  ],
+  [
+    "a plain folder with other files, then a repository",
+    makePlainFolder,
+    async () => {
+      rmSync(join(folder, "notes.md"));
+      writeFileSync(join(folder, "plan.md"), "Plan");
+      await observe();
+      workshop.repository("demo", {"main.ts": "1"});
+      await observe();
+      repository.commit("Second", {"main.ts": "2"});
+    },
+  ],
+])("keeps a folder's records when it is %s", async (_, make, change) => {
+  make();
+  await observe();
+  const importedAt = Date.now();
+  await change();
+  const {recorded} = await observe();
+  expect(includesTime(recorded, importedAt)).toBe(true);
+});
+
+test.each<[replacement: string, make: () => void, replace: () => void]>([
+  [
+    "another repository",
+    makeRepository,
+    () => {
+      remove();
+      workshop.repository("demo", {"other.md": "Other"});
+    },
+  ],
+  [
+    "another repository in the emptied folder",
+    makeRepository,
+    () => {
+      for (const name of readdirSync(folder)) rmSync(join(folder, name), {recursive: true});
+      workshop.repository("demo", {"other.md": "Other"});
+    },
+  ],
+  [
+    "another project from the same template",
+    () => {
+      clone("--bare", workshop.repository("template", {"main.ts": ""}).path, "template.git");
+      clone("template.git", "demo");
+      repository.commit("First project", {"main.ts": "1"});
+      repository.git("remote", "set-url", "origin", "https://host.invalid/first.git");
+    },
+    () => {
+      remove();
+      clone("template.git", "demo");
+    },
+  ],
+  [
+    "another plain folder",
+    makePlainFolder,
+    () => {
+      remove();
+      makePlainFolder();
+    },
+  ],
+  [
+    "a plain folder",
+    makeRepository,
+    () => {
+      remove();
+      makePlainFolder();
+    },
+  ],
+])("does not apply a folder's records to %s", async (_, make, replace) => {
+  make();
+  const {since} = await observe();
+  const importedAt = Date.now();
+  replace();
+  const found = await observe();
+  expect(found.since).not.toBe(since);
+  expect(includesTime(found.recorded, importedAt)).toBe(false);
+  expect(includesTime(found.inUse, importedAt - 1000)).toBe(false);
+  expect([found.recorded, found.inUse].map(periods => includesTime(periods, Date.now()))).toEqual([
+    true,
+    true,
+  ]);
+});

@@ -1,0 +1,187 @@
+import * as z from "zod/mini";
+import type {Period} from "#shared/bridge/local-projects.ts";
+import {validAbsolute} from "#shared/files/plain-files.ts";
+import {createSerialQueue} from "#shared/serial-queue.ts";
+import {boundedRead} from "../files/bounded-read.ts";
+import {replacePrivateFile} from "../files/private-files.ts";
+import type {CheckoutIdentity} from "./checkout-identity.ts";
+import {type FolderMarks, isSameDirectory, isSameFolder, readContent, readMarks} from "./folder-identity.ts";
+
+const MAX_PATHS = 1_000;
+const MAX_FOLDERS_PER_PATH = 8;
+const FILE_BYTES = 16 * 1024 * 1024;
+const SAVE_INTERVAL_MS = 600_000;
+
+const markSchema = z.object({
+  path: z.string(),
+  inode: z.number(),
+  createdAt: z.number(),
+  changedAt: z.number(),
+});
+
+const folderSchema = z.object({
+  marks: z.object({folder: markSchema, repository: z.optional(markSchema)}),
+  content: z.object({remote: z.optional(z.string()), commits: z.readonly(z.array(z.string()))}),
+  seenAt: z.number(),
+  /** When the folder came to the path: as far as its files tell, and when it was found there. */
+  stays: z.array(z.object({cameAt: z.number(), foundAt: z.number()})),
+});
+type KnownFolder = Readonly<z.infer<typeof folderSchema>>;
+
+const historySchema = z.object({
+  version: z.literal(1),
+  /** By path. The present folder comes last. */
+  paths: z.record(z.string(), z.array(folderSchema)),
+});
+
+/** A folder's place in the history of its path. */
+export interface FolderPresence {
+  readonly marks: FolderMarks;
+  /** When the folder was found at the path; differs between the folders there. */
+  readonly since: number;
+  /** Whatever was recorded for the path in these periods belongs to this folder. Undefined: at any time. */
+  readonly recorded?: readonly Period[] | undefined;
+  /** Conversations that began at the path in these periods belong to this folder. Undefined: at any time. */
+  readonly inUse?: readonly Period[] | undefined;
+}
+
+export interface FolderHistory {
+  /** Reads the file on the first call. Never rejects. */
+  load(): Promise<void>;
+  /** Recognises the available folder at a path, or records a new one. */
+  observe(identity: CheckoutIdentity): Promise<FolderPresence>;
+  /** Never rejects. */
+  save(): Promise<void>;
+}
+
+function periodsOf(
+  folders: readonly KnownFolder[],
+  folder: KnownFolder,
+  start: "cameAt" | "foundAt",
+): readonly Period[] | undefined {
+  if (folders.length === 1) return undefined;
+  const stays = folders
+    .flatMap(owner => owner.stays.map(stay => ({owner, ...stay})))
+    .sort((a, b) => a.foundAt - b.foundAt);
+  return stays.flatMap((stay, index) =>
+    stay.owner === folder ? [{from: stay[start], to: stays[index + 1]?.[start]}] : [],
+  );
+}
+
+function presenceOf(folders: readonly KnownFolder[], folder: KnownFolder): FolderPresence {
+  return {
+    marks: folder.marks,
+    since: folder.stays.at(-1)?.foundAt ?? 0,
+    recorded: periodsOf(folders, folder, "foundAt"),
+    inUse: periodsOf(folders, folder, "cameAt"),
+  };
+}
+
+const hasCommits = ({content}: KnownFolder) => content.commits.length > 0;
+
+/** Every commit in the main working tree changes the Git directory itself. */
+const isUntouched = (known: FolderMarks, {repository}: FolderMarks) =>
+  known.repository?.createdAt === repository?.createdAt &&
+  known.repository?.changedAt === repository?.changedAt;
+
+/** When the folder replaced `former`, at the earliest. */
+function replacedAt(former: KnownFolder, {folder, repository}: FolderMarks): number {
+  const isSamePlace = isSameDirectory(former.marks.folder, folder);
+  return Math.max(former.seenAt, (isSamePlace ? repository : folder)?.createdAt ?? 0);
+}
+
+async function findKnown(
+  folders: readonly KnownFolder[],
+  identity: CheckoutIdentity,
+  marks: FolderMarks,
+): Promise<KnownFolder | "unclear" | undefined> {
+  // A scan during a new clone finds a repository without commits. Once it has some, it is recognised by them.
+  const candidates = folders.toReversed().sort((a, b) => Number(hasCommits(b)) - Number(hasCommits(a)));
+  let isUnclear = false;
+  for (const folder of candidates) {
+    const isSame = await isSameFolder(folder, identity, marks);
+    if (isSame) return folder;
+    isUnclear ||= isSame === undefined;
+  }
+  return isUnclear ? "unclear" : undefined;
+}
+
+/**
+ * Remembers which folders have been at each path, so that what was recorded for one is not applied to another that took
+ * its place. Without a usable file, or for a path seen for the first time, the present folder counts as the only one.
+ */
+export function createFolderHistory(file: string | undefined, now: () => number): FolderHistory {
+  const paths = new Map<string, readonly KnownFolder[]>();
+  const observing = new Map<string, Promise<FolderPresence>>();
+  const enqueueWrite = createSerialQueue();
+  let loading: Promise<void> | undefined;
+  let hasNews = false;
+  let savedAt = 0;
+
+  async function read(): Promise<void> {
+    if (!validAbsolute(file)) return;
+    try {
+      const data: unknown = JSON.parse((await boundedRead(file, FILE_BYTES)).toString("utf8"));
+      for (const [path, folders] of Object.entries(historySchema.parse(data).paths)) paths.set(path, folders);
+    } catch {
+      // The first run, or a damaged file.
+    }
+  }
+
+  async function write(): Promise<void> {
+    if (!validAbsolute(file) || (!hasNews && now() - savedAt < SAVE_INTERVAL_MS)) return;
+    hasNews = false;
+    savedAt = now();
+    // The least recently seen paths come first.
+    for (const path of [...paths.keys()].slice(0, -MAX_PATHS)) paths.delete(path);
+    try {
+      const text = JSON.stringify({version: 1, paths: Object.fromEntries(paths)});
+      await replacePrivateFile(file, text, {flush: true});
+    } catch {
+      hasNews = true;
+    }
+  }
+
+  async function recognise(identity: CheckoutIdentity): Promise<FolderPresence> {
+    const {path, gitRoot} = identity;
+    const marks = await readMarks(identity);
+    const folders = paths.get(path) ?? [];
+    const last = folders.at(-1);
+    const known = await findKnown(folders, identity, marks);
+    // Until this is resolved, nothing that was recorded applies.
+    if (last && known === "unclear") return {...presenceOf(folders, last), marks, recorded: [], inUse: []};
+
+    const former = known === "unclear" ? undefined : known;
+    const time = now();
+    const stays = [...(former?.stays ?? [])];
+    if (!last) stays.push({cameAt: 0, foundAt: 0});
+    else if (former !== last) stays.push({cameAt: Math.min(time, replacedAt(last, marks)), foundAt: time});
+    const isUnchanged = former !== undefined && hasCommits(former) && isUntouched(former.marks, marks);
+    const content = gitRoot === undefined || isUnchanged ? undefined : await readContent(gitRoot);
+    const folder: KnownFolder = {
+      marks: {repository: former?.marks.repository, ...marks},
+      content: content ?? former?.content ?? {commits: []},
+      seenAt: time,
+      stays,
+    };
+    const present = [...folders.filter(other => other !== former), folder].slice(-MAX_FOLDERS_PER_PATH);
+    paths.delete(path);
+    paths.set(path, present);
+    hasNews ||= former !== last || content !== undefined;
+    return presenceOf(present, folder);
+  }
+
+  return {
+    load() {
+      loading ??= read();
+      return loading;
+    },
+    observe(identity) {
+      const {path} = identity;
+      const running = observing.get(path) ?? recognise(identity).finally(() => observing.delete(path));
+      observing.set(path, running);
+      return running;
+    },
+    save: () => enqueueWrite(write),
+  };
+}
