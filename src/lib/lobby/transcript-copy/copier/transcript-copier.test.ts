@@ -1,4 +1,4 @@
-import {describe, expect, test} from "vitest";
+import {describe, expect, onTestFinished, test, vi} from "vitest";
 import {listOf} from "#shared/service/fields.ts";
 import {
   discovery,
@@ -163,6 +163,26 @@ describe("service failures", () => {
     service.injectFault("POST", /\/records$/, reject(409, "RECORD_GAP", gaps));
     expect(await copy()).toMatchObject({copied: 1});
     expect(JSON.stringify(service.requests).includes("expectedStream")).toBe(restarts);
+  });
+
+  test("a request without a response times out and is retried", async () => {
+    const {copy, service, waits, stored} = await setUp(session("a", 1));
+    let timer = new AbortController();
+    const timeouts = vi.spyOn(AbortSignal, "timeout").mockImplementation(() => {
+      timer = new AbortController();
+      return timer.signal;
+    });
+    const response = Promise.withResolvers<void>();
+    onTestFinished(() => {
+      response.resolve();
+      timeouts.mockRestore();
+    });
+    service.injectFault("POST", /\/records$/, {
+      run: () => timer.abort(new DOMException("Timed out", "TimeoutError")),
+      delay: response.promise,
+    });
+    expect(isCleanTranscriptResult(await copy())).toBe(true);
+    expect([waits, stored()]).toEqual([[1000], {a: [1]}]);
   });
 
   test("a 401 stops the run without a failure", async () => {
