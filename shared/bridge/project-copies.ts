@@ -124,6 +124,7 @@ export interface FullImportProgress {
   readonly completedBytes: number;
   readonly totalBytes: number;
   readonly files?: {readonly done: number; readonly total: number};
+  /** In a running stage: why the copy waits until the user has acted. */
   readonly error?: FullImportError;
 }
 

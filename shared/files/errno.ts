@@ -9,6 +9,9 @@ export function isErrno(error: unknown, ...codes: readonly string[]): boolean {
   return code !== undefined && codes.includes(code);
 }
 
+/** Whether a write failed for lack of space. */
+export const isDiskFull = (error: unknown): boolean => isErrno(error, "ENOSPC", "EDQUOT");
+
 /** A short description for a log line: the system error's code, or else the message. */
 export function errorReason(error: unknown): string {
   return errnoCode(error) ?? (error instanceof Error ? error.message : String(error));

@@ -1,6 +1,6 @@
 import type {FullImportErrorCode} from "#shared/bridge/project-copies.ts";
 import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
-import {errnoCode} from "#shared/files/errno.ts";
+import {isDiskFull} from "#shared/files/errno.ts";
 import {RepositoryTransferError} from "#shared/repository-transfer/transfer-errors.ts";
 import {formatBytes} from "#shared/text/byte-sizes.ts";
 
@@ -131,8 +131,7 @@ export function normalize(error: unknown, userSignal?: AbortSignal): FullExportE
     const code = TRANSFER_CODES.find(code => code === error.code) ?? "REPOSITORY_DAMAGED";
     return refusal(code, {cause: error});
   }
-  const code = errnoCode(error);
-  return refusal(code === "ENOSPC" || code === "EDQUOT" ? "NOT_ENOUGH_DISK" : "INTERNAL", {cause: error});
+  return refusal(isDiskFull(error) ? "NOT_ENOUGH_DISK" : "INTERNAL", {cause: error});
 }
 
 const DISK_FULL = /No space left on device|Out of diskspace|Disk quota exceeded|\bENOSPC\b|\bEDQUOT\b/i;

@@ -102,6 +102,13 @@ const QUIT_PAUSED = "Lumora quit before this project finished copying. Try again
 
 export const quitPaused = () => importError("NETWORK", {message: QUIT_PAUSED});
 
+/** Shown while an upload waits for space. */
+export const diskFull = () =>
+  importError("NOT_ENOUGH_DISK", {
+    message: "Copying is paused because the disk is full. It continues once there is space.",
+    retryable: true,
+  });
+
 /** Reduces text from the service or another program to one bounded line. */
 export function oneLine(value: unknown, max = 300): string {
   if (typeof value !== "string") return "";

@@ -5,6 +5,7 @@ import {expect, test, vi} from "vitest";
 import type {Period} from "#shared/bridge/local-projects.ts";
 import type {FullImportProgress, FullImportResult} from "#shared/bridge/project-copies.ts";
 import {refusal} from "../complete-export/export-errors.ts";
+import {replacePrivateFile} from "../files/private-files.ts";
 import {importError, quitPaused} from "./import-errors.ts";
 import {createProjectImportService} from "./import-service.ts";
 import type {Exporter} from "./import-steps.ts";
@@ -233,6 +234,39 @@ test.for([
   expect(await imports.exportFull(["app"])).toMatchObject({ok: true});
   expect(lab.sessionStatuses()).toEqual(statuses);
   expect(lab.exporter).toHaveBeenCalledTimes(statuses.length);
+});
+
+test("a disk that the export filled costs neither the export nor the right reason", async () => {
+  const {imports, ...lab} = await setUp();
+  const full = Object.assign(new Error("No space left on device"), {code: "ENOSPC"});
+  lab.exporter.mockImplementationOnce(async (_path, {outputDirectory}) => {
+    const copy = await writeFakeExport(outputDirectory);
+    vi.mocked(replacePrivateFile).mockRejectedValueOnce(full).mockRejectedValueOnce(full);
+    return copy;
+  });
+  expect(await imports.exportFull(["app"])).toMatchObject({ok: true});
+  expect(lab.waits).toContain(5000);
+
+  vi.mocked(replacePrivateFile).mockRejectedValueOnce(full);
+  expect(await imports.exportFull(["other"])).toMatchObject({
+    error: {
+      code: "NOT_ENOUGH_DISK",
+      message: "Copying this project needs more free space than this Mac has.",
+    },
+  });
+});
+
+test("a folder that replaced another one gets neither its project nor its unfinished copy", async () => {
+  const {imports, ...lab} = await setUp();
+  const first = idOf(await imports.exportFull(["app"]));
+  lab.folder.presence = [{from: lab.clock.time + HOUR}];
+  lab.clock.time += 2 * HOUR;
+  await lab.pause();
+  lab.folder.presence = [{from: lab.clock.time + HOUR}];
+  lab.clock.time += 2 * HOUR;
+  const third = idOf(await imports.exportFull(["app"]));
+  expect(lab.sessionStatuses()).toEqual(["committed", "cancelled", "committed"]);
+  expect((await readdir(lab.root)).sort()).toEqual([first, third].sort());
 });
 
 test("pauses with its parts when the account changes during the export", async () => {

@@ -3,6 +3,7 @@ import {join} from "node:path";
 import type {FullImportError, FullImportErrorCode, FullImportResult} from "#shared/bridge/project-copies.ts";
 import type {TranscriptHints} from "#shared/bridge/transcripts.ts";
 import type {FullRepositoryCapability} from "#shared/complete-copy/upload-protocol.ts";
+import {isDiskFull} from "#shared/files/errno.ts";
 import type {GetOwner} from "../account/account-transition.ts";
 import {tooLarge} from "../complete-export/export-errors.ts";
 import type {FullExportOptions} from "../complete-export/export-session.ts";
@@ -95,6 +96,10 @@ export function createImportSteps(options: ImportStepOptions) {
     const total = partBytes(state);
     if (total > maxProjectBytes) stop("PROJECT_TOO_LARGE", tooLarge(total, maxProjectBytes));
     job.state = state;
+    // On a full disk, the upload waits for space when it saves its session.
+    await writeImportState(job.directory, state).catch(error => {
+      if (!isDiskFull(error)) throw error;
+    });
   }
 
   async function fail(slot: ImportSlot, job: UploadJob, error: FullImportError): Promise<FullImportResult> {
@@ -106,7 +111,8 @@ export function createImportSteps(options: ImportStepOptions) {
     const {signal} = slot.controller;
     const capability = await client.capabilities({token, signal});
     if (!capability.ok) return conclude(slot, capability.error);
-    const job = await createJob(slot);
+    const job = await createJob(slot).catch(exportFailure);
+    if ("code" in job) return conclude(slot, job);
     slot.job = job;
     try {
       await exportInto(slot, job, capability.value);

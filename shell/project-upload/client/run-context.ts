@@ -1,6 +1,8 @@
-import type {FullImportProgress} from "#shared/bridge/project-copies.ts";
+import type {FullImportError, FullImportProgress} from "#shared/bridge/project-copies.ts";
 import {type ProjectUploadState, parseUploadState} from "#shared/complete-copy/upload-protocol.ts";
+import {isDiskFull} from "#shared/files/errno.ts";
 import type {GetOwner} from "#shell/account/account-transition.ts";
+import {diskFull} from "../import-errors.ts";
 import {accountKeyOf, type ImportStatePatch, isTimestamp} from "../jobs/import-state.ts";
 import {type UploadJob, updateImportJob} from "../jobs/job-files.ts";
 import {stop, UploadInterrupt, UploadStop} from "../upload-control.ts";
@@ -10,6 +12,8 @@ import {createPartReader} from "./part-reader.ts";
 import {finalErrorOf, isServicePause, isSessionGone} from "./responses.ts";
 import {createUploadRetry, transportFailure, type UploadRetryOptions} from "./upload-retry.ts";
 import type {RouteCall, UploadRoutes} from "./upload-routes.ts";
+
+const DISK_RETRY_MS = 5_000;
 
 export interface RunContextOptions extends UploadRetryOptions {
   readonly job: UploadJob;
@@ -25,10 +29,12 @@ export type RunContext = ReturnType<typeof createRunContext>;
 
 /** The state and the operations that the upload loop and the chunk lanes share during one run. */
 export function createRunContext(options: RunContextOptions) {
-  const {job, routes, getToken, concurrency, policy, now, signal, onProgress} = options;
+  const {job, routes, getToken, concurrency, policy, now, sleep, signal, onProgress} = options;
   const retry = createUploadRetry(options);
   const ledger = createChunkLedger(job.state.parts);
   const reader = createPartReader(job);
+  /** Why the run is waiting, if the user has to act. */
+  let obstacle: FullImportError | undefined;
 
   /** Checked before every request, so that a run never continues under another account. */
   function currentToken(): string {
@@ -47,7 +53,24 @@ export function createRunContext(options: RunContextOptions) {
     if (job.token) job.state = {...job.state, accountKey: accountKeyOf(job.token)};
   }
 
-  const save = (patch: ImportStatePatch) => updateImportJob(job, patch, now());
+  /** Waits for space on a full disk, because ending the run would cost the whole copy. */
+  async function save(patch: ImportStatePatch): Promise<void> {
+    for (;;) {
+      try {
+        await updateImportJob(job, patch, now());
+        break;
+      } catch (error) {
+        if (!isDiskFull(error)) throw error;
+        obstacle = diskFull();
+        emitProgress();
+        await sleep(DISK_RETRY_MS, signal);
+      }
+    }
+    if (!obstacle) return;
+    obstacle = undefined;
+    retry.succeeded();
+    emitProgress();
+  }
 
   const saveSession = ({uploadId, chunkBytes, expiresAt}: ProjectUploadState) =>
     save({upload: {uploadId, chunkBytes, expiresAt: isTimestamp(expiresAt) ? expiresAt : null}});
@@ -64,6 +87,7 @@ export function createRunContext(options: RunContextOptions) {
         fraction: verifying ? null : completedBytes / ledger.total,
         completedBytes,
         totalBytes: ledger.total,
+        ...(obstacle && {error: obstacle}),
       });
     } catch {
       // A failing progress listener must not fail the upload.

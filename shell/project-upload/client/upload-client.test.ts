@@ -3,6 +3,7 @@ import {join} from "node:path";
 import {describe, expect, test, vi} from "vitest";
 import {type FullImportProgress, SERVER_PAUSED} from "#shared/bridge/project-copies.ts";
 import {textOf} from "#shared/service/fields.ts";
+import {replacePrivateFile} from "#shell/files/private-files.ts";
 import type {Fault} from "#standins/service/http/request-log.ts";
 import {verifyDigests} from "#standins/service/uploads/verification.ts";
 import {ACCOUNT_DISCARDED, CLIENT_UPGRADE, importError, REDIRECTED} from "../import-errors.ts";
@@ -12,6 +13,8 @@ import {CHUNK_BYTES, createExportedJob, MANIFEST_BYTES} from "../testing/exporte
 import {respond, startUploadLab, type UploadRoute} from "../testing/upload-lab.ts";
 import {ABORT_QUIT} from "../upload-control.ts";
 import type {ProjectUploadClientOptions} from "./upload-client.ts";
+
+vi.mock(import("#shell/files/private-files.ts"), {spy: true});
 
 const TWO_CHUNKS = CHUNK_BYTES + 1;
 const ALWAYS = Number.POSITIVE_INFINITY;
@@ -113,6 +116,18 @@ describe("recovers", () => {
     expect(lab.requested().slice(3)).toEqual(["complete", "state", "manifest/0", "complete", "state"]);
     const bytes = lab.events.map(event => event.completedBytes);
     expect(bytes).toEqual(bytes.toSorted((a, b) => a - b));
+  });
+
+  test("from a full disk, once there is space", async () => {
+    const lab = await setUp();
+    const full = Object.assign(new Error("No space left on device"), {code: "ENOSPC"});
+    vi.mocked(replacePrivateFile).mockRejectedValueOnce(full).mockRejectedValueOnce(full);
+    expect(await lab.run()).toMatchObject({ok: true});
+    expect(lab.waits).toEqual([5000, 5000, 2000]);
+    const reasons = lab.events.map(({error}) => error?.message);
+    const reason = "Copying is paused because the disk is full. It continues once there is space.";
+    expect(reasons).toEqual([reason, reason, ...reasons.slice(2).fill(undefined)]);
+    expect(lab.requested()).toEqual(["create", "manifest/0", "history/0", "complete", "state"]);
   });
 
   test("from a quit, sending only what the service lacks", async () => {

@@ -2,8 +2,10 @@ import {lstat, rename} from "node:fs/promises";
 import {basename, dirname, join} from "node:path";
 import {FULL_IMPORT_ERROR_CODES, type FullImportError} from "#shared/bridge/project-copies.ts";
 import {FULL_PROJECT_PART_FILES} from "#shared/complete-copy/copy-names.ts";
+import {isDiskFull} from "#shared/files/errno.ts";
 import {removePrivateFolder} from "#shared/files/plain-files.ts";
 import {fieldOf, textOf} from "#shared/service/fields.ts";
+import {normalize} from "#shell/complete-export/export-errors.ts";
 import type {FullProjectExport} from "#shell/complete-export/export-records.ts";
 import {reportUnexpected} from "#shell/unexpected-errors.ts";
 import {importError, oneLine} from "../import-errors.ts";
@@ -44,8 +46,9 @@ export async function adoptExport(directory: string, copy: ExportedCopy): Promis
 }
 
 /** Maps whatever the exporter or `adoptExport` threw to an import error. */
-export function exportFailure(error: unknown): FullImportError {
-  if (error instanceof UploadStop) return error.error;
+export function exportFailure(thrown: unknown): FullImportError {
+  if (thrown instanceof UploadStop) return thrown.error;
+  const error = isDiskFull(thrown) ? normalize(thrown) : thrown;
   const code = FULL_IMPORT_ERROR_CODES.find(known => known === textOf(error, "code"));
   const message = textOf(error, "message");
   if (!code || message === undefined) {

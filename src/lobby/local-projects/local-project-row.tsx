@@ -120,6 +120,7 @@ export function LocalProjectRow(props: LocalProjectRowProps) {
         )}
       </div>
       {idle?.conversionNotice && <Notice>{idle.conversionNotice}</Notice>}
+      {busy?.notice && <Notice>{busy.notice}</Notice>}
       {state.kind === "error" && (
         <Notice
           id={errorId}

@@ -138,6 +138,11 @@ test("progress never goes back, and a project that cannot be joined is reported 
   progress({completedBytes: 40, totalBytes: 100});
   progress({completedBytes: 90, totalBytes: 100, checkoutPath: "/other"});
   await expect.element(row("Copying files… 49%")).toBeDisabled();
+  progress({error: {code: "NOT_ENOUGH_DISK", message: "The disk is full.", retryable: true}});
+  await expect.element(row("Copying paused")).toBeDisabled();
+  await expect.element(screen.getByText("The disk is full.")).toBeVisible();
+  progress();
+  await expect.element(row("Copying files… 49%")).toBeDisabled();
 
   finish(FINISHED);
   await expect.element(screen.getByText("tidepool is ready to open.")).toBeVisible();

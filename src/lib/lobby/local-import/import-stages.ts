@@ -3,6 +3,7 @@ import type {FullImportProgress} from "#shared/bridge/project-copies.ts";
 const STAGE_TEXTS = {
   reading: {label: "Reading folder…", announcement: "Reading folder"},
   "copying-files": {label: "Copying files…", announcement: "Copying files"},
+  waiting: {label: "Copying paused", announcement: "Copying paused"},
   "finishing-files": {label: "Copying files… 100%", announcement: "Copying files"},
   "copying-conversations": {label: "Copying conversations…", announcement: "Copying conversations"},
   connecting: {label: "Connecting…", announcement: "Connecting"},
@@ -17,12 +18,15 @@ export type ImportStageName = keyof typeof STAGE_TEXTS;
 export type ImportStage =
   | {readonly stage: "copying-files"; readonly percent: number | null}
   | {readonly stage: "copying-conversations"; readonly done: number; readonly total: number | null}
-  | {readonly stage: Exclude<ImportStageName, "copying-files" | "copying-conversations">};
+  /** The copy continues by itself once the user has removed the reason. */
+  | {readonly stage: "waiting"; readonly reason: string}
+  | {readonly stage: Exclude<ImportStageName, "copying-files" | "copying-conversations" | "waiting">};
 
 /** "connecting" is cancelled through Tobble Connect instead. */
 const CANCELLABLE: readonly ImportStageName[] = [
   "reading",
   "copying-files",
+  "waiting",
   "checking-github",
   "waiting-for-github",
   "converting",
@@ -43,9 +47,11 @@ export const importAnnouncement = ({stage}: ImportStage): string => STAGE_TEXTS[
 
 /** The percentage never goes back, and reaches 100 only during verification. Undefined keeps the current stage. */
 export function uploadStageFor(
-  {stage, completedBytes, totalBytes}: FullImportProgress,
+  {stage, completedBytes, totalBytes, error}: FullImportProgress,
   lastPercent: number,
 ): ImportStage | undefined {
+  if (error && (stage === "uploading" || stage === "verifying"))
+    return {stage: "waiting", reason: error.message};
   if (stage === "reading" || stage === "packing") return {stage: "reading"};
   if (stage === "verifying" || stage === "complete") return {stage: "finishing-files"};
   if (stage !== "uploading") return undefined;

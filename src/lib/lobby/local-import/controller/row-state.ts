@@ -35,6 +35,7 @@ export type ImportRowState =
       readonly importId?: string;
       readonly stage: ImportStageName;
       readonly label: string;
+      readonly notice?: string;
       readonly cancellable: boolean;
       readonly openable: boolean;
       readonly offer?: RowOffer;
@@ -85,6 +86,7 @@ export function rowState(context: RowContext, checkout: ImportCheckout): ImportR
       importId: row.importId,
       stage: row.stage.stage,
       label: importStageLabel(row.stage),
+      ...(row.stage.stage === "waiting" && {notice: row.stage.reason}),
       cancellable: isCancellable(row, bridge),
       openable: isOpenable(row),
       offer: row.offer,
