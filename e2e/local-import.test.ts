@@ -165,7 +165,7 @@ test("an import can be cancelled, survives a reload, a restart and a sign-out, a
   for (const token of tokensSentTo(service)) expect(filesContaining(jobFolders, token)).toEqual([]);
   await signInDesktop(service, desktop, EMAIL);
   const paused = localProjects(page).getByRole("alert");
-  await paused.getByText("Sign in again to finish copying this project.").waitFor();
+  await paused.getByText("Copying paused. Try again to continue.").waitFor();
 
   // "Open now" leaves the remaining conversations to the transcript sync.
   hold = holdRequest(service, "POST", /\/records$/);

@@ -17,6 +17,8 @@ export interface CheckoutIdentity {
   readonly available: boolean;
   readonly branch: string | null;
   readonly git: boolean;
+  /** A repository without a working tree. */
+  readonly bare?: true;
   readonly remote: RemoteKind;
   readonly tobbleProject: string | null;
   /** The top level and the common Git directory, if Git reported them. */
@@ -47,8 +49,10 @@ export async function identifyCheckout(folder: string): Promise<CheckoutIdentity
   const path = await canonicalFolder(given);
   if (path === undefined) return missingCheckout(given);
   const repository = await readRepository(path);
-  if (repository === undefined)
-    return {...withoutRepository(path), available: true, git: await hasGitMarker(path)};
+  if (repository === undefined) {
+    const git = await hasGitMarker(path);
+    return {...withoutRepository(path), available: true, git, ...((await isBare(path, git)) && {bare: true})};
+  }
   const {gitRoot, gitCommon} = repository;
   const branch = await readBranch(gitRoot);
   return {
@@ -94,6 +98,13 @@ async function readRepository(
   } catch {
     return undefined;
   }
+}
+
+async function isBare(path: string, hasMarker: boolean): Promise<boolean> {
+  // Spares plain folders the query.
+  if (!hasMarker && !(await lstat(join(path, "HEAD")).catch(() => undefined))) return false;
+  const output = runGit(["-C", path, "rev-parse", "--is-bare-repository"], 4_096);
+  return (await output.catch(() => "")).trim() === "true";
 }
 
 /** The short name of the current branch, unless HEAD is detached. */

@@ -100,6 +100,15 @@ test("inspects only the first 200 folders of a long registry", async () => {
   );
 });
 
+test("a bare repository is not offered", async () => {
+  const bare = workshop.repository("engine.git", undefined, "--bare").path;
+  listInClaude(bare);
+  const discovery = start();
+  await expect(discovery.chooseFolder(bare)).rejects.toThrow("This is a bare Git repository");
+  const {projects} = await discovery.discover();
+  expect(projects).toMatchObject([{checkouts: [{path: bare, available: false}]}]);
+});
+
 test("a checkout keeps its id while listed; projects and dropped folders get new ones", async () => {
   const [notes, art] = [makeFolder("notes"), makeFolder("art")];
   const discovery = start();

@@ -36,6 +36,8 @@ const MAX_CANDIDATES = 200;
 const IDENTIFY_CONCURRENCY = 6;
 const CHOSEN = {source: "folder", lastUsedAt: null} as const;
 
+const BARE_REPOSITORY =
+  "This is a bare Git repository, which has no working files. Clone it and choose the clone instead.";
 const UNREADABLE_REGISTRY = "The local project registry could not be read. Choose a folder instead.";
 const REGISTRY_ERRORS = {
   "not-found": "No local project registry found.",
@@ -200,7 +202,7 @@ export function createProjectDiscovery({
     const identity = unresponsive.has(folder)
       ? missingCheckout(resolve(folder))
       : await identifyCheckout(folder);
-    const unavailableReason = await sensitiveRootReason(identity);
+    const unavailableReason = identity.bare ? BARE_REPOSITORY : await sensitiveRootReason(identity);
     if (!identity.available || unavailableReason !== null) return {identity, unavailableReason};
     try {
       return {identity, unavailableReason, presence: await history.observe(identity)};

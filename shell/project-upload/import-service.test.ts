@@ -177,6 +177,15 @@ test("pauses synchronously on quit, and resumes after the next launch for the sa
   expect([lab.exporter.mock.calls.length, lab.projectCount()]).toEqual([1, 1]);
 });
 
+test("does not ask someone to sign in who has done so since the pause", async () => {
+  const {imports, ...lab} = await setUp();
+  await lab.pause();
+  lab.account.token = null;
+  expect(await imports.list()).toMatchObject([{stage: "paused", error: {code: "SIGNED_OUT"}}]);
+  lab.account.token = lab.signIn();
+  expect((await imports.list()).map(({stage, error}) => [stage, error])).toEqual([["paused", undefined]]);
+});
+
 test("a quit during a cancel does not mark the job to resume on launch", async () => {
   const {imports, ...lab} = await setUp();
   const {importId = ""} = await lab.startHeld();
