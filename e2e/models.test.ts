@@ -1,5 +1,6 @@
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
+import {accounts} from "#standins/service/accounts/accounts.ts";
 import {threads} from "#standins/service/conversation/threads.ts";
 import {decisions} from "#standins/service/models/decisions.ts";
 import {models} from "#standins/service/models/models.ts";
@@ -78,6 +79,39 @@ test("chooses a model, a harness and an effort, while another window interferes"
   await button(page, "Use Effort default").click();
   await sendMessage(page, "Once more");
   await messagesWith(page, "assistant", "Once more").waitFor();
+});
+
+test("an imported session suggests its tool's model once, and keeps the model that the user chooses", async () => {
+  const {page} = await openProjectInBrowser({
+    agentMode: "live",
+    seed(service, room) {
+      const user = accounts(service.core).userFor("ada@lumora.test", "Ada");
+      threads(service.core).create(room, user, "Low tide");
+      threads(service.core).create(room, user, "From Codex").source = {tool: "codex"};
+    },
+  });
+  const model = (name: string | RegExp) =>
+    button(page, name).and(page.getByRole("button", {name: /^Model: /}));
+  const choose = async (name: string) => {
+    await model(/^Model: /).click();
+    await page.getByRole("option", {name}).click();
+    await model(`Model: ${name}`).waitFor();
+  };
+  const open = (title: string) => button(page, title).click();
+
+  await open("Low tide");
+  await choose("Claude Opus 4.5");
+  await open("Codex From Codex");
+  await model(/^Model: GPT/).waitFor();
+  await open("Low tide");
+  await model("Model: Claude Opus 4.5").waitFor();
+
+  // A model that the tool supports needs no suggestion, and the next choice is the user's first.
+  await choose("GPT-5.6 Sol");
+  await open("Codex From Codex");
+  await choose("Claude Opus 4.5");
+  await page.getByText("Choose GPT-5.1 Codex or GPT-5.6 Sol to use Codex.").waitFor();
+  await model("Model: Claude Opus 4.5").waitFor();
 });
 
 test("Maro explains its choice, and a retry keeps its routing after Maro is switched off", async () => {

@@ -33,25 +33,42 @@ function initialModelId({models}: Room): string {
 
 interface ImportedModelInputs {
   readonly threadId: string | undefined;
-  /** The model that the session's imported tool needs. */
+  /** The model for the session's imported tool; undefined for other sessions, and until the tool's models are known. */
   readonly neededId: string | undefined;
   readonly modelId: string;
   readonly setModelId: (modelId: string) => void;
 }
 
-/** Switches to the model that an imported session needs, once per visit, and back on leaving the session. */
-function useImportedSessionModel({threadId, neededId, modelId, setModelId}: ImportedModelInputs): void {
-  const swap = useRef<{threadId: string | undefined; appliedId: string; previousId: string}>(undefined);
+/** One visit to a session. It is settled once its model was applied or the user has chosen one. */
+interface SessionVisit {
+  readonly threadId: string | undefined;
+  readonly isSettled: boolean;
+  readonly swap?: {readonly appliedId: string; readonly previousId: string};
+}
+
+/**
+ * Switches to the model that an imported session needs, once per visit, and back on leaving the session. Returns the
+ * setter for the user's own choices, which are never replaced.
+ */
+function useImportedSessionModel({threadId, neededId, modelId, setModelId}: ImportedModelInputs) {
+  const visit = useRef<SessionVisit>({threadId: undefined, isSettled: false});
   useEffect(() => {
-    const last = swap.current;
-    if (last && last.threadId === threadId) return;
-    swap.current = undefined;
-    if (last?.appliedId === modelId) setModelId(last.previousId);
-    else if (neededId && neededId !== modelId) {
-      swap.current = {threadId, appliedId: neededId, previousId: modelId};
-      setModelId(neededId);
+    if (visit.current.threadId !== threadId) {
+      const {swap} = visit.current;
+      visit.current = {threadId, isSettled: false};
+      // The needed model depends on the chosen one, so it is applied after the next render.
+      if (swap?.appliedId === modelId) return setModelId(swap.previousId);
     }
+    if (visit.current.isSettled || !neededId) return;
+    const swap = neededId === modelId ? undefined : {appliedId: neededId, previousId: modelId};
+    visit.current = {threadId, isSettled: true, swap};
+    if (swap) setModelId(neededId);
   }, [threadId, neededId, modelId, setModelId]);
+
+  return (id: string) => {
+    visit.current = {threadId, isSettled: true};
+    setModelId(id);
+  };
 }
 
 interface AiSettingsInputs {
@@ -80,8 +97,8 @@ export function useAiSettings({studio, composer, thread, models}: AiSettingsInpu
     models,
     model,
   });
-  const neededId = reason === "imported-tool" ? compatibleModelId : undefined;
-  useImportedSessionModel({threadId: thread?.id, neededId, modelId, setModelId});
+  const neededId = reason === "imported-tool" ? (compatibleModelId ?? modelId) : undefined;
+  const chooseModelId = useImportedSessionModel({threadId: thread?.id, neededId, modelId, setModelId});
 
   const [effort, setEffort] = useEffortPreference(accountId, harnessId, modelId);
   const effortOptions = useHarnessEffortOptions(
@@ -102,7 +119,7 @@ export function useAiSettings({studio, composer, thread, models}: AiSettingsInpu
   const ledger = useRoutingLedger(accountId, unsentClientIds);
   usePublishDecisionScope(roomId, token, harnessId, {accountId, modelId, autoModel: autoActive});
   useDecisionActions({
-    setModel: setModelId,
+    setModel: chooseModelId,
     setEffort,
     changeDraft: composer.changeDraft,
     currentDraft: composer.draft.get,
@@ -115,7 +132,7 @@ export function useAiSettings({studio, composer, thread, models}: AiSettingsInpu
   if (fallbackId) setModelId(fallbackId);
 
   const saveModel = (id: string) => {
-    setModelId(id);
+    chooseModelId(id);
     persist(MODEL_PREFERENCE, id);
   };
 
