@@ -2,7 +2,9 @@ import {HocuspocusProvider, HocuspocusProviderWebsocket} from "@hocuspocus/provi
 import {expect, onTestFinished, test} from "vitest";
 import WebSocket from "ws";
 import * as Y from "yjs";
+import {rooms} from "../projects/rooms.ts";
 import {startTestService} from "../testing/client.ts";
+import {collaboration} from "./collaboration.ts";
 
 test("syncs files and awareness between members and rejects everyone else", async () => {
   const {service, request} = await startTestService();
@@ -38,13 +40,18 @@ test("syncs files and awareness between members and rejects everyone else", asyn
     .poll(() => [...(second.awareness?.getStates().values() ?? [])])
     .toContainEqual({user: {id: ada.user.id}});
 
+  const text = textOf(second);
+  for (const project of rooms(service.core).all())
+    await collaboration(service.core).writeFile(project, "index.html", "<h1>Hello!</h1>");
+  await expect.poll(() => text?.toString()).toBe("<h1>Hello!</h1>");
+
   const closed = new Promise(resolve => second.on("close", resolve));
   service.expireToken(bo.token);
   await closed;
 
   await service.restart();
   const later = connect(address, room.id, ada.token);
-  await expect.poll(() => textOf(later)?.toString()).toBe("<h1>Hello</h1>");
+  await expect.poll(() => textOf(later)?.toString()).toBe("<h1>Hello!</h1>");
 });
 
 test("an unresponsive collaboration server accepts the socket but never authenticates it", async () => {

@@ -3,6 +3,7 @@ import type {Duplex} from "node:stream";
 import {type Document, Hocuspocus} from "@hocuspocus/server";
 import {WebSocketServer} from "ws";
 import * as Y from "yjs";
+import {diffTexts} from "#shared/text/text-diff.ts";
 import {accounts} from "../accounts/accounts.ts";
 import {defineModule} from "../core.ts";
 import {type Room, rooms} from "../projects/rooms.ts";
@@ -83,11 +84,20 @@ export const collaboration = defineModule(core => {
       responsive = value;
     },
 
-    /** Null deletes the file. */
+    /** Null deletes the file. An existing text is changed only where it differs, as members may be editing it. */
     async writeFile(room: Room, path: string, content: string | null): Promise<void> {
-      const files = (await documentOf(room)).getMap("files");
+      const document = await documentOf(room);
+      const files = document.getMap("files");
+      const text = files.get(path);
       if (content === null) files.delete(path);
-      else files.set(path, new Y.Text(content));
+      else if (!(text instanceof Y.Text)) files.set(path, new Y.Text(content));
+      else
+        document.transact(() => {
+          for (const {from, to, insert} of diffTexts(text.toString(), content).toReversed()) {
+            text.delete(from, to - from);
+            text.insert(from, insert);
+          }
+        });
     },
 
     /** Returns the text of each shared file by path. */
