@@ -11,7 +11,7 @@ import "./code-editor.css";
 
 export interface CodeEditorProps {
   readonly doc: Y.Doc;
-  readonly provider: Pick<HocuspocusProvider, "awareness">;
+  readonly provider: Pick<HocuspocusProvider, "awareness" | "hasUnsyncedChanges">;
   /** A key of the document's `files` map. */
   readonly path: string;
   /** Edits can reach the service. The editor is read-only otherwise. */
@@ -19,17 +19,18 @@ export interface CodeEditorProps {
   readonly lineWrap?: boolean;
 }
 
-/** Where the user was, so that rebuilding the editor on a reconnect does not jump to the top. */
+/** Where the user was in a file. An agent may delete the file and create it again. */
 interface EditorPlace {
-  readonly text: Y.Text;
   readonly caret: number;
   readonly scroll: ReturnType<EditorView["scrollSnapshot"]>;
-  readonly hadFocus: boolean;
+  readonly focusedAt: number;
 }
 
-/** Follows the map entry: a new file may arrive after its path is selected, and an agent may replace one. */
-function useSharedText(doc: Y.Doc, path: string): Y.Text | undefined {
-  const files = doc.getMap("files");
+/** The user may have turned to something else when a file comes back later. */
+const FOCUS_RETURN_MS = 1000;
+
+/** A new file may arrive after its path is selected. */
+function useHasText(files: Y.Map<unknown>, path: string): boolean {
   const subscribe = useCallback(
     (onChange: () => void) => {
       files.observe(onChange);
@@ -37,39 +38,45 @@ function useSharedText(doc: Y.Doc, path: string): Y.Text | undefined {
     },
     [files],
   );
-  const text = useSyncExternalStore(subscribe, () => files.get(path));
-  return text instanceof Y.Text ? text : undefined;
+  return useSyncExternalStore(subscribe, () => files.get(path) instanceof Y.Text);
 }
 
-const wrapSlot = new Compartment();
+const [wrapSlot, editableSlot] = [new Compartment(), new Compartment()];
 const wrapping = (lineWrap: boolean) => (lineWrap ? EditorView.lineWrapping : []);
+const editable = (connected: boolean) => [
+  EditorView.editable.of(connected),
+  EditorState.readOnly.of(!connected),
+];
 
 /** Edits one shared file together with the project's other members. Import it lazily: CodeMirror is large. */
 export function CodeEditor({doc, provider, path, connected, lineWrap = false}: CodeEditorProps) {
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(undefined);
-  const place = useRef<EditorPlace>(undefined);
-  const text = useSharedText(doc, path);
-  const currentWrapping = useEffectEvent(() => wrapping(lineWrap));
+  const places = useRef(new Map<string, EditorPlace>());
+  const files = doc.getMap("files");
+  const hasText = useHasText(files, path);
+  const currentSettings = useEffectEvent(() => [
+    wrapSlot.of(wrapping(lineWrap)),
+    editableSlot.of(editable(connected)),
+  ]);
 
   useEffect(() => {
     const {awareness} = provider;
-    if (!text || !awareness || !host.current) return;
-    const binding = bindSharedText(text);
-    const previous = place.current?.text === text ? place.current : undefined;
+    const text = files.get(path);
+    if (!hasText || !(text instanceof Y.Text) || !awareness || !host.current) return;
+    const binding = bindSharedText({files, path, text, hasUnsynced: () => provider.hasUnsyncedChanges});
+    const place = places.current.get(path);
     const view = new EditorView({
       parent: host.current,
       doc: binding.doc,
-      selection: previous && {anchor: Math.min(previous.caret, binding.doc.length)},
-      scrollTo: previous?.scroll,
+      selection: place && {anchor: Math.min(place.caret, binding.doc.length)},
+      scrollTo: place?.scroll,
       extensions: [
         binding.extension,
         editorSetup,
         languageFor(path) ?? [],
-        wrapSlot.of(currentWrapping()),
+        currentSettings(),
         peerCarets(binding, awareness),
-        EditorView.editable.of(connected),
-        EditorState.readOnly.of(!connected),
         EditorView.contentAttributes.of({
           "aria-label": `Edit ${path}`,
           "data-testid": "code-editor",
@@ -79,16 +86,24 @@ export function CodeEditor({doc, provider, path, connected, lineWrap = false}: C
       ],
     });
     editor.current = view;
-    if (previous?.hadFocus) view.focus();
+    const wasFocused = place && performance.now() - place.focusedAt < FOCUS_RETURN_MS;
+    if (wasFocused && document.activeElement === document.body) view.focus();
     return () => {
-      const caret = view.state.selection.main.head;
-      place.current = {text, caret, scroll: view.scrollSnapshot(), hadFocus: view.hasFocus};
+      places.current.set(path, {
+        caret: view.state.selection.main.head,
+        scroll: view.scrollSnapshot(),
+        focusedAt: view.hasFocus ? performance.now() : Number.NEGATIVE_INFINITY,
+      });
       editor.current = undefined;
       view.destroy();
     };
-  }, [text, provider, path, connected]);
+  }, [hasText, files, provider, path]);
 
   useEffect(() => editor.current?.dispatch({effects: wrapSlot.reconfigure(wrapping(lineWrap))}), [lineWrap]);
+  useEffect(
+    () => editor.current?.dispatch({effects: editableSlot.reconfigure(editable(connected))}),
+    [connected],
+  );
 
   return <div ref={host} className="editor-host" />;
 }

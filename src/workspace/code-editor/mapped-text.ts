@@ -1,4 +1,5 @@
 import {ChangeSet, type ChangeSpec, Text} from "@codemirror/state";
+import type {TextChange} from "#shared/text/text-diff.ts";
 import {lineEndingsIn, normalizeLineEndings, prevailingLineEnding} from "#src/lib/text/line-endings.ts";
 
 /** An editor document, in which every line break is one LF, and what it takes to find its place in the shared text. */
@@ -6,13 +7,6 @@ export interface MappedText {
   readonly doc: Text;
   /** Line n holds the ending of the document's line n. A tree finds a line's offset in logarithmic time. */
   readonly endings: Text;
-}
-
-/** Offsets are those of the shared text before any of the changes. */
-export interface SharedChange {
-  readonly from: number;
-  readonly to: number;
-  readonly insert: string;
 }
 
 const endingsOf = (shared: string): Text => Text.of([...lineEndingsIn(shared), ""]);
@@ -64,7 +58,7 @@ export function placeInSharedText(text: MappedText, offset: number): Place {
 }
 
 /** Applies changes of the shared text, and returns the same changes for the editor document. */
-export function applySharedChanges(text: MappedText, changes: readonly SharedChange[]) {
+export function applySharedChanges(text: MappedText, changes: readonly TextChange[]) {
   const {doc, endings} = text;
   const [docChanges, endingChanges]: [ChangeSpec[], ChangeSpec[]] = [[], []];
   for (const change of changes) {
@@ -100,8 +94,8 @@ const splitsSurrogatePair = (doc: Text, pos: number): boolean =>
  * Translates changes of the editor document, which lead to `next`, for the shared text. New lines take the prevailing
  * ending. Yjs replaces both halves of a surrogate pair that is split, so a pair is always replaced as a whole.
  */
-export function toSharedChanges(text: MappedText, changes: ChangeSet, next: Text): SharedChange[] {
-  const sharedChanges: SharedChange[] = [];
+export function toSharedChanges(text: MappedText, changes: ChangeSet, next: Text): TextChange[] {
+  const sharedChanges: TextChange[] = [];
   let lineEnding: string | undefined;
   changes.iterChanges((fromA, toA, fromB, toB) => {
     const left = splitsSurrogatePair(text.doc, fromA) || splitsSurrogatePair(next, fromB) ? 1 : 0;

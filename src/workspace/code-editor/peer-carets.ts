@@ -1,4 +1,4 @@
-import {type Extension, type Range, StateEffect} from "@codemirror/state";
+import {type ChangeDesc, type Extension, type Range, StateEffect} from "@codemirror/state";
 import {
   Decoration,
   type DecorationSet,
@@ -51,6 +51,11 @@ function parseColor(value: string | undefined): string | undefined {
   return /^(?:[a-z]+|[a-z]+\([^()]*\))$/.test(style.color) ? style.color : undefined;
 }
 
+interface EditorSelection {
+  readonly anchor: number;
+  readonly head: number;
+}
+
 /** Highlights the ends of a selection as text, and the lines between them in full. */
 function selectionDecorations(view: EditorView, from: number, to: number, tint: string): Range<Decoration>[] {
   const spec = {class: "peer-selection", attributes: {style: `background-color: ${tint}`}};
@@ -67,11 +72,11 @@ function selectionDecorations(view: EditorView, from: number, to: number, tint: 
   ];
 }
 
-function peerDecorations(view: EditorView, binding: SharedTextBinding, peer: unknown): Range<Decoration>[] {
-  const selection = binding.toEditorSelection(fieldOf(peer, "cursor"));
-  if (!selection) return [];
-  const {anchor, head} = selection;
-
+function peerDecorations(
+  view: EditorView,
+  peer: unknown,
+  {anchor, head}: EditorSelection,
+): Range<Decoration>[] {
   const user = fieldOf(peer, "user");
   const color = parseColor(textOf(user, "color")) ?? DEFAULT_COLOR;
   const widget = new CaretWidget(textOf(user, "name") || DEFAULT_NAME, color);
@@ -90,32 +95,55 @@ function publishCursor(view: EditorView, binding: SharedTextBinding, awareness: 
     awareness.setLocalStateField("cursor", cursor);
 }
 
+/** Finds the selections of peers, also of those who have not selected anything since the text was replaced. */
+function createPeerSelections(binding: SharedTextBinding) {
+  const known = new Map<number, EditorSelection & {readonly cursor: string}>();
+  return {
+    find(clientId: number, peer: unknown): EditorSelection | undefined {
+      const cursor = fieldOf(peer, "cursor");
+      const selection = binding.toEditorSelection(cursor);
+      if (!selection && !known.has(clientId)) return undefined;
+      const json = JSON.stringify(cursor);
+      if (selection) known.set(clientId, {...selection, cursor: json});
+      else if (known.get(clientId)?.cursor !== json) known.delete(clientId);
+      return known.get(clientId);
+    },
+
+    map(changes: ChangeDesc): void {
+      for (const [clientId, {anchor, head, cursor}] of known)
+        known.set(clientId, {anchor: changes.mapPos(anchor), head: changes.mapPos(head), cursor});
+    },
+  };
+}
+
 /** Publishes the local selection and shows those of peers. */
 export function peerCarets(binding: SharedTextBinding, awareness: Awareness): Extension {
-  const decorate = (view: EditorView): DecorationSet =>
-    Decoration.set(
-      [...awareness.getStates()].flatMap(([clientId, peer]) =>
-        clientId === awareness.clientID ? [] : peerDecorations(view, binding, peer),
-      ),
-      true,
-    );
-
   return ViewPlugin.define(
     view => {
+      const selections = createPeerSelections(binding);
+      const decorate = (): DecorationSet =>
+        Decoration.set(
+          [...awareness.getStates()].flatMap(([clientId, peer]) => {
+            const selection = clientId === awareness.clientID ? undefined : selections.find(clientId, peer);
+            return selection ? peerDecorations(view, peer, selection) : [];
+          }),
+          true,
+        );
       const onChange = (changes: Record<"added" | "updated" | "removed", number[]>) => {
         const clientIds = [...changes.added, ...changes.updated, ...changes.removed];
         if (clientIds.some(id => id !== awareness.clientID)) view.dispatch({effects: peersChanged.of(null)});
       };
       awareness.on("change", onChange);
       return {
-        decorations: decorate(view),
+        decorations: decorate(),
         update(update: ViewUpdate) {
           publishCursor(view, binding, awareness);
+          selections.map(update.changes);
           const isStale =
             update.docChanged ||
             update.viewportChanged ||
             update.transactions.some(({effects}) => effects.some(e => e.is(peersChanged)));
-          if (isStale) this.decorations = decorate(view);
+          if (isStale) this.decorations = decorate();
         },
         destroy: () => awareness.off("change", onChange),
       };

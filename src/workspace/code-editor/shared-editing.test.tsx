@@ -99,10 +99,11 @@ function randomSelection(random: Random, text: string): EditorSelection {
   return EditorSelection.create(random.oneIn(4) ? [range(), range()] : [range()]);
 }
 
-function openEditor(doc: Y.Doc) {
-  const text = doc.getMap("files").get("a.txt");
+function openEditor(doc: Y.Doc, hasUnsynced = () => false) {
+  const files = doc.getMap("files");
+  const text = files.get("a.txt");
   if (!(text instanceof Y.Text)) throw new Error("The file is missing.");
-  const binding = bindSharedText(text);
+  const binding = bindSharedText({files, path: "a.txt", text, hasUnsynced});
   const changes: ChangeSet[] = [];
   const view = new EditorView({
     parent: document.body,
@@ -166,7 +167,7 @@ test.for(SEEDS)("two members who edit one file at the same time get the same tex
   const send = (from: Y.Doc, to: Y.Doc) =>
     Y.applyUpdate(to, Y.encodeStateAsUpdate(from, Y.encodeStateVector(to)), "remote");
   send(docs[0], docs[1]);
-  const members = docs.map(openEditor);
+  const members = docs.map(doc => openEditor(doc));
   for (let step = 0; step < 60; step++) {
     const {view, shared} = random.pick(members);
     view.dispatch({selection: randomSelection(random, view.state.doc.toString())});
@@ -184,4 +185,77 @@ test.for(SEEDS)("two members who edit one file at the same time get the same tex
     expect(view.state.doc.toString()).toBe(normalizeLineEndings(texts[index] ?? ""));
   expect(texts[0]).not.toMatch(/\ufffd|\p{Surrogate}/u);
   if (!endingsFor(seed).includes("\r")) expect(texts[0]).not.toMatch(/\r(?!\n)/);
+});
+
+/** Connects a member to the service's document. Updates and confirmations arrive in order, but late. */
+function connectMember(service: Y.Doc) {
+  const doc = new Y.Doc();
+  const [sent, received]: [Uint8Array[], (() => void)[]] = [[], []];
+  let unconfirmed = 0;
+  const receiveUpdate = (update: Uint8Array) => received.push(() => Y.applyUpdate(doc, update, "service"));
+  service.on("update", receiveUpdate);
+  doc.on("update", (update, origin) => {
+    if (origin === "service") return;
+    sent.push(update);
+    unconfirmed++;
+  });
+  const send = (count = sent.length) => {
+    for (const update of sent.splice(0, count)) {
+      Y.applyUpdate(service, update);
+      received.push(() => unconfirmed--);
+    }
+  };
+  const receive = (count = received.length) => {
+    for (const handle of received.splice(0, count)) handle();
+  };
+  receiveUpdate(Y.encodeStateAsUpdate(service));
+  receive();
+  return {send, receive, editor: openEditor(doc, () => unconfirmed > 0)};
+}
+
+test.for(SEEDS)("no key is lost or repeated when the service replaces a file (seed %i)", seed => {
+  const random = createRandom(seed);
+  const service = fileWith("\ufeffTides\r\nAda: \r\nMira: \r\nHerons");
+  const files = service.getMap("files");
+  const members = ["Ada: ", "Mira: "].map(prompt => {
+    const member = connectMember(service);
+    const {view} = member.editor;
+    const caret = view.state.doc.toString().indexOf(prompt) + prompt.length;
+    view.dispatch({selection: {anchor: caret}});
+    return {...member, view, prompt, typed: ""};
+  });
+
+  const letters = "abcdefghijklmnopqrstuvwxyz".repeat(4);
+  for (const [step, letter] of [...letters].entries()) {
+    const member = random.pick(members);
+    if (random.oneIn(4) && member.typed) {
+      deleteCharBackward(member.view);
+      member.typed = member.typed.slice(0, -1);
+    } else {
+      type(letter)(member.view);
+      member.typed += letter;
+    }
+    for (const {send, receive} of members) {
+      if (random.oneIn(2)) send(random.number(4));
+      if (random.oneIn(2)) receive(random.number(4));
+    }
+    const agentText = String(files.get("a.txt"))
+      .replace("Tides", `Tides\r\n${step}`)
+      .replace("Herons", "Herons!");
+    if (random.oneIn(6)) files.set("a.txt", new Y.Text(agentText));
+  }
+  for (const {send} of members) send();
+  for (const {receive} of members) receive();
+  for (const {send} of members) send();
+  for (const {receive} of members) receive();
+
+  const text = String(files.get("a.txt"));
+  for (const {prompt, typed, view} of members) {
+    expect(text).toContain(`\r\n${prompt}${typed}\r\n`);
+    expect(view.state.doc.toString()).toBe(normalizeLineEndings(text));
+    expect(view.state.sliceDoc(0, view.state.selection.main.head)).toMatch(new RegExp(`${prompt}${typed}$`));
+  }
+  const [ada] = members;
+  for (let step = 0; step < letters.length; step++) if (ada) undo(ada.view);
+  expect(ada?.view.state.doc.toString()).toContain("\nAda: \nMira: ");
 });

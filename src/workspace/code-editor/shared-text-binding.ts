@@ -2,14 +2,15 @@ import {Annotation, type Extension, type SelectionRange} from "@codemirror/state
 import {EditorView, keymap, ViewPlugin, type ViewUpdate} from "@codemirror/view";
 import * as Y from "yjs";
 import {fieldOf} from "#shared/service/fields.ts";
+import {diffTexts, type TextChange} from "#shared/text/text-diff.ts";
 import {
   applySharedChanges,
   mapText,
   placeInEditor,
   placeInSharedText,
-  type SharedChange,
   toSharedChanges,
 } from "./mapped-text.ts";
+import {createRecentEdits} from "./recent-edits.ts";
 
 /** Relative positions in the shared text, which survive concurrent edits. Also the awareness field `cursor`. */
 export interface SharedSelection {
@@ -17,11 +18,20 @@ export interface SharedSelection {
   readonly head: Y.RelativePosition;
 }
 
-/** Marks a transaction that came from the shared text, and must not be sent back. */
+export interface SharedFile {
+  /** The document's texts by path. The service can replace an entry at any time. */
+  readonly files: Y.Map<unknown>;
+  readonly path: string;
+  readonly text: Y.Text;
+  /** Whether the service has yet to confirm some of the user's edits. */
+  readonly hasUnsynced: () => boolean;
+}
+
+/** Marks a transaction that came from the shared text or from undo, and must not be sent back. */
 const isFromSharedText = Annotation.define<boolean>();
 
-function changesOf(delta: Y.YTextEvent["delta"]): SharedChange[] {
-  const changes: SharedChange[] = [];
+function changesOf(delta: Y.YTextEvent["delta"]): TextChange[] {
+  const changes: TextChange[] = [];
   let [from, to, inserted] = [0, 0, ""];
   // An insertion and a deletion at one place are one change.
   for (const {retain = 0, delete: deleted = 0, insert} of [...delta, {retain: 1}]) {
@@ -34,26 +44,37 @@ function changesOf(delta: Y.YTextEvent["delta"]): SharedChange[] {
   return changes;
 }
 
+function write(target: Y.Text, changes: readonly TextChange[], origin: object): void {
+  target.doc?.transact(() => {
+    for (const {from, to, insert} of changes.toReversed()) {
+      target.delete(from, to - from);
+      target.insert(from, insert);
+    }
+  }, origin);
+}
+
 /** Keeps an editor and a shared text in step. Undo and redo change only what this editor did. */
-export function bindSharedText(shared: Y.Text) {
+export function bindSharedText({files, path, text: initialText, hasUnsynced}: SharedFile) {
+  let shared = initialText;
   let text = mapText(shared.toString());
+  /** Has the same content as the shared text, and keeps the undo history when that is replaced. */
+  const undoText = new Y.Doc().getMap<Y.Text>().set(path, new Y.Text(shared.toString()));
 
-  const toRelative = (pos: number) =>
-    Y.createRelativePositionFromTypeIndex(shared, placeInEditor(text, pos).offset);
-  const toSharedSelection = ({anchor, head}: SelectionRange): SharedSelection => ({
-    anchor: toRelative(anchor),
-    head: toRelative(head),
-  });
+  function toRelativeSelection(target: Y.Text, {anchor, head}: SelectionRange): SharedSelection {
+    const toRelative = (pos: number) =>
+      Y.createRelativePositionFromTypeIndex(target, placeInEditor(text, pos).offset);
+    return {anchor: toRelative(anchor), head: toRelative(head)};
+  }
 
-  /** Returns undefined if the position is malformed or belongs to another file. */
-  function toEditorPosition(position: unknown): number | undefined {
-    if (!position || !shared.doc) return undefined;
+  /** Returns undefined if the position is malformed or belongs to another text. */
+  function toEditorPosition(target: Y.Text, position: unknown): number | undefined {
+    if (!position || !target.doc) return undefined;
     try {
       const relative = Y.createRelativePositionFromJSON(position);
       // Files are never root types, and resolving a root's name would create it in the document.
       if (relative.tname !== null) return undefined;
-      const absolute = Y.createAbsolutePositionFromRelativePosition(relative, shared.doc);
-      const isHere = absolute?.type === shared && Number.isInteger(absolute.index);
+      const absolute = Y.createAbsolutePositionFromRelativePosition(relative, target.doc);
+      const isHere = absolute?.type === target && Number.isInteger(absolute.index);
       return isHere ? placeInSharedText(text, absolute.index).pos : undefined;
     } catch {
       // One peer's malformed cursor must not hide the others.
@@ -61,23 +82,24 @@ export function bindSharedText(shared: Y.Text) {
     }
   }
 
-  function toEditorSelection(selection: unknown): {anchor: number; head: number} | undefined {
-    const anchor = toEditorPosition(fieldOf(selection, "anchor"));
-    const head = toEditorPosition(fieldOf(selection, "head"));
+  function toSelection(target: Y.Text, selection: unknown): {anchor: number; head: number} | undefined {
+    const anchor = toEditorPosition(target, fieldOf(selection, "anchor"));
+    const head = toEditorPosition(target, fieldOf(selection, "head"));
     return anchor === undefined || head === undefined ? undefined : {anchor, head};
   }
 
   const plugin = ViewPlugin.define(view => {
-    const localEdit = {};
-    const undoManager = new Y.UndoManager(shared, {trackedOrigins: new Set([localEdit])});
+    const [localEdit, remoteEdit] = [{}, {}];
+    const recentEdits = createRecentEdits(hasUnsynced);
+    const undoManager = new Y.UndoManager(undoText, {trackedOrigins: new Set([localEdit])});
     const selections = new WeakMap<object, SharedSelection>();
-    let selectionBefore = toSharedSelection(view.state.selection.main);
+    let selectionBefore = toRelativeSelection(undoText, view.state.selection.main);
     undoManager.on("stack-item-added", ({stackItem}) => selections.set(stackItem, selectionBefore));
 
-    const onSharedChange = (event: Y.YTextEvent, {origin}: Y.Transaction) => {
-      if (origin === localEdit) return;
-      // Yjs computes the delta on access, from the whole text.
-      const applied = applySharedChanges(text, changesOf(event.delta));
+    const show = (changes: readonly TextChange[], isRemote: boolean) => {
+      const applied = applySharedChanges(text, changes);
+      if (isRemote) recentEdits.rebase(applied.editorChanges);
+      else recentEdits.add(applied.editorChanges, text.doc);
       text = applied.text;
       view.dispatch({
         changes: applied.editorChanges,
@@ -85,33 +107,61 @@ export function bindSharedText(shared: Y.Text) {
         filter: false,
       });
     };
+    const showRemote = (changes: readonly TextChange[]) => {
+      write(undoText, changes, remoteEdit);
+      show(changes, true);
+    };
+
+    const onSharedChange = (event: Y.YTextEvent, {origin}: Y.Transaction) => {
+      // Yjs computes the delta on access, from the whole text.
+      if (origin !== localEdit) showRemote(changesOf(event.delta));
+    };
     shared.observe(onSharedChange);
+
+    undoText.observe((event, {origin}) => {
+      if (origin !== undoManager) return;
+      const changes = changesOf(event.delta);
+      write(shared, changes, localEdit);
+      show(changes, false);
+    });
+
+    /** Keeps the editor, with its caret, undo history and unfinished input. */
+    const onFilesChange = ({keysChanged}: Y.YMapEvent<unknown>) => {
+      const next = files.get(path);
+      if (!keysChanged.has(path) || !(next instanceof Y.Text)) return;
+      const replacement = mapText(next.toString());
+      const missing = recentEdits.missingFrom(replacement.doc, text.doc);
+      write(next, toSharedChanges(replacement, missing, missing.apply(replacement.doc)), localEdit);
+      shared.unobserve(onSharedChange);
+      shared = next;
+      shared.observe(onSharedChange);
+      showRemote(diffTexts(undoText.toString(), shared.toString()));
+    };
+    files.observe(onFilesChange);
 
     return {
       update({docChanged, transactions, changes, startState, state}: ViewUpdate): void {
         if (!docChanged || transactions.some(tr => tr.annotation(isFromSharedText))) return;
-        selectionBefore = toSharedSelection(startState.selection.main);
+        selectionBefore = toRelativeSelection(undoText, startState.selection.main);
+        recentEdits.add(changes, startState.doc);
         const sharedChanges = toSharedChanges(text, changes, state.doc);
         text = {...applySharedChanges(text, sharedChanges).text, doc: state.doc};
-        shared.doc?.transact(() => {
-          for (const {from, to, insert} of sharedChanges.toReversed()) {
-            shared.delete(from, to - from);
-            shared.insert(from, insert);
-          }
-        }, localEdit);
+        write(undoText, sharedChanges, localEdit);
+        write(shared, sharedChanges, localEdit);
       },
 
       step(direction: "undo" | "redo"): boolean {
-        selectionBefore = toSharedSelection(view.state.selection.main);
+        selectionBefore = toRelativeSelection(undoText, view.state.selection.main);
         const stackItem = undoManager[direction]();
-        const selection = stackItem && toEditorSelection(selections.get(stackItem));
+        const selection = stackItem && toSelection(undoText, selections.get(stackItem));
         if (selection) view.dispatch({selection, scrollIntoView: true});
         return true;
       },
 
       destroy(): void {
+        files.unobserve(onFilesChange);
         shared.unobserve(onSharedChange);
-        undoManager.destroy();
+        undoText.doc?.destroy();
       },
     };
   });
@@ -136,8 +186,8 @@ export function bindSharedText(shared: Y.Text) {
     doc: text.doc,
     /** Must come before extensions that call the functions below. */
     extension,
-    toSharedSelection,
-    toEditorSelection,
+    toSharedSelection: (range: SelectionRange) => toRelativeSelection(shared, range),
+    toEditorSelection: (selection: unknown) => toSelection(shared, selection),
   };
 }
 
