@@ -1,4 +1,4 @@
-import {describe, expect, test, vi} from "vitest";
+import {describe, expect, onTestFinished, test, vi} from "vitest";
 import {page, userEvent} from "vitest/browser";
 import type {Message} from "#shared/service/records.ts";
 import {applyStageEvent} from "#src/lib/studio/runs/run-labels.ts";
@@ -27,9 +27,9 @@ describe("a reply", () => {
     await expect.poll(lane).toMatch(/^Reconnecting the workspace/);
     applyStageEvent({messageId: "run", stage: null, at: 2});
     show(reply({tools: [testToolCall({title: "bash: git status", status: "running"})]}));
-    await expect.poll(lane).toMatch(/^Using tools…Running git status/);
+    await expect.poll(lane).toMatch(/Running git status/);
     show(reply({content: "Hi"}));
-    await expect.poll(lane).toMatch(/^Working…Writing the reply/);
+    await expect.poll(lane).toMatch(/Writing the reply/);
     show(reply({content: "Hi", modelCompletedAt: FINISHED.completedAt}));
     await expect.poll(lane).toMatch(/^Finishing…\d/);
     expect(button("Copy answer").query()).toBeNull();
@@ -42,6 +42,22 @@ describe("a reply", () => {
     show(reply({content: "Hi", ...FINISHED}));
     await expect.element(button("Copy answer")).toBeVisible();
     expect(document.querySelector(".run-flourish")).toBeNull();
+  });
+
+  test("announces short steps together instead of one by one", async () => {
+    fakeService({});
+    vi.useFakeTimers({toFake: ["setTimeout", "clearTimeout", "Date"]});
+    onTestFinished(() => void vi.useRealTimers());
+    const using = testMessage({tools: [testToolCall({title: "bash: git status", status: "running"})]});
+    const writing = testMessage({content: "Hi"});
+    const {show} = await renderConversation([using]);
+    await expect.poll(lane).toMatch(/^Using tools…Running git status/);
+    vi.advanceTimersByTime(3000);
+    show([writing]);
+    await expect.poll(lane).toMatch(/^Using tools…Writing the reply/);
+    // Polls, because the timer starts in an effect after the render.
+    const laneLater = () => vi.advanceTimersByTime(1000) && lane();
+    await expect.poll(laneLater).toMatch(/^Working…Writing the reply/);
   });
 
   test("folds its earlier sections only if it was not watched streaming", async () => {

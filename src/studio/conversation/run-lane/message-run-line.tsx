@@ -1,5 +1,5 @@
 import {Check, CircleAlert, Clock, Square} from "lucide-react";
-import {memo, useEffect} from "react";
+import {memo, useEffect, useState} from "react";
 import {isLive, type Message} from "#shared/service/records.ts";
 import {classNames} from "#src/kit/class-names.ts";
 import {TextButton} from "#src/kit/controls.tsx";
@@ -30,6 +30,7 @@ import {RunTimingButton} from "./run-timing-button.tsx";
 import "./run-lane.css";
 
 const REPORT_TIMEOUT_MS = 15_000;
+const SPOKEN_LABEL_MS = 4000;
 
 interface MessageRunLineProps {
   readonly message: Message;
@@ -101,12 +102,25 @@ function RunElapsed({message}: {readonly message: Message}) {
   );
 }
 
+/** Follows a label that only screen readers perceive. They announce every change, so it changes at most every few seconds. */
+function useSpokenLabel(label: string): string {
+  const [spoken, setSpoken] = useState(() => ({label, since: Date.now()}));
+  useEffect(() => {
+    if (label === spoken.label) return;
+    const wait = Math.max(0, spoken.since + SPOKEN_LABEL_MS - Date.now());
+    const timer = setTimeout(() => setSpoken({label, since: Date.now()}), wait);
+    return () => clearTimeout(timer);
+  }, [label, spoken]);
+  return spoken.label;
+}
+
 /** The status lane under a reply: its phase, what the agent is doing, and for how long. */
 export function MessageRunLine(props: MessageRunLineProps) {
   const {message, modelName, canCancel} = props;
   const {roomId, token} = useStudio();
   const {cancelRun} = useComposer();
   const {phase, summary, detail} = useRunStatus(props);
+  const spokenLabel = useSpokenLabel(phase?.label ?? "");
   const isFlourishing = useFinishFlourish(message.id, phase?.phase);
   useLatencyReport(message);
   if (!phase) return null;
@@ -116,7 +130,7 @@ export function MessageRunLine(props: MessageRunLineProps) {
       <span role="status" className={classNames("message-run-status", summary && "has-summary")}>
         <PhaseIcon phase={phase.phase} live={phase.live} starting={phase.starting} />
         <span className={summary && "visually-hidden"} title={detail || phase.label}>
-          {phase.label}
+          {summary ? spokenLabel : phase.label}
         </span>
         {canCancel && (
           <TextButton
