@@ -179,3 +179,50 @@ test("a refused save keeps the draft; a save whose reload fails asks for a reloa
   await button("Reload file").click();
   await expect.element(editor).toHaveValue("Mine");
 });
+
+test("a save that the service stored counts as saved, although its response was lost", async () => {
+  const {files, routes, listing, broadcast, change} = await renderFiles({"a.txt": "A", "b.txt": "B"});
+  const isOutdated = (body: unknown) =>
+    textOf(fieldOf(body, "base"), "bundleSha256") !== listing().reference.bundleSha256;
+  const store = (body: unknown) => change(String(fieldOf(body, "path")), textOf(body, "content"));
+  const loseResponse = () => {
+    throw new TypeError("Failed to fetch");
+  };
+  const storeAnd = (respond: () => unknown) => (body: unknown) => {
+    store(body);
+    return respond();
+  };
+
+  routes[EDIT] = storeAnd(loseResponse);
+  await editor.fill("One");
+  await button("Save").click();
+  await shows("a.txt saved.");
+  // The browser itself repeats a request whose connection dropped.
+  routes[EDIT] = storeAnd(() => 409);
+  await editor.fill("Two");
+  await button("Save").click();
+  await shows("a.txt saved.");
+  await button("Delete a.txt").click();
+  await button("Delete file").click();
+  await shows("a.txt deleted.");
+
+  Object.assign(routes, {[EDIT]: storeAnd(loseResponse), [LIST]: loseResponse});
+  await expect.element(editor).toHaveValue("B");
+  await editor.fill("Offline");
+  await button("Save").click();
+  await shows("Failed to fetch");
+  await editor.fill("Offline, and more");
+  Object.assign(routes, {[EDIT]: (body: unknown) => (isOutdated(body) ? 409 : store(body)), [LIST]: listing});
+  await button("Save").click();
+  await shows("b.txt saved.");
+  expect(files.get("b.txt")).toBe("Offline, and more");
+
+  Object.assign(routes, {[EDIT]: storeAnd(loseResponse), [LIST]: loseResponse});
+  await editor.fill("Again");
+  await button("Save").click();
+  await shows("Failed to fetch");
+  routes[LIST] = listing;
+  await broadcast();
+  await shows("b.txt saved.");
+  await expect.element(page.getByText("Failed to fetch")).not.toBeInTheDocument();
+});

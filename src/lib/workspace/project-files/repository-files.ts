@@ -11,6 +11,7 @@ import {
   type ConflictResolution,
   type createRepositoryClient,
   isSameVersion,
+  type RepositoryEdit,
   type RepositoryListing,
 } from "./repository-client.ts";
 import {
@@ -94,6 +95,8 @@ export function createRepositoryFiles({client, onSelectFile, draft}: RepositoryF
   const fileRequest = createLatestRequest();
   let latestLoad: Promise<RepositoryListing | null> | null = null;
   let isStarted = false;
+  /** Failed without a refusal, so the service may have stored it. */
+  let unconfirmedEdit: RepositoryEdit | null = null;
 
   function editDraft(fields: Partial<RepositoryDraft>): void {
     const {draft} = state.get();
@@ -120,9 +123,39 @@ export function createRepositoryFiles({client, onSelectFile, draft}: RepositoryF
     }
   }
 
-  function followLatestVersion(listing: RepositoryListing): void {
+  /** Whether a version has exactly what an edit was to store. */
+  async function isStored(
+    {path, content, mode}: RepositoryEdit,
+    listing: RepositoryListing,
+  ): Promise<boolean> {
+    const file = listing.files.find(entry => entry.path === path);
+    if (content === null || !file) return content === null && !file;
+    if (file.mode !== mode || file.size !== utf8Length(content)) return false;
+    try {
+      const {original} = await decodeFile(await client().fetchRepositoryFile(path, listing.reference));
+      return original === content;
+    } catch {
+      // The edit stays unconfirmed.
+      return false;
+    }
+  }
+
+  /** Continues a draft from the version that its own save created, although the response was lost. */
+  async function confirmEdit(listing: RepositoryListing): Promise<void> {
+    const edit = unconfirmedEdit;
+    if (edit?.content == null || !(await isStored(edit, listing))) return;
+    const {path, base, content} = edit;
+    if (unconfirmedEdit !== edit || state.get().draft?.base !== base) return;
+    unconfirmedEdit = null;
+    const file = listing.files.find(entry => entry.path === path) ?? null;
+    editDraft({path, base: listing.reference, file, original: content});
+    if (!isFileDraftChanged(state.get().draft)) state.patch({error: "", notice: `${path} saved.`});
+  }
+
+  async function followLatestVersion(listing: RepositoryListing): Promise<void> {
     const {draft} = state.get();
-    if (isFileDraftChanged(draft) || (draft && isSameVersion(draft.base, listing.reference))) return;
+    if (isFileDraftChanged(draft)) return confirmEdit(listing);
+    if (draft && isSameVersion(draft.base, listing.reference)) return;
     void openRepositoryFile(draft ? draft.path : listing.files[0]?.path, listing);
   }
 
@@ -134,7 +167,9 @@ export function createRepositoryFiles({client, onSelectFile, draft}: RepositoryF
       signal.throwIfAborted();
       const previous = state.get().listing;
       state.patch({listing, index, loading: false, preparing: false});
-      if (!previous || !isSameVersion(previous.reference, listing.reference)) followLatestVersion(listing);
+      if (!previous || !isSameVersion(previous.reference, listing.reference))
+        await followLatestVersion(listing);
+      signal.throwIfAborted();
       return listing;
     } catch (error) {
       // A save's own broadcast usually supersedes the load that follows the save; that is not a failure.
@@ -172,10 +207,25 @@ export function createRepositoryFiles({client, onSelectFile, draft}: RepositoryF
     }
   }
 
-  async function describeSaveFailure(error: unknown, base: RepositoryReference): Promise<string> {
-    if (errorStatus(error) !== 409) return errorText(error);
-    const latest = await loadRepositoryListing();
-    return latest && isSameVersion(latest.reference, base) ? errorText(error) : SAVE_CONFLICTED;
+  /** Returns the reason why the edit was not stored, or "". */
+  async function sendEdit(edit: RepositoryEdit): Promise<string> {
+    try {
+      await client().edit(edit);
+      return "";
+    } catch (error) {
+      const status = errorStatus(error) ?? 500;
+      if (status < 500 && status !== 409) return errorText(error);
+      const latest = await loadRepositoryListing();
+      // The response was lost, and the browser or the user may have repeated the request.
+      if (latest && (await isStored(edit, latest))) return "";
+      if (status !== 409) {
+        unconfirmedEdit = edit;
+        return errorText(error);
+      }
+      const base = state.get().draft?.base;
+      if (base && base !== edit.base) return sendEdit({...edit, base});
+      return latest && isSameVersion(latest.reference, edit.base) ? errorText(error) : SAVE_CONFLICTED;
+    }
   }
 
   async function saveRepositoryFile(isDelete: boolean): Promise<void> {
@@ -187,11 +237,8 @@ export function createRepositoryFiles({client, onSelectFile, draft}: RepositoryF
     if (problem) return state.patch({error: problem});
 
     await runEdit(async () => {
-      try {
-        await client().edit({base, path, content: isDelete ? null : draft.content, mode});
-      } catch (error) {
-        return state.patch({error: await describeSaveFailure(error, base)});
-      }
+      const error = await sendEdit({base, path, content: isDelete ? null : draft.content, mode});
+      if (error) return state.patch({error});
       state.patch({confirmingDelete: false});
       const latest = await loadRepositoryListing();
       if (latest) void openRepositoryFile(isDelete ? latest.files[0]?.path : path, latest);
