@@ -1,5 +1,6 @@
 import {spawnSync} from "node:child_process";
-import {existsSync, readFileSync, truncateSync, utimesSync} from "node:fs";
+import {randomBytes} from "node:crypto";
+import {existsSync, readFileSync, statSync, truncateSync, utimesSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test} from "vitest";
 import type {TestFiles, TestRepository} from "#shell/git/testing/repositories.ts";
@@ -182,6 +183,84 @@ test.for(Object.entries(WITHHELD))("publishes nothing with %s", async ([, [outco
   prepare(fixture);
   expect(await fixture.publish()).toMatch(outcome);
   expect(fixture.saved()).toBe("");
+});
+
+test("sends only what is not on the remote yet", async () => {
+  const {checkout, upstream, workshop, setSsh, publish, saved} = setUp();
+  const {git, write} = checkout;
+  const sent = join(workshop.home, "sent");
+  const receive = `tee '${sent}' | git receive-pack '${upstream.path}'`;
+  setSsh(`case "$2" in git-upload-pack*) exec git upload-pack '${upstream.path}';; *) ${receive};; esac`);
+  const video = randomBytes(1_000_000);
+  const files: Record<string, string | Uint8Array> = {"video.mp4": video, "notes.txt": "notes"};
+
+  const isSentAfter = async (change: () => unknown) => {
+    change();
+    expect(await publish()).toBe("Published.");
+    const ref = saved().split("\n").at(-1) ?? "";
+    expect(upstream.git("log", "--max-count=1", "--format=%P", ref)).toBe(git("rev-parse", "HEAD"));
+    for (const [name, content] of Object.entries(files))
+      expect(upstream.git("rev-parse", `${ref}:${name}`)).toBe(
+        checkout.feed(content, "hash-object", "--stdin"),
+      );
+    upstream.git("fsck", "--strict");
+    return statSync(sent).size > video.length;
+  };
+  const edit = (name: string, content: string) => {
+    files[name] = content;
+    write({[name]: content});
+  };
+
+  expect(await isSentAfter(() => write(files))).toBe(true);
+  expect(await isSentAfter(() => edit("a.txt", "edited"))).toBe(false);
+  expect(await isSentAfter(() => checkout.git("commit", "--quiet", "--all", "--message", "Edit"))).toBe(
+    false,
+  );
+  expect(await isSentAfter(() => git("switch", "--quiet", "--create", "topic"))).toBe(false);
+
+  // The user's repository had the only copy of a published file.
+  edit("staged.txt", "staged");
+  git("add", "staged.txt");
+  expect(await isSentAfter(() => edit("a.txt", "edited again"))).toBe(false);
+  git("reset", "--quiet");
+  git("prune", "--expire=now");
+  expect(await isSentAfter(() => edit("a.txt", "once more"))).toBe(false);
+
+  // Somebody has removed the snapshots from the remote.
+  const removed = saved().split("\n");
+  for (const ref of removed) upstream.git("update-ref", ref, "main");
+  upstream.git("prune", "--expire=now");
+  expect(await isSentAfter(() => edit("a.txt", "and again"))).toBe(true);
+});
+
+test("encrypts a file whose filter was added after it was published", async () => {
+  const {checkout, upstream, publish, saved} = setUp();
+  checkout.write({"new.txt": "secret"});
+  expect(await publish()).toBe("Published.");
+  checkout.git("config", "filter.crypt.clean", "tr a-z n-za-m");
+  checkout.write({".gitattributes": "new.txt filter=crypt"});
+  expect(await publish()).toBe("Published.");
+  expect(upstream.git("show", `${saved()}:new.txt`)).toBe("frperg");
+});
+
+test("publishes a sparse checkout, with a file in place of a folder that is not checked out", async () => {
+  const {checkout, upstream, publish, saved} = setUp({
+    "a/f": "f",
+    "b/f": "f",
+    "b/g": "g",
+    "c/f": "f",
+    d: "d",
+  });
+  checkout.git("sparse-checkout", "set", "--cone", "--sparse-index", "a");
+  checkout.write({b: "file", "c/new": "new", d: null});
+  checkout.write({"d/new": "new"});
+  for (const change of ["edited", "edited again"]) {
+    checkout.write({"a/f": change});
+    expect(await publish()).toBe("Published.");
+    expect(upstream.git("diff-tree", "-r", "--name-status", "main", saved()).replaceAll(/\s+/g, " ")).toBe(
+      "M a/f A b D b/f D b/g A c/new D d A d/new",
+    );
+  }
 });
 
 test("does not send a large snapshot again, and limits what the snapshots take up", async () => {

@@ -1,6 +1,6 @@
 import {existsSync} from "node:fs";
 import {realpath} from "node:fs/promises";
-import {homedir} from "node:os";
+import {devNull, homedir} from "node:os";
 import {join} from "node:path";
 import type {ManifestHead} from "#shared/complete-copy/manifest-records.ts";
 import {within} from "#shared/files/plain-files.ts";
@@ -12,7 +12,7 @@ import {createGit, type Git} from "../git.ts";
 import {overNetwork} from "../origin.ts";
 import {unpushedCredentials} from "../unpushed-credentials.ts";
 import {findPrivateTargets, PUBLISH_REMOTE, type PushTarget} from "./push-target.ts";
-import {openObjectCache, writeSnapshotTree} from "./snapshot.ts";
+import {openSnapshotCache, writeSnapshotTree} from "./snapshot.ts";
 
 const LISTING_TIMEOUT_MS = 60_000;
 const PUSH_TIMEOUT_MS = 600_000;
@@ -76,15 +76,15 @@ async function captureWork(options: PublishOptions): Promise<Work> {
   const {git, checkout, stateFolder, signal} = options;
   const {gitDir, commonDir} = checkout;
   const head = await readHead(git);
-  const objects = await openObjectCache(join(stateFolder, "objects"), commonDir, signal);
+  const cache = await openSnapshotCache(join(stateFolder, "objects"), commonDir, signal);
   const baseTree = head.commit
     ? await git.output(["rev-parse", `${head.commit}^{tree}`])
     : await git.output(["hash-object", "-t", "tree", "--stdin"], {input: ""});
   const scratch = join(stateFolder, "scratch");
-  const tree = await writeSnapshotTree({gitDir, objects, scratch, baseTree, signal});
+  const tree = await writeSnapshotTree({gitDir, cache, scratch, baseTree, signal});
   // A commit or a branch switch in the meantime would mix two states.
   if (JSON.stringify(await readHead(git)) !== JSON.stringify(head)) return await captureWork(options);
-  return {head, tree, isClean: tree === baseTree, objects};
+  return {head, tree, isClean: tree === baseTree, objects: cache.variables};
 }
 
 async function readHead(git: Git): Promise<ManifestHead> {
@@ -103,14 +103,16 @@ async function pushWork(
   const {variables, tips} = target;
   // GitHub makes the first branch of an empty repository its default branch.
   if (tips.size === 0) throw new Failure("refused", "The repository on GitHub has no branch yet.");
-  const git = createGit(options.signal, {...variables, ...work.objects, ...IDENTITY});
+  const environment = {...variables, ...work.objects, ...IDENTITY};
+  const git = createGit(options.signal, environment);
   const published = tips.get(ref);
   const commit = await commitToPublish(git, work, options.message, tips, published);
   if (commit === undefined || commit === published) return false;
 
-  if ((await unpushedCredentials(git, commit, tips.values())).length > 0)
+  const checked = await onTopOfPublished(git, work, published);
+  if ((await unpushedCredentials(git, checked, tips.values())).length > 0)
     throw new Failure("refused", "Credential files are in your unpushed commits.");
-  if (await hasRefusedFile(git, commit, tips))
+  if (await hasRefusedFile(git, checked, tips))
     throw new Failure("refused", "A file over 100 MB is in your unpushed commits. GitHub refuses those.");
   // Takes the place of Git LFS's own hook.
   if (existsSync(join(options.checkout.commonDir, "lfs/objects")) && !(await hasOtherLfsServer(git))) {
@@ -119,18 +121,49 @@ async function pushWork(
     await findPrivateTargets(options.git, options.signal, LISTING_TIMEOUT_MS);
   }
   const lease = `--force-with-lease=${ref}:${published ?? ""}`;
-  await overNetwork(git, [...PUSH, lease, PUBLISH_REMOTE, `${commit}:${ref}`], PUSH_TIMEOUT_MS);
+  const sender = createGit(options.signal, {...environment, ...(await incrementalPush(git))});
+  await overNetwork(sender, [...PUSH, lease, PUBLISH_REMOTE, `${commit}:${ref}`], PUSH_TIMEOUT_MS);
   return true;
+}
+
+/**
+ * Returns a commit that also has the last snapshot as a parent. Git lists fewer files as changed by it: only those that
+ * are not published yet.
+ */
+async function onTopOfPublished(git: Git, work: Work, published: string | undefined): Promise<string> {
+  const isKnown = published && (await git.commitOf(published));
+  return await commitTree(git, work, "Check", isKnown ? [published] : []);
+}
+
+async function commitTree(
+  git: Git,
+  {head, tree}: Work,
+  message: string,
+  otherParents: readonly string[] = [],
+): Promise<string> {
+  const parents = [...(head.commit ? [head.commit] : []), ...otherParents].flatMap(parent => ["-p", parent]);
+  return await git.output(["commit-tree", "--no-gpg-sign", ...parents, "-m", message, tree]);
+}
+
+/**
+ * Returns variables that make a push leave out the files of every commit on the remote. Git usually leaves out only
+ * those of the new commit's ancestors, and the last snapshot is none. It looks further in a shallow repository, because
+ * that has few ancestors, and an empty list of shallow commits makes it treat any repository as one.
+ */
+async function incrementalPush(git: Git): Promise<Record<string, string>> {
+  const isShallow = (await git.output(["rev-parse", "--is-shallow-repository"])) === "true";
+  return isShallow ? {} : {GIT_SHALLOW_FILE: devNull};
 }
 
 /** Returns undefined if there is nothing to publish, and `published` if that is up to date. */
 async function commitToPublish(
   git: Git,
-  {head, tree, isClean}: Work,
+  work: Work,
   message: string,
   tips: ReadonlyMap<string, string>,
   published: string | undefined,
 ): Promise<string | undefined> {
+  const {head, tree, isClean} = work;
   if (isClean && head.commit === null) return undefined;
   // Replaces an earlier snapshot, which shows that its work has landed.
   if (isClean && head.commit && (await isPushed(git, head.commit, tips))) return published && head.commit;
@@ -147,8 +180,7 @@ async function commitToPublish(
     ]);
     if (stdout.toString().trim() === [tree, ...parents].join(" ")) return published;
   }
-  const parentOptions = parents.flatMap(parent => ["-p", parent]);
-  return await git.output(["commit-tree", "--no-gpg-sign", ...parentOptions, "-m", message, tree]);
+  return await commitTree(git, work, message);
 }
 
 /** Whether a branch that people work on has the commit. */

@@ -1,5 +1,5 @@
 import {existsSync} from "node:fs";
-import {copyFile, lstat, mkdir, readFile, rm, stat, utimes, writeFile} from "node:fs/promises";
+import {copyFile, lstat, mkdir, readFile, rename, rm, stat, utimes, writeFile} from "node:fs/promises";
 import {join} from "node:path";
 import {credentialRuleByName, isPrivateKeyHead} from "#shared/complete-copy/credential-rules.ts";
 import {isErrno} from "#shared/files/errno.ts";
@@ -23,13 +23,23 @@ const SETTINGS = {
   "core.safecrlf": "false",
 };
 
-/** An entry of Git's `--raw -z` diff format: the old mode, the old object and the path. */
-const OLD_ENTRY = /:(\d+) \d+ ([0-9a-f]+) [0-9a-f]+ [A-Z]\0([^\0]+)\0/g;
+/** An entry of Git's `--raw -z` diff format: the old mode, the old and the new object, and the path. */
+const CHANGED_ENTRY = /:(\d+) \d+ ([0-9a-f]+) ([0-9a-f]+) [A-Z]\0([^\0]+)\0/g;
+/** The status of a file that is not in the working tree. A conflict may have kept one of its versions there. */
+const DELETED = /^(?:[^DU]D|D )$/;
+const NO_FILTER = /^un(?:specified|set)$/;
+
+/** Kept between runs, so that unchanged files are neither read nor sent again. */
+export interface SnapshotCache {
+  /** The variables that make Git write objects to the cache. */
+  readonly variables: Record<string, string>;
+  /** The index of the last snapshot, if there is one. */
+  readonly index: string;
+}
 
 export interface SnapshotOptions {
   readonly gitDir: string;
-  /** The variables of `openObjectCache`. */
-  readonly objects: Record<string, string>;
+  readonly cache: SnapshotCache;
   /** A folder for temporary files. Replaced if an interrupted run has left it behind. */
   readonly scratch: string;
   /** What the uncommitted changes are relative to. */
@@ -42,56 +52,104 @@ export interface SnapshotOptions {
  * files and to very large files are left out. Works on a copy of the index.
  */
 export async function writeSnapshotTree(options: SnapshotOptions): Promise<string> {
-  const {gitDir, objects, scratch, baseTree, signal} = options;
-  const index = join(scratch, "index");
-  const git = createGit(signal, {
-    ...objects,
-    ...configVariables({...SETTINGS, ...(await filterSettings(signal))}),
-    GIT_INDEX_FILE: index,
-    GIT_NO_LAZY_FETCH: "1",
-  });
+  const {gitDir, cache, scratch, baseTree, signal} = options;
+  const settings = configVariables({...SETTINGS, ...(await filterSettings(signal))});
+  const gitWith = (index: string) =>
+    createGit(signal, {...cache.variables, ...settings, GIT_INDEX_FILE: index, GIT_NO_LAZY_FETCH: "1"});
   await rm(scratch, {recursive: true, force: true});
   await mkdir(scratch);
-  await copyIndex(join(gitDir, "index"), index);
+  const userIndex = join(scratch, "user-index");
+  await copyIndex(join(gitDir, "index"), userIndex);
+  const changes = await listChanges(gitWith(userIndex));
 
-  const untracked = "--untracked-files=all";
-  const status = ["status", "--porcelain", "-z", untracked, "--no-renames", "--ignore-submodules=dirty"];
-  const listing = await readWorkingTree(git, status);
-  const included = new Set<string>();
-  const pathspecs = ["."];
-  for (const [, path = ""] of listing.matchAll(/.. ([^\0]+)\0/g)) {
+  const index = join(scratch, "index");
+  const git = gitWith(index);
+  if (existsSync(cache.index)) await rename(cache.index, index);
+  else await git.output(["read-tree", baseTree]);
+  const {unchanged, outdated} = await compareWithLastSnapshot(git, baseTree, changes);
+  const added: string[] = [];
+  const removed: string[] = [];
+  for (const [path, isDeleted] of changes) {
     signal.throwIfAborted();
-    if (await isWithheld(path)) pathspecs.push(`:(top,literal,exclude)${path}`);
-    else included.add(path);
+    if (unchanged.has(path) || (await isWithheld(path))) continue;
+    (isDeleted ? removed : added).push(path);
   }
-  const add = [
-    "add",
-    "--all",
-    "--sparse",
-    "--ignore-errors",
-    "--pathspec-from-file=-",
-    "--pathspec-file-nul",
-  ];
-  // Exits with 1 if it had to leave out a file, for example an unreadable one.
-  if (included.size > 0) await readWorkingTree(git, add, pathspecs.join("\0"));
 
-  // Also takes out what was staged before, and files that appeared after the listing.
-  const changes = await git.output(["diff-index", "--cached", "--no-renames", "--no-abbrev", "-z", baseTree]);
-  // Names that are not valid UTF-8 were altered in decoding, so they could not be taken out.
-  if (changes.includes("\ufffd")) throw new Failure("refused", "A changed file's name is not valid UTF-8.");
-  const restored = [...changes.matchAll(OLD_ENTRY)].filter(([, , , path = ""]) => !included.has(path));
+  const removals = removed.map(path => `0 ${"0".repeat(baseTree.length)}\t${path}\0`);
   await git.output(["update-index", "--replace", "-z", "--index-info"], {
-    input: restored.map(([, mode, object, path]) => `${mode} ${object}\t${path}\0`).join(""),
+    input: [...outdated, ...removals].join(""),
   });
+  const add = ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"];
+  await readWorkingTree(git, add, added.map(path => `${path}\0`).join(""));
   const tree = await git.output(["write-tree", "--missing-ok"]);
+  await rename(index, cache.index);
   await rm(scratch, {recursive: true});
   return tree;
 }
 
+/** Returns the paths of all uncommitted changes, staged or not, and whether each file is deleted. */
+async function listChanges(git: Git): Promise<ReadonlyMap<string, boolean>> {
+  const options = ["--untracked-files=all", "--no-renames", "--ignore-submodules=dirty"];
+  const listing = await readWorkingTree(git, ["status", "--porcelain", "-z", ...options]);
+  // Names that are not valid UTF-8 were altered in decoding.
+  if (listing.includes("\ufffd")) throw new Failure("refused", "A changed file's name is not valid UTF-8.");
+  const entries = [...listing.matchAll(/(..) ([^\0]+)\0/g)];
+  return new Map(
+    entries
+      // Only a nested repository is listed as a folder.
+      .filter(([, , path]) => !path?.endsWith("/"))
+      .map(([, status = "", path = ""]) => [path, DELETED.test(status)]),
+  );
+}
+
+/**
+ * Finds the changed files that are in the last snapshot's index as they are now, so that they need not be read again.
+ * Also returns the lines for `update-index` that reset all other entries of that index to the base tree.
+ */
+async function compareWithLastSnapshot(git: Git, baseTree: string, changes: ReadonlyMap<string, boolean>) {
+  const [diff, modified] = await Promise.all([
+    git.output(["diff-index", "--cached", "--no-renames", "--no-abbrev", "-z", baseTree]),
+    git.output(["diff-files", "--name-only", "--no-renames", "--ignore-submodules=all", "-z"]),
+  ]);
+  const modifiedPaths = new Set(modified.split("\0"));
+  const entries = Array.from(diff.matchAll(CHANGED_ENTRY), ([, mode, old, object = "", path = ""]) => ({
+    path,
+    object,
+    reset: `${mode} ${old}\t${path}\0`,
+  }));
+  const candidates = entries.filter(({path}) => changes.get(path) === false && !modifiedPaths.has(path));
+  const [objects, filters] = await Promise.all([
+    git.output(["cat-file", "--batch-check=%(objectname)"], {
+      input: candidates.map(({object}) => `${object}\n`).join(""),
+    }),
+    git.output(["check-attr", "-z", "--stdin", "filter"], {
+      input: candidates.map(({path}) => `${path}\0`).join(""),
+    }),
+  ]);
+  const found = objects.split("\n");
+  const filterOf = filters.split("\0").filter((_, index) => index % 3 === 2);
+  // The object may have been pruned from the repository, and the filter may be a new one that encrypts the file.
+  const unchanged = new Set(
+    candidates
+      .filter(({object}, index) => found[index] === object && NO_FILTER.test(filterOf[index] ?? ""))
+      .map(({path}) => path),
+  );
+  // To Git, resetting a file also means removing the one that has taken the place of its folder.
+  const folders = new Set([...unchanged].flatMap(foldersOf));
+  const outdated = entries.filter(
+    ({path}) =>
+      !unchanged.has(path) && !folders.has(path) && !foldersOf(path).some(folder => unchanged.has(folder)),
+  );
+  return {unchanged, outdated: outdated.map(({reset}) => reset)};
+}
+
+const foldersOf = (path: string): string[] =>
+  Array.from(path.matchAll(/\//g), ({index}) => path.slice(0, index));
+
 /** Runs a command that passes changed files through the user's clean filters. */
 async function readWorkingTree(git: Git, args: readonly string[], input?: string): Promise<string> {
   const {code, stdout} = await git.run(args, {input, timeoutMs: TIMEOUT_MS});
-  if (code !== 0 && code !== 1)
+  if (code !== 0)
     throw new Failure("refused", "Git could not read the changed files. One of your clean filters may fail.");
   return stdout.toString();
 }
@@ -128,7 +186,7 @@ async function isWithheld(path: string): Promise<boolean> {
   if (rule && rule !== "probe-ssh-key") return true;
   try {
     const status = await lstat(path);
-    if (!status.isFile()) return false;
+    if (!status.isFile()) return !status.isSymbolicLink() && !status.isDirectory();
     if (status.size > MAX_FILE_BYTES) return true;
     await using file = await openPlainFile(path);
     const buffer = Buffer.alloc(keepBytes(path, status.size));
@@ -140,11 +198,13 @@ async function isWithheld(path: string): Promise<boolean> {
   }
 }
 
-/**
- * Prepares a folder for the snapshots' objects, which would otherwise pile up in the repository. Kept between runs, it
- * saves sending unchanged files again. Returns the variables that make Git write to it.
- */
-export async function openObjectCache(folder: string, commonDir: string, signal: AbortSignal) {
+/** Opens the cache in `folder`, or starts a new one if it has grown too much. */
+export async function openSnapshotCache(
+  folder: string,
+  commonDir: string,
+  signal: AbortSignal,
+): Promise<SnapshotCache> {
+  // The snapshots' objects would otherwise pile up in the repository.
   const variables = {GIT_OBJECT_DIRECTORY: folder};
   await mkdir(folder, {recursive: true});
   const counts = await createGit(signal, variables).output(["count-objects", "--verbose"]);
@@ -158,5 +218,6 @@ export async function openObjectCache(folder: string, commonDir: string, signal:
     await rm(folder, {recursive: true});
   await mkdir(join(folder, "info"), {recursive: true});
   await writeFile(join(folder, "info/alternates"), `${join(commonDir, "objects")}\n`);
-  return variables;
+  // Removed together with the objects that it refers to.
+  return {variables, index: join(folder, "info/index")};
 }
