@@ -42,7 +42,7 @@ export interface TobbleRunner {
   readonly env: Environment;
 }
 
-export type GetRunner = () => TobbleRunner | Promise<TobbleRunner>;
+export type GetRunner = (checkout: string) => TobbleRunner | Promise<TobbleRunner>;
 
 export interface TobbleRunOptions
   extends Pick<ProcessOptions, "signal" | "killGraceMs" | "spawn" | "timers"> {

@@ -57,22 +57,34 @@ test("Connect installs the launcher first, in a packaged build only", async () =
   const {wiring, app, warn} = setUp({packaged: true});
   await wiring.placeLauncher("repair");
   expect(warn).not.toHaveBeenCalled();
-  expect((await wiring.tobbleRunner()).file).toBe(app.execPath);
-  expect(await wiring.tobbleRunner({install: true})).toEqual({file: app.launcher, args: [], env: {}});
-  expect((await setUp().wiring.tobbleRunner({install: true})).args).toEqual(["/dist/tobble/bin/tobble.mjs"]);
+  expect((await wiring.tobbleRunner(app.home)).file).toBe(app.execPath);
+  expect(await wiring.tobbleRunner(app.home, {install: true})).toEqual({
+    file: app.launcher,
+    args: [],
+    env: {},
+  });
+  expect((await setUp().wiring.tobbleRunner(app.home, {install: true})).args).toEqual([
+    "/dist/tobble/bin/tobble.mjs",
+  ]);
 });
 
-test("the CLI's Git trusts the certificates that the app was given", async () => {
-  const {wiring} = setUp();
+test("the CLI's Git trusts the certificates that the app was given, and those that the user has configured", async () => {
+  const {wiring, app} = setUp();
   vi.stubEnv("NODE_EXTRA_CA_CERTS", "/private-ca.pem");
-  const {GIT_SSL_CAINFO = ""} = (await wiring.tobbleRunner()).env;
-  expect(readFileSync(GIT_SSL_CAINFO, "utf8")).toContain("BEGIN CERTIFICATE");
+  vi.stubEnv("HOME", app.home);
+  writeTestFiles(app.home, {
+    ".gitconfig": `[http "https://github.com"]\nsslCAInfo = ~/github.pem\n[http]\nsslCAInfo = ~/other.pem\n`,
+    "github.pem": "GitHub's certificates",
+    "other.pem": "other certificates",
+  });
+  const {GIT_SSL_CAINFO = ""} = (await wiring.tobbleRunner(app.home)).env;
+  expect(readFileSync(GIT_SSL_CAINFO, "utf8")).toMatch(/BEGIN CERTIFICATE.*\nGitHub's certificates$/s);
 });
 
 test("falls back to the app's executable, with a warning, while another file is at the launcher's path", async () => {
   const {wiring, app, warn} = setUp({packaged: true});
   writeTestFiles("/", {[app.launcher]: "mine"});
-  expect(await wiring.tobbleRunner({install: true})).toEqual({
+  expect(await wiring.tobbleRunner(app.home, {install: true})).toEqual({
     file: app.execPath,
     args: [join(app.resourcesPath, "tobble/bin/tobble.mjs")],
     env: {ELECTRON_RUN_AS_NODE: "1"},

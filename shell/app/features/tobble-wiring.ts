@@ -56,12 +56,13 @@ export function createTobbleWiring({
   return {
     placeLauncher,
 
-    async tobbleRunner({install = false} = {}): Promise<TobbleRunner> {
+    async tobbleRunner(checkout: string, {install = false} = {}): Promise<TobbleRunner> {
       if (install && location.packaged && isPrimary && !launcherReady(launcher))
         await placeLauncher("install");
       const runner = runnerFor({...location, install: launcher});
       const certificates = await writeTrustedCertificates(
         join(dirname(registryFile), "git-certificates.pem"),
+        checkout,
       );
       return certificates ? {...runner, env: {...runner.env, GIT_SSL_CAINFO: certificates}} : runner;
     },

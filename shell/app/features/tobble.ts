@@ -38,7 +38,7 @@ export function startTobble(context: FeatureContext, {discovery, memory, github}
   });
   const sync = createTobbleSyncService({
     file: registryFile,
-    getRunner: () => wiring.tobbleRunner(),
+    getRunner: checkout => wiring.tobbleRunner(checkout),
     isOnline: () => runtime.net.isOnline(),
     onState: state => broadcast("kivo:tobble:state", state),
   });
@@ -55,7 +55,7 @@ export function startTobble(context: FeatureContext, {discovery, memory, github}
     : registerTobbleConnect({
         ...channels,
         discovery,
-        getRunner: () => wiring.tobbleRunner({install: true}),
+        getRunner: checkout => wiring.tobbleRunner(checkout, {install: true}),
         beforeConnect: github?.beforeConnect,
         onConnected: registerFolder,
         onRegister: registerFolder,

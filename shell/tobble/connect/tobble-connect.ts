@@ -95,7 +95,7 @@ export function registerTobbleConnect({
   async function connectFolder(folder: ConnectedFolder, signal: AbortSignal): Promise<ConnectOutcome> {
     await beforeConnect?.({...folder, signal});
     signal.throwIfAborted();
-    const runner = await getRunner();
+    const runner = await getRunner(folder.path);
     const result = await runTobble({
       ...processOptions,
       runner,

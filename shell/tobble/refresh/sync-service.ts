@@ -102,7 +102,7 @@ export function createTobbleSyncService({
   const armNext = () => arm(isOnline() ? schedule.untilNextDue() : schedule.interval());
 
   async function refresh(path: string, isFirst: boolean, signal: AbortSignal): Promise<RefreshResult> {
-    const runner = await getRunner();
+    const runner = await getRunner(path);
     const timeoutMs = isFirst ? FIRST_TIMEOUT_MS : LATER_TIMEOUT_MS;
     const env = {
       ...(environment?.() ?? connectEnvironment(process.env, runner.env)),
