@@ -224,6 +224,21 @@ test("keeps what the user pulls and stages just before the files are moved", asy
   expect(checkout.git("status", "--porcelain")).toBe("A  c.txt");
 });
 
+test("a branch that is created while the default branch moves keeps its files", async () => {
+  const {checkout, tip, refresh, beforeGit} = setUp();
+  const first = checkout.git("rev-parse", "HEAD");
+  const files = userState(checkout).files;
+  // What `git switch --create` does, without a lock on the index, once it has read the current commit.
+  beforeGit(
+    "*update-index?-q*",
+    `git update-ref refs/heads/feature ${first}; git symbolic-ref HEAD refs/heads/feature`,
+  );
+  await refresh();
+  expect(checkout.git("rev-parse", "main", "HEAD")).toBe(`${tip}\n${first}`);
+  expect(checkout.git("status", "--porcelain", "--branch")).toBe("## feature");
+  expect(userState(checkout).files).toEqual(files);
+});
+
 test("a fast-forward that has begun finishes even if the refresh is killed", async () => {
   const {checkout, workshop, tip, tobble, beforeGit} = setUp();
   const [started, proceed] = [join(workshop.home, "started"), join(workshop.home, "proceed")];

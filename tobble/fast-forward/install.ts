@@ -12,10 +12,14 @@ import {
 } from "node:fs";
 import {dirname, join} from "node:path";
 import type {Writable} from "node:stream";
+import {setTimeout as sleep} from "node:timers/promises";
 import {isErrno} from "#shared/files/errno.ts";
 import type {Git} from "../git.ts";
 import {type Checkout, isIdleOn} from "./checkout.ts";
 import {type Journal, readJournal, stampOf} from "./journal.ts";
+
+/** Longer than `git switch --create` takes from reading the current commit to moving HEAD. */
+const SWITCH_MS = 200;
 
 /** Present while an update is being installed, or after that was interrupted. */
 export const installFolderIn = (gitDir: string) => join(gitDir, "tobble-fast-forward");
@@ -68,7 +72,8 @@ async function finishUpdate(git: Git, checkout: Checkout): Promise<void> {
   // Otherwise the user has updated or staged files since, and neither they nor the index are ours to replace.
   const compare = ["diff-index", "--cached", "--quiet", "--ignore-submodules=none", from];
   const isIndexOld = stampOf(indexFile) === index || (await git.run(compare)).code === 0;
-  if (isIndexOld && tip === to) renameSync(`${indexFile}.lock`, indexFile);
+  const isComplete = isIndexOld && tip === to;
+  if (isComplete) renameSync(`${indexFile}.lock`, indexFile);
   else {
     if (isIndexOld && tip === from) restoreFiles(topLevel, folder, files);
     rmSync(`${indexFile}.lock`);
@@ -76,6 +81,22 @@ async function finishUpdate(git: Git, checkout: Checkout): Promise<void> {
   discard(checkout);
   // Moving a file changes its timestamps in the file system, which Git would notice.
   await git.run(["update-index", "-q", "--refresh"], {cwd: topLevel});
+  if (isComplete) await undoForNewBranch(git, checkout, {from, to});
+}
+
+/**
+ * `git switch --create` does not lock the index. If it read the old commit just before the update and moved HEAD just
+ * after it, the new branch needs the old files again.
+ */
+async function undoForNewBranch(
+  git: Git,
+  {topLevel}: Checkout,
+  {from, to}: Pick<Journal, "from" | "to">,
+): Promise<void> {
+  await sleep(SWITCH_MS);
+  if ((await git.commitOf("HEAD")) !== from) return;
+  // Changes nothing if that would overwrite an edit.
+  await git.run(["read-tree", "-m", "-u", to, from], {cwd: topLevel, timeoutMs: null});
 }
 
 /** Takes Git's lock on the index, which is also the new index. Returns false if Git is using it. */
