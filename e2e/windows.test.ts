@@ -118,6 +118,18 @@ test("quitting closes all windows or none, and the next launch restores them", a
   await expectWindows(third, "[games]", "notes", "Lobby");
 });
 
+test("a hung renderer delays a quit by seconds", async () => {
+  const desktop = await start();
+  await openProject(desktop, "Lobby", "notes");
+  const notes = await pageOf(desktop, "notes");
+  await notes.evaluate("setTimeout(() => { for (;;); })");
+  const started = performance.now();
+  await desktop.quit();
+  expect(await desktop.waitForExit()).toBe(0);
+  // Well below the 35 s that a renderer may take to finish its work.
+  expect(performance.now() - started).toBeLessThan(30_000);
+});
+
 test("an account change closes the other windows unless one has unsaved edits", async () => {
   const desktop = await start();
   await openProject(desktop, "Lobby", "notes");

@@ -50,6 +50,8 @@ export interface WindowRecord {
   /** A renderer process exists, even if its document never finishes loading. */
   running: boolean;
   unresponsive: boolean;
+  /** Unresponsive for so long that no operation waits for it any more. Cleared when it responds again. */
+  abandoned: boolean;
   /** We terminated the renderer to reload it, so its exit is not a crash. Cleared by the next load. */
   terminated: boolean;
   /** Time of the last automatic reload after a crash. */
@@ -109,6 +111,7 @@ export function createRecord(
     gone: false,
     running: true,
     unresponsive: false,
+    abandoned: false,
     terminated: false,
     recoveredAt: undefined,
     released: false,
@@ -138,7 +141,7 @@ export const holdsClaim = (record: WindowRecord) =>
 
 /** Whether the renderer can reply to prepare requests. */
 export const canReply = (record: WindowRecord) =>
-  isAlive(record) && record.loaded && record.subscribed && !record.gone;
+  isAlive(record) && record.loaded && record.subscribed && !record.gone && !record.abandoned;
 
 /** Most recently focused first; windows that were never focused follow in creation order. */
 export const inFocusOrder = (records: readonly WindowRecord[]) =>

@@ -64,6 +64,7 @@ export function createWindowEvents({
     record.loaded = true;
     record.gone = false;
     record.unresponsive = false;
+    record.abandoned = false;
     record.terminated = false;
     record.allowUnload = record.closeReady;
     record.prepared = undefined;

@@ -117,6 +117,15 @@ test("quit closes every window, respects beforeunload and shuts down Chromium", 
   await browserEnded;
 });
 
+test("a quit closes a hung page that handles beforeunload", async () => {
+  const desktop = await launchDesktop({program});
+  const page = await desktop.window();
+  await page.evaluate("onbeforeunload = () => {}; setTimeout(() => { for (;;); })");
+  await desktop.quit();
+  expect(await desktop.waitForExit()).toBe(0);
+  expect(desktop.output()).not.toContain("gone");
+});
+
 test("a quit from a microtask of a prevented before-quit closes the windows but not the app", async () => {
   const desktop = await launchDesktop({program});
   await desktop.window();

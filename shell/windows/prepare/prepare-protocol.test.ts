@@ -1,4 +1,4 @@
-import {expect, test} from "vitest";
+import {expect, test, vi} from "vitest";
 import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
 import {openFakeWindows, settled} from "../testing/fake-windows.ts";
 
@@ -69,22 +69,47 @@ test("the prompt is skipped only for a renderer that stays unresponsive", async 
 
   app.windows.unresponsive(page);
   app.windows.unresponsive(page);
-  await app.clock.advance(10_000);
-  expect(page.phases()).toEqual(["close guard", "close finish"]);
+  await app.clock.advance(9_999);
+  expect(window.destroyed).toBe(false);
+  await app.clock.advance(1);
+  expect([window.destroyed, page.phases()]).toEqual([true, ["close guard"]]);
 });
 
-test("a hang in the background is detected without Electron's event", async () => {
+test("a hang in the background is detected without Electron's event, and forgotten once the page recovers", async () => {
+  using app = openFakeWindows();
+  const page = (await app.open("a")).webContents;
+  const other = (await app.open("b")).webContents;
+  page.edits = "asking";
+  other.edits = "kept";
+  page.hung = true;
+  const quit = app.windows.quit();
+  await settled();
+  await app.clock.advance(14_999);
+  expect(other.phases()).toEqual([]);
+  await app.clock.advance(1);
+  expect(await quit).toBe(false);
+
+  // Still hung, so nothing waits for it again.
+  expect(await app.windows.quit()).toBe(false);
+  expect(page.phases()).toEqual(["quit guard"]);
+  page.hung = false;
+  await settled();
+  page.edits = "kept";
+  other.edits = "none";
+  expect(await app.windows.quit()).toBe(false);
+  expect(page.phases()).toEqual(["quit guard", "quit guard"]);
+});
+
+test("a hung renderer is terminated when its window reloads with the others", async () => {
   using app = openFakeWindows();
   const window = await app.open("a");
   const page = window.webContents;
+  const terminate = vi.spyOn(page, "forcefullyCrashRenderer");
   page.edits = "asking";
-  page.busy = true;
   page.hung = true;
-  window.close();
-  await app.clock.advance(14_999);
-  expect(page.phases()).toEqual(["close guard"]);
-  await app.clock.advance(1);
-  expect(page.phases()).toEqual(["close guard", "close finish"]);
+  const reload = app.windows.prepareReload(() => true);
+  await app.clock.advance(15_000);
+  expect([await reload, terminate.mock.calls.length]).toEqual([true, 1]);
 });
 
 test("ignores replies that match no pending request", async () => {

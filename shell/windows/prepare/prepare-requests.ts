@@ -32,7 +32,10 @@ export function createPrepareRequests({
   function watchHang(record: WindowRecord): void {
     const request = record.pending;
     if (!record.unresponsive || request?.phase !== "guard" || request.hangWatch) return;
-    request.hangWatch = schedule(() => request.settle("gone"), unresponsiveMs);
+    request.hangWatch = schedule(() => {
+      record.abandoned = true;
+      request.settle("gone");
+    }, unresponsiveMs);
     list.show(record);
   }
 
@@ -44,17 +47,20 @@ export function createPrepareRequests({
   function setUnresponsive(record: WindowRecord, isHung: boolean): void {
     record.unresponsive = isHung;
     if (isHung) watchHang(record);
-    else stopWatching(record.pending);
+    else {
+      record.abandoned = false;
+      stopWatching(record.pending);
+    }
   }
 
   /** Electron detects a hang only from unhandled input, which a window in the background does not get. */
   async function probe(record: WindowRecord): Promise<void> {
-    const request = record.pending;
-    const isCurrent = () => request !== undefined && record.pending === request;
+    const {pending, document} = record;
     await probeMainFrame(record.contents, schedule, () => {
-      if (isCurrent()) setUnresponsive(record, true);
+      if (pending && record.pending === pending) setUnresponsive(record, true);
     });
-    if (isCurrent()) setUnresponsive(record, false);
+    // The renderer may recover long after the request, which then no longer matters.
+    if (record.document === document) setUnresponsive(record, false);
   }
 
   return {

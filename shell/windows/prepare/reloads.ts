@@ -62,11 +62,12 @@ export function createReloads({list, claims, quit, urlFor, recoverMs, now}: Relo
         record.loaded = false;
         record.subscribed = false;
       }
-      if (terminate && record.running) {
+      const isHung = terminate || record.abandoned;
+      if (isHung && record.running) {
         record.terminated = true;
         record.contents.forcefullyCrashRenderer();
       }
-      if (inPlace && !record.gone && !terminate) record.contents.reload();
+      if (inPlace && !record.gone && !isHung) record.contents.reload();
       else void load(record, record.projectId ? urlFor(record.projectId) : urlFor(undefined, {lobby: true}));
     }
     list.changed({layout: false});

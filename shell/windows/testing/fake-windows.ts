@@ -14,11 +14,10 @@ const isPrepareRequest = (payload: unknown): payload is PrepareRequest =>
   typeof payload === "object" && payload !== null && "phase" in payload;
 
 export class FakePage extends EventEmitter implements WindowPage {
-  /** While true, the main frame does not respond. */
-  hung = false;
+  private hang: PromiseWithResolvers<void> | undefined;
   readonly mainFrame = {
     url: "",
-    executeJavaScript: (): Promise<unknown> => (this.hung ? new Promise(() => {}) : Promise.resolve()),
+    executeJavaScript: (): Promise<unknown> => this.hang?.promise ?? Promise.resolve(),
   };
   readonly requests: PrepareRequest[] = [];
   /** The last `WindowsState` received. */
@@ -28,6 +27,15 @@ export class FakePage extends EventEmitter implements WindowPage {
   /** While true, the page does not reply to the finish phase automatically. */
   busy = false;
   replyTo: (phase: PrepareReplyPhase, id: string) => void = () => {};
+
+  /** While true, the main frame does not respond. */
+  set hung(isHung: boolean) {
+    if (isHung) this.hang ??= Promise.withResolvers();
+    else {
+      this.hang?.resolve();
+      this.hang = undefined;
+    }
+  }
 
   /** Replies to a request, by default the latest. */
   reply(phase: PrepareReplyPhase, id = this.requests.at(-1)?.id ?? ""): void {

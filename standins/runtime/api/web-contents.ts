@@ -35,6 +35,9 @@ const EVENTS = [
   "will-prevent-unload",
 ];
 
+/** How long a page may take to close or to open its `beforeunload` prompt. Generous, because the machine may be busy. */
+const CLOSE_TIMEOUT_MS = 5_000;
+
 export type GoneReason = RenderProcessGoneDetails["reason"];
 
 /** A window's page: its `webContents`, plus the operations that the stand-in and tests need. */
@@ -240,7 +243,16 @@ export function createPage({id, browser, preferences, size, invoke, onDestroyed}
     contents,
     close: () =>
       new Promise(resolve => {
-        resolveClose = resolve;
+        // Chromium never gives up on the `beforeunload` listener of a hung page that has a debugger attached.
+        const timer = setTimeout(() => {
+          latestSession?.notify("Page.crash");
+          latestSession = undefined;
+          target.discard();
+        }, CLOSE_TIMEOUT_MS);
+        resolveClose = closed => {
+          clearTimeout(timer);
+          resolve(closed);
+        };
         if (crashed) target.discard();
         else target.run(session => session.notify("Page.close"));
       }),
