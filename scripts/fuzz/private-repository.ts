@@ -45,6 +45,13 @@ const PROJECTS = {
     project.write({"a.txt": "unstaged", "new.txt": "untracked"});
     return project;
   },
+  "repository without commits"(workshop: GitWorkshop): TestRepository {
+    const project = workshop.repository("engine");
+    project.write({"a.txt": "staged"});
+    project.git("add", "a.txt");
+    project.write({"a.txt": "unstaged", "new.txt": "untracked"});
+    return project;
+  },
   "plain folder"(workshop: GitWorkshop): TestRepository {
     const project = workshop.at(join(workshop.folder, "engine"));
     project.write({"a.txt": "a", "src/b.txt": "b", ".DS_Store": "view"});
@@ -95,15 +102,20 @@ async function runScenario(kind: Kind, interrupt?: CreationTask["interrupt"]): P
   const creation = creationFolderOf(controlRoot, project.path);
   const hasMarker = () => existsSync(join(project.path, ".git"));
   const configFile = join(project.path, ".git/config");
-  const originalConfig = kind === "checkout" ? readFileSync(configFile, "utf8") : undefined;
-  const contents = protectedContents(project.path);
+  const originalConfig = kind !== "plain folder" ? readFileSync(configFile, "utf8") : undefined;
+  const readContents = () => {
+    const contents = Object.entries(protectedContents(project.path));
+    const isNew = kind === "repository without commits";
+    return isNew ? contents.filter(([name]) => !name.startsWith(".git/")) : contents;
+  };
+  const contents = readContents();
   const installedKeys = () =>
     hasMarker()
       ? (project.git("config", "--local", "--list").match(/^(remote|url|credential)\./gm)?.length ?? 0)
       : 0;
 
   function assertIntact(): void {
-    assert.deepEqual(protectedContents(project.path), contents, "the project changed");
+    assert.deepEqual(readContents(), contents, "the project changed");
     assert([0, 6].includes(installedKeys()), "the configuration is half installed");
     if (originalConfig)
       assert(readFileSync(configFile, "utf8").startsWith(originalConfig), "settings were lost");
@@ -134,12 +146,16 @@ async function runScenario(kind: Kind, interrupt?: CreationTask["interrupt"]): P
   assertIntact();
   assert(report?.outcome === expected, `expected ${expected}, got ${report?.outcome}`);
   if (report.outcome === "created") assert.equal(installedKeys(), 6);
+  if (report.outcome === "created" && kind === "repository without commits") {
+    assert.equal(project.git("status", "--porcelain", "--branch"), "## main\nMM a.txt");
+    assert.equal(project.git("show", ":a.txt"), "staged");
+  }
   return report;
 }
 
 const random = createRandom(Number(values.seed));
 const scenarios = [];
-for (const kind of ["checkout", "plain folder"] as const) {
+for (const kind of ["checkout", "repository without commits", "plain folder"] as const) {
   const {steps} = await runScenario(kind);
   console.log(`Publishing a ${kind} takes ${steps.length} steps.`);
   for (const [step, description] of steps.entries()) {

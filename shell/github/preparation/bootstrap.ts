@@ -5,8 +5,9 @@ import {DEFAULT_FOLDER_EXCLUDES, WORKING_REF} from "#shell/complete-export/compl
 import {fsyncDirectory, writeNewFile} from "#shell/files/private-files.ts";
 import {layoutFor, type RepositoryLayout} from "#shell/git/repository-layout.ts";
 import type {CreationAttempt} from "./attempt.ts";
-import type {CreationReceipt} from "./creation-records.ts";
+import {type CreationReceipt, defaultBranchOf} from "./creation-records.ts";
 import {PreparationError} from "./errors.ts";
+import {createGitRunner, NO_COMMIT} from "./git-runner.ts";
 
 /**
  * Turns a plain folder into a checkout of the published snapshot. The Git directory is built elsewhere, and the only
@@ -18,8 +19,7 @@ export async function bootstrapCheckout(
 ): Promise<RepositoryLayout> {
   const {git, folder, scratch, creation, capture} = attempt;
   const {gitDir} = creation;
-  const bundle = capture.parts.find(part => part.name === "working");
-  if (!bundle) throw new PreparationError("incompatibleCapture");
+  const bundle = workingBundle(attempt);
   await mkdir(gitDir, {mode: 0o700}).catch((error: unknown) => {
     throw isErrno(error, "EEXIST") ? new PreparationError("bootstrapPending") : error;
   });
@@ -28,10 +28,10 @@ export async function bootstrapCheckout(
   // The capture left these files out, so Git must not count them as uncommitted work.
   await mkdir(join(gitDir, "info"), {recursive: true});
   await writeNewFile(join(gitDir, "info", "exclude"), `${DEFAULT_FOLDER_EXCLUDES.join("\n")}\n`);
-  const branch = `refs/heads/${receipt.defaultBranch}`;
+  const branch = defaultBranchOf(receipt);
   const run = (...command: string[]) => git.local("--git-dir", gitDir, ...command);
   // The branch may be the one that `git init` has already pointed HEAD at.
-  await run("fetch", "--no-tags", "--update-head-ok", bundle.file, `${WORKING_REF}:${branch}`);
+  await run("fetch", "--no-tags", "--update-head-ok", bundle, `${WORKING_REF}:${branch}`);
   await run("symbolic-ref", "HEAD", branch);
   await run("read-tree", capture.working.commit);
 
@@ -39,6 +39,39 @@ export async function bootstrapCheckout(
   await creation.log({phase: "bootstrap", repositoryId: receipt.id, gitDir});
   await createMarker(attempt, `gitdir: ${gitDir}\n`);
   return await layoutFor(folder);
+}
+
+/**
+ * Lets a repository without commits continue from the published snapshot: Git would refuse to push a first commit of
+ * its own. Stages the snapshot, except where the user has staged something else, and returns a function that makes it
+ * the default branch's first commit.
+ */
+export async function stageFirstCommit(
+  attempt: CreationAttempt,
+  {gitDir}: RepositoryLayout,
+  receipt: CreationReceipt,
+): Promise<() => Promise<void>> {
+  const {git, scratch, capture} = attempt;
+  const {commit} = capture.working;
+  const repository = ["--git-dir", gitDir];
+  await git.local(...repository, "bundle", "unbundle", workingBundle(attempt));
+  const staged = (await git.local(...repository, "write-tree")).trim();
+  // Entries of the second tree replace those of the first.
+  await git.local(...repository, "read-tree", commit, staged);
+
+  return async () => {
+    // Not cancellable: the repository has its origin by now, so no later attempt would do this.
+    const {local} = createGitRunner(scratch, new AbortController().signal);
+    const branch = defaultBranchOf(receipt);
+    await local(...repository, "symbolic-ref", "HEAD", branch);
+    await local(...repository, "update-ref", branch, commit, NO_COMMIT);
+  };
+}
+
+function workingBundle({capture}: CreationAttempt): string {
+  const bundle = capture.parts.find(part => part.name === "working");
+  if (!bundle) throw new PreparationError("incompatibleCapture");
+  return bundle.file;
 }
 
 /** Never replaces a `.git` entry. A hard link makes the file appear complete: an empty one would break Git. */

@@ -32,6 +32,8 @@ export const receiptSchema = z.object({
 });
 export type CreationReceipt = z.infer<typeof receiptSchema>;
 
+export const defaultBranchOf = ({defaultBranch}: CreationReceipt) => `refs/heads/${defaultBranch}`;
+
 /** What was added to the checkout's Git configuration. */
 export const configurationSchema = z.object({
   version: z.literal(1),

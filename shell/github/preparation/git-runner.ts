@@ -10,6 +10,9 @@ const RELAY_TIMEOUT_MS = 120_000;
 const KILL_GRACE_MS = 500;
 export const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 
+/** As the old value of `update-ref`, requires that the ref does not exist. */
+export const NO_COMMIT = "0".repeat(40);
+
 interface RunOptions {
   readonly protocol: string;
   readonly settings: readonly string[];

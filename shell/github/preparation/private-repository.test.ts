@@ -6,6 +6,9 @@ import {protectedContents} from "../testing/folder-contents.ts";
 import {setUpGithub} from "../testing/github-setup.ts";
 import {saveBranch} from "./publishing.ts";
 
+const userFiles = (folder: string) =>
+  Object.entries(protectedContents(folder)).filter(([name]) => !name.startsWith(".git/"));
+
 const LIST_REFS = ["for-each-ref", "--format=%(refname) %(objectname)"];
 
 test("publishes branches, tags and uncommitted work, and changes only the checkout's configuration", async () => {
@@ -58,6 +61,45 @@ test('turns a plain folder with a .DS_Store into a clean checkout of a default b
   const saved = saveBranch(project.path, {kind: "unborn", ref: "refs/heads/main", commit: null});
   expect(remote().git(...LIST_REFS)).toBe(`refs/heads/master ${commit}\n${saved} ${commit}`);
   expect(remote().git("ls-tree", "-r", "--name-only", commit)).toBe("run.sh\nsrc/a.txt");
+});
+
+test("a repository without commits continues from the published one, and keeps what is staged", async () => {
+  const {workshop, create, remote} = await setUpGithub();
+  const project = workshop.repository("engine");
+  project.git("switch", "--orphan", "master");
+  project.write({"same.txt": "same", "edited.txt": "staged", "deleted.txt": "staged"});
+  project.git("add", "--all");
+  project.write({"edited.txt": "edited", "deleted.txt": null, "src/new.txt": "untracked"});
+  const before = userFiles(project.path);
+
+  await create(project.path);
+
+  expect(userFiles(project.path)).toEqual(before);
+  expect(project.git("status", "--porcelain", "--branch")).toBe("## main\nAD deleted.txt\nMM edited.txt");
+  expect(project.git("show", ":edited.txt", ":deleted.txt")).toBe("stagedstaged");
+  expect(remote().git("ls-tree", "-r", "--name-only", "main")).toBe("edited.txt\nsame.txt\nsrc/new.txt");
+
+  const commit = project.commit("Second", {"same.txt": "changed"});
+  project.git("push", remote().path, "main");
+  expect(remote().git("rev-parse", "main")).toBe(commit);
+  const colleague = workshop.at(join(workshop.folder, "colleague"));
+  project.git("clone", "--quiet", remote().path, colleague.path);
+  colleague.git("push", "--quiet", "origin", `${colleague.commit("Third", {"third.txt": ""})}:main`);
+  project.git("pull", "--quiet", "--ff-only", remote().path, "main");
+  expect(existsSync(join(project.path, "third.txt"))).toBe(true);
+});
+
+test("an orphan branch keeps its place beside the branches that have commits", async () => {
+  const {workshop, create, remote} = await setUpGithub();
+  const project = workshop.repository("engine", {"a.txt": "a"});
+  project.git("switch", "--orphan", "pages");
+  project.write({"index.html": "page"});
+  const before = protectedContents(project.path);
+
+  await create(project.path);
+
+  expect(protectedContents(project.path)).toEqual(before);
+  expect(remote().git("rev-parse", "main")).toBe(project.git("rev-parse", "main"));
 });
 
 test("publishes a detached HEAD that no branch reaches", async () => {

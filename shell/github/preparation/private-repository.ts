@@ -16,7 +16,7 @@ import type {GithubClient} from "../client/github-client.ts";
 import {relayUrl} from "../relay.ts";
 import {isSameName, type RepositoryName} from "../repository-names.ts";
 import type {CreationAttempt} from "./attempt.ts";
-import {bootstrapCheckout} from "./bootstrap.ts";
+import {bootstrapCheckout, stageFirstCommit} from "./bootstrap.ts";
 import {loadCapture, recordedIdentity} from "./capture.ts";
 import {
   type CreationFolder,
@@ -37,6 +37,7 @@ import {
   buildMirror,
   exportIdentity,
   exportProject,
+  hasNoCommits,
   reexport,
 } from "./project-state.ts";
 import {publish} from "./publishing.ts";
@@ -58,8 +59,9 @@ export interface CreationRequest {
  * Publishes a folder without an origin to a new private repository and makes it a checkout of that repository.
  *
  * Every step with an outside effect is journaled first, so an interrupted creation resumes without creating a second
- * repository or repeating a push. The project is only read, except for its Git configuration and, in a plain
- * folder, a new `.git` file. Any `await` can let a change in, hence the guards between the steps.
+ * repository or repeating a push. The project is only read, except for its Git configuration, a new `.git` file in a
+ * plain folder, and the first commit of a repository without any. Any `await` can let a change in, hence the guards
+ * between the steps.
  */
 export async function createPrivateRepository(request: CreationRequest): Promise<RepositoryName> {
   const {controlRoot, folder, name, broker, getAccount, signal} = request;
@@ -112,8 +114,11 @@ export async function createPrivateRepository(request: CreationRequest): Promise
     await publish(attempt, {mirror, carriedRefs: fresh.manifest.refs, receipt, transport});
 
     await attempt.assertSource();
+    const commitFirst =
+      layout && hasNoCommits(fresh.manifest) && (await stageFirstCommit(attempt, layout, receipt));
     const checkout = layout ?? (await bootstrapCheckout(attempt, receipt));
     await configure(attempt, {layout: checkout, receipt, transport, assertSameAccount});
+    if (commitFirst) await commitFirst();
     await creation.log({phase: "complete", repositoryId: receipt.id});
     return {owner: receipt.owner, name: receipt.name};
   } finally {

@@ -2,7 +2,7 @@ import {randomUUID} from "node:crypto";
 import {join} from "node:path";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {credentialRuleByName} from "#shared/complete-copy/credential-rules.ts";
-import type {ManifestHead} from "#shared/complete-copy/manifest-records.ts";
+import type {FullProjectManifest, ManifestHead} from "#shared/complete-copy/manifest-records.ts";
 import {removePrivateFolder} from "#shared/files/plain-files.ts";
 import {
   createFullProjectExport,
@@ -72,6 +72,10 @@ export function exportIdentity({
 }): string {
   return sha256Hex(JSON.stringify({head, refs, tree: working.tree}));
 }
+
+/** Whether the first commit is still to be made, as in a plain folder. An orphan branch can be beside others. */
+export const hasNoCommits = ({head, refs}: Pick<FullProjectManifest, "head" | "refs">): boolean =>
+  head.kind === "unborn" && !refs.some(({name}) => name.startsWith("refs/heads/"));
 
 /** Creates a bare repository from an export's bundles. */
 export async function buildMirror(

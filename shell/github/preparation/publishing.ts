@@ -3,11 +3,10 @@ import {sha256Hex} from "#shared/bytes/digests.ts";
 import type {CarriedRef, ManifestHead} from "#shared/complete-copy/manifest-records.ts";
 import type {GitTransport} from "../brokers/git-credential-broker.ts";
 import type {CreationAttempt} from "./attempt.ts";
-import type {CreationReceipt, PublishedRef} from "./creation-records.ts";
+import {type CreationReceipt, defaultBranchOf, type PublishedRef} from "./creation-records.ts";
 import {PreparationError} from "./errors.ts";
-
-/** As the old value of `update-ref`, requires that the ref does not exist. */
-const NO_COMMIT = "0".repeat(40);
+import {NO_COMMIT} from "./git-runner.ts";
+import {hasNoCommits} from "./project-state.ts";
 
 /** The branch that receives uncommitted work or a detached HEAD. Differs between clones of one repository. */
 export function saveBranch(folder: string, head: ManifestHead, host = hostname()): string {
@@ -75,7 +74,7 @@ async function refsToPublish(
     if (carriedRefs.some(ref => ref.name === name)) throw new PreparationError("savedBranchExists");
     await create(name);
   }
-  if (head.commit === null) await create(`refs/heads/${receipt.defaultBranch}`);
+  if (hasNoCommits({head, refs: carriedRefs})) await create(defaultBranchOf(receipt));
   const format = "--format=%(objectname)%09%(refname)";
   return parseRefs(await git.local("--git-dir", mirror, "for-each-ref", format, "refs/heads", "refs/tags"));
 }
