@@ -16,6 +16,10 @@ const REFUSALS = {
     "PREFLIGHT",
     "This project contains omitted or unsupported data. Resolve the full-project preflight before creating a repository.",
   ],
+  oversizedFile: [
+    "PREFLIGHT",
+    "A file over 100 MB exists in the project or its history. Remove it before private publishing.",
+  ],
   credentialHistory: [
     "CREDENTIAL_HISTORY",
     "Credential-looking data exists in the project history. Remove it before private publishing.",

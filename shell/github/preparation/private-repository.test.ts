@@ -152,6 +152,14 @@ const addAndRemoveKey = (project: Project) => {
 };
 
 test.each<[string, string, (project: Project) => unknown]>([
+  [
+    "a file over 100 MB in an earlier commit",
+    "PREFLIGHT",
+    project => {
+      project.commit("Add a video", {"video.mp4": Buffer.alloc(100 * 1024 * 1024 + 1)});
+      project.commit("Remove the video", {"video.mp4": null});
+    },
+  ],
   ["an untracked credential file", "PREFLIGHT", project => project.write({".env": "KEY=1"})],
   [
     "a stash",

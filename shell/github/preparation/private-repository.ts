@@ -33,6 +33,7 @@ import {installConfig} from "./git-configuration.ts";
 import {createGitRunner} from "./git-runner.ts";
 import {assertProjectFolder, configFileOf, inspectOrigin, layoutOfRoot} from "./inspection.ts";
 import {
+  assertFileSizes,
   assertNoCredentialHistory,
   buildMirror,
   exportIdentity,
@@ -133,6 +134,7 @@ async function preflight(context: Pick<CreationAttempt, "folder" | "scratch" | "
   const mirror = join(scratch, "mirror.git");
   await buildMirror(git, mirror, {head: fresh.manifest.head, parts: fresh.parts});
   await assertNoCredentialHistory(git, mirror);
+  await assertFileSizes(git, mirror, fresh.manifest.working.commit);
   const layout = await layoutOfRoot(folder);
   const paths = fresh.manifest.files.map(({path}) => path);
   if (!layout && (await hasFilteredFiles({folder, gitDir: mirror, paths, signal})))

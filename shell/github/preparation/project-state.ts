@@ -12,6 +12,9 @@ import {
 import {PreparationError} from "./errors.ts";
 import type {GitRunner} from "./git-runner.ts";
 
+/** GitHub rejects a push with a larger file in any commit. */
+const MAX_FILE_BYTES = 100 * 1024 * 1024;
+
 /** Never published; makes the history of a detached HEAD reachable in a mirror. */
 const DETACHED_HEAD_REF = "refs/lumora/detached-head";
 const RAW_CHANGE = /^\s*:\d{6} \d{6} [0-9a-f]{40} [0-9a-f]{40} \w+$/;
@@ -103,4 +106,16 @@ export async function assertNoCredentialHistory(git: GitRunner, mirror: string):
     const path = fields.next().value;
     if (!path || credentialRuleByName(path)) throw new PreparationError("credentialHistory");
   }
+}
+
+/** Refuses a mirror if a branch, a tag or the working commit has a file that GitHub would not accept. */
+export async function assertFileSizes(git: GitRunner, mirror: string, workingCommit: string): Promise<void> {
+  const run = (...command: string[]) => git.local("--git-dir", mirror, ...command);
+  const format = "--batch-check=%(objectsize) %(objectname)";
+  const objects = (await run("cat-file", "--batch-all-objects", "--unordered", format)).split("\n");
+  const oversized = objects.map(line => line.split(" ")).filter(([size]) => Number(size) > MAX_FILE_BYTES);
+  if (oversized.length === 0) return;
+  // Other refs, such as those of another remote, are not published.
+  const published = await run("rev-list", "--objects", "--branches", "--tags", workingCommit);
+  if (oversized.some(([, oid = ""]) => published.includes(oid))) throw new PreparationError("oversizedFile");
 }
