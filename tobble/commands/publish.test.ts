@@ -106,13 +106,35 @@ test("publishes committed and uncommitted work on one branch, and leaves the che
   expect(upstream.git("show", `${ref}:a.txt`, `${ref}:data.bin`)).toBe("uncommitted\nfrperg");
   expect(readFileSync(lfsCalls, "utf8")).toBe(`push tobble-publish ${upstream.git("rev-parse", ref)}\n`);
 
-  // Only new work is pushed. Once it has landed on a branch of the repository, the saved branch shows that.
   expect(await publish()).toBe("Nothing new to publish.");
-  git("reset", "--quiet", "--hard");
-  git("clean", "--quiet", "-ffdx");
-  upstream.git("fetch", "--quiet", path, "main:landed");
+});
+
+test("shows once that the work has landed, and pushes none of other people's commits", async () => {
+  const {checkout, upstream, publish, saved} = setUp();
+  const {git, write} = checkout;
+  const colleaguesPush = () => {
+    upstream.commit("Theirs", {"theirs.txt": upstream.git("rev-parse", "HEAD")});
+    git("pull", "--quiet", "--rebase", upstream.path, "main");
+  };
+  // Discarded work is shown as gone.
+  write({"new.txt": "new"});
   expect(await publish()).toBe("Published.");
-  expect(upstream.git("rev-parse", ref, "landed")).toBe(`${head}\n${head}`);
+  write({"new.txt": null});
+  colleaguesPush();
+  expect(await publish()).toBe("Published.");
+  const ref = saved();
+  expect(upstream.git("log", "--max-count=1", "--format=%P %s", ref)).toMatch(
+    new RegExp(`^${git("rev-parse", "HEAD")} .*\\[skip ci\\]$`),
+  );
+  expect(upstream.git("diff", "--name-only", "main", ref)).toBe("");
+
+  colleaguesPush();
+  expect(await publish()).toBe("Nothing new to publish.");
+
+  // The snapshot of committed work adds nothing to it, so nothing is pushed when that lands.
+  checkout.commit("Mine", {"mine.txt": "mine"});
+  expect(await publish()).toBe("Published.");
+  upstream.git("fetch", "--quiet", checkout.path, "main:landed");
   expect(await publish()).toBe("Nothing new to publish.");
 });
 
@@ -192,7 +214,7 @@ test("sends only what is not on the remote yet", async () => {
   const receive = `tee '${sent}' | git receive-pack '${upstream.path}'`;
   setSsh(`case "$2" in git-upload-pack*) exec git upload-pack '${upstream.path}';; *) ${receive};; esac`);
   const video = randomBytes(1_000_000);
-  const files: Record<string, string | Uint8Array> = {"video.mp4": video, "notes.txt": "notes"};
+  const files: Record<string, string | Uint8Array> = {"video.mp4": video, "staged.txt": "staged"};
 
   const isSentAfter = async (change: () => unknown) => {
     change();
@@ -211,20 +233,20 @@ test("sends only what is not on the remote yet", async () => {
     write({[name]: content});
   };
 
-  expect(await isSentAfter(() => write(files))).toBe(true);
+  const firstFiles = () => {
+    write(files);
+    git("add", "staged.txt");
+  };
+  expect(await isSentAfter(firstFiles)).toBe(true);
   expect(await isSentAfter(() => edit("a.txt", "edited"))).toBe(false);
-  expect(await isSentAfter(() => checkout.git("commit", "--quiet", "--all", "--message", "Edit"))).toBe(
-    false,
-  );
-  expect(await isSentAfter(() => git("switch", "--quiet", "--create", "topic"))).toBe(false);
 
   // The user's repository had the only copy of a published file.
-  edit("staged.txt", "staged");
-  git("add", "staged.txt");
-  expect(await isSentAfter(() => edit("a.txt", "edited again"))).toBe(false);
   git("reset", "--quiet");
   git("prune", "--expire=now");
-  expect(await isSentAfter(() => edit("a.txt", "once more"))).toBe(false);
+  expect(await isSentAfter(() => edit("a.txt", "edited again"))).toBe(false);
+
+  git("switch", "--quiet", "--create", "topic");
+  expect(await isSentAfter(() => git("commit", "--quiet", "--all", "--message", "Edit"))).toBe(false);
 
   // Somebody has removed the snapshots from the remote.
   const removed = saved().split("\n");

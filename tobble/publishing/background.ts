@@ -6,7 +6,7 @@ import {removePrivateFolder} from "#shared/files/plain-files.ts";
 import {asFailure} from "../failure.ts";
 import {type Checkout, locateCheckout} from "../fast-forward/checkout.ts";
 import {createGit, type Git} from "../git.ts";
-import {AGENTS, isAgent} from "../hooks/agent-hooks.ts";
+import {isAgent} from "../hooks/agent-hooks.ts";
 import {takeLock} from "../lock-file.ts";
 import {connectedRepository} from "../repository.ts";
 import {publishWork} from "./publish.ts";
@@ -28,15 +28,14 @@ export function startPublishing(agent = ""): void {
  * The process that `startPublishing` starts. One run at a time publishes a checkout. A request made during a run causes
  * another pass, so the latest state is always published.
  */
-export async function publish(git: Git, [agent]: string[], termination: AbortSignal): Promise<void> {
+export async function publish(git: Git, [agent = ""]: string[], termination: AbortSignal): Promise<void> {
   await connectedRepository(git);
   const checkout = await locateCheckout(git);
   process.chdir(checkout.topLevel);
   const state = stateFiles(checkout);
   const signal = AbortSignal.any([termination, AbortSignal.timeout(MAX_RUN_MS)]);
-  const author = isAgent(agent) ? ` from ${AGENTS[agent].name}` : "";
   await mkdir(state.folder, {recursive: true});
-  await writeFile(state.request, `Tobble: work in progress${author} [skip ci]`);
+  await writeFile(state.request, agent);
 
   // Checked again after the lock is released: another run may have found it taken and left its request to this one.
   while (existsSync(state.request) && !signal.aborted) {
@@ -44,17 +43,18 @@ export async function publish(git: Git, [agent]: string[], termination: AbortSig
     if (!lock) return;
     // The previous holder may have taken the request.
     if (!existsSync(state.request)) continue;
-    const message = await readFile(state.request, "utf8");
+    const requester = await readFile(state.request, "utf8");
     await rm(state.request);
-    await writeFile(state.result, await publishOnce(checkout, message, signal));
+    await writeFile(state.result, await publishOnce(checkout, requester, signal));
   }
 }
 
-async function publishOnce(checkout: Checkout, message: string, signal: AbortSignal): Promise<string> {
+async function publishOnce(checkout: Checkout, requester: string, signal: AbortSignal): Promise<string> {
   const git = createGit(signal);
   try {
     const stateFolder = stateFiles(checkout).folder;
-    const isNew = await publishWork({git, checkout, stateFolder, message, signal});
+    const agent = isAgent(requester) ? requester : undefined;
+    const isNew = await publishWork({git, checkout, stateFolder, agent, signal});
     return isNew ? "Published." : "Nothing new to publish.";
   } catch (error) {
     return asFailure(error).message;
@@ -79,7 +79,7 @@ function stateFiles({gitDir}: Checkout) {
   return {
     folder,
     lock: join(folder, "lock"),
-    /** Contains the message for the commit. Exists until a run begins to publish. */
+    /** Names the agent. Exists until a run begins to publish. */
     request: join(folder, "request"),
     result: join(folder, "result"),
   };

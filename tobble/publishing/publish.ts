@@ -9,10 +9,12 @@ import {Failure} from "../failure.ts";
 import {type Checkout, OPERATION_MARKERS} from "../fast-forward/checkout.ts";
 import {installFolderIn} from "../fast-forward/install.ts";
 import {createGit, type Git} from "../git.ts";
+import type {Agent} from "../hooks/agent-hooks.ts";
 import {overNetwork} from "../origin.ts";
 import {unpushedCredentials} from "../unpushed-credentials.ts";
 import {findPrivateTargets, PUBLISH_REMOTE, type PushTarget} from "./push-target.ts";
 import {openSnapshotCache, writeSnapshotTree} from "./snapshot.ts";
+import {commitOnPublished, commitWork, type Work} from "./snapshot-commit.ts";
 
 const LISTING_TIMEOUT_MS = 60_000;
 const PUSH_TIMEOUT_MS = 600_000;
@@ -40,16 +42,9 @@ export interface PublishOptions {
   readonly checkout: Checkout;
   /** Holds temporary files and the cache of the snapshots' objects. */
   readonly stateFolder: string;
-  /** The snapshot's message, which names the agent. */
-  readonly message: string;
+  /** The agent whose turn has ended, for the snapshot's message. */
+  readonly agent: Agent | undefined;
   readonly signal: AbortSignal;
-}
-
-interface Work {
-  readonly head: ManifestHead;
-  readonly tree: string;
-  readonly isClean: boolean;
-  readonly objects: Record<string, string>;
 }
 
 /**
@@ -106,10 +101,10 @@ async function pushWork(
   const environment = {...variables, ...work.objects, ...IDENTITY};
   const git = createGit(options.signal, environment);
   const published = tips.get(ref);
-  const commit = await commitToPublish(git, work, options.message, tips, published);
-  if (commit === undefined || commit === published) return false;
+  const commit = await commitWork(git, work, options.agent, tips, published);
+  if (!commit) return false;
 
-  const checked = await onTopOfPublished(git, work, published);
+  const checked = await commitOnPublished(git, work, published);
   if ((await unpushedCredentials(git, checked, tips.values())).length > 0)
     throw new Failure("refused", "Credential files are in your unpushed commits.");
   if (await hasRefusedFile(git, checked, tips))
@@ -127,25 +122,6 @@ async function pushWork(
 }
 
 /**
- * Returns a commit that also has the last snapshot as a parent. Git lists fewer files as changed by it: only those that
- * are not published yet.
- */
-async function onTopOfPublished(git: Git, work: Work, published: string | undefined): Promise<string> {
-  const isKnown = published && (await git.commitOf(published));
-  return await commitTree(git, work, "Check", isKnown ? [published] : []);
-}
-
-async function commitTree(
-  git: Git,
-  {head, tree}: Work,
-  message: string,
-  otherParents: readonly string[] = [],
-): Promise<string> {
-  const parents = [...(head.commit ? [head.commit] : []), ...otherParents].flatMap(parent => ["-p", parent]);
-  return await git.output(["commit-tree", "--no-gpg-sign", ...parents, "-m", message, tree]);
-}
-
-/**
  * Returns variables that make a push leave out the files of every commit on the remote. Git usually leaves out only
  * those of the new commit's ancestors, and the last snapshot is none. It looks further in a shallow repository, because
  * that has few ancestors, and an empty list of shallow commits makes it treat any repository as one.
@@ -153,41 +129,6 @@ async function commitTree(
 async function incrementalPush(git: Git): Promise<Record<string, string>> {
   const isShallow = (await git.output(["rev-parse", "--is-shallow-repository"])) === "true";
   return isShallow ? {} : {GIT_SHALLOW_FILE: devNull};
-}
-
-/** Returns undefined if there is nothing to publish, and `published` if that is up to date. */
-async function commitToPublish(
-  git: Git,
-  work: Work,
-  message: string,
-  tips: ReadonlyMap<string, string>,
-  published: string | undefined,
-): Promise<string | undefined> {
-  const {head, tree, isClean} = work;
-  if (isClean && head.commit === null) return undefined;
-  // Replaces an earlier snapshot, which shows that its work has landed.
-  if (isClean && head.commit && (await isPushed(git, head.commit, tips))) return published && head.commit;
-
-  const parents = head.commit ? [head.commit] : [];
-  if (published) {
-    const {stdout} = await git.run([
-      "log",
-      "--max-count=1",
-      "--no-show-signature",
-      "--format=%T %P",
-      published,
-      "--",
-    ]);
-    if (stdout.toString().trim() === [tree, ...parents].join(" ")) return published;
-  }
-  return await commitTree(git, work, message);
-}
-
-/** Whether a branch that people work on has the commit. */
-async function isPushed(git: Git, commit: string, tips: ReadonlyMap<string, string>): Promise<boolean> {
-  const known = [...tips].filter(([name]) => !name.startsWith("refs/heads/tobble/"));
-  const input = known.map(([, tip]) => `^${tip}\n`).join("");
-  return !(await git.output(["rev-list", "--max-count=1", "--ignore-missing", "--stdin", commit], {input}));
 }
 
 /** Whether the push would upload a file that is too large for GitHub, and so fail after every turn. */
