@@ -2,6 +2,7 @@ import {Menu, PanelLeftOpen, PanelRight, Pencil} from "lucide-react";
 import {AttentionMark} from "#src/kit/attention-mark.tsx";
 import {IconButton} from "#src/kit/controls.tsx";
 import {BROWSER_PANE_ID, focusNextFrame} from "#src/lib/studio/state/studio-focus.ts";
+import {isWorkspaceVisible} from "#src/lib/studio/state/studio-state.ts";
 import {withAttentionCount} from "#src/lib/workspace/rail/rail-marks.ts";
 import {ProjectSyncSection} from "#src/workspace/sync/project-sync-chip.tsx";
 import {useShownThread, useStudio, useStudioState} from "../studio-context.ts";
@@ -78,7 +79,7 @@ function NavigationButtons({attention}: AttentionProps) {
 
 function BrowserToggle() {
   const {openBrowserPane, closeBrowserPane} = useStudio();
-  const open = useStudioState(state => state.projectOpen);
+  const open = useStudioState(isWorkspaceVisible);
   return (
     <button
       type="button"

@@ -14,7 +14,7 @@ import {useStudio, useStudioState} from "../studio-context.ts";
 export function useBreakpoints(): void {
   const {state, closeMobileSidebar} = useStudio();
   const narrow = useMediaQuery(NARROW_LAYOUT_QUERY);
-  const compact = useMediaQuery("(max-width: 899px)");
+  const compact = useMediaQuery("(width < 900px)");
   useLayoutEffect(() => {
     state.patch({narrow});
     if (!narrow || !compact) closeMobileSidebar();

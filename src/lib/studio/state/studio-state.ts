@@ -9,7 +9,7 @@ import type {SharedFiles} from "../room/room-document.ts";
 import {initialThreadId} from "../sessions/session-order.ts";
 
 /** Below this width the conversation and the browser pane are shown one at a time. */
-export const NARROW_LAYOUT_QUERY = "(max-width: 1099px)";
+export const NARROW_LAYOUT_QUERY = "(width < 1100px)";
 
 /** The stored widths: the sidebar's in pixels, the conversation's in percent of both working panes. */
 export const PANE_WIDTHS = {
