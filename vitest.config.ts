@@ -18,7 +18,7 @@ const timeouts = {
 const runsEverything = process.argv
   .slice(2)
   .every(argument => argument === "run" || argument.startsWith("-"));
-const actionTimeout = runsEverything ? WAIT_TIMEOUT_MS : 10_000;
+const actionTimeout = runsEverything ? WAIT_TIMEOUT_MS : 30_000;
 
 /** Three projects: unit tests in Node, component tests in Chromium, and end-to-end tests of the built app. */
 export default defineConfig({

@@ -133,6 +133,21 @@ describe("reactions", () => {
     expect(history.getByRole("alert").query()).toBeNull();
   });
 
+  test("the picker of a message at the top of the transcript is not cut off", async () => {
+    fakeService({});
+    const rest = testMessage({id: "long", content: "line\n\n".repeat(80), ...FINISHED});
+    await renderConversation([testUserMessage(), rest]);
+    const top = (element: Element | null) => element?.getBoundingClientRect().top ?? Number.NaN;
+    const scroller = document.querySelector(".transcript-scroller");
+    const add = button("Add reaction").first();
+    add.element().scrollIntoView({block: "start"});
+    await add.click();
+    const picker = history.getByRole("group", {name: "Choose a reaction"});
+    await expect.element(picker).toBeVisible();
+    expect(top(picker.element())).toBeGreaterThanOrEqual(top(scroller));
+    expect(top(picker.element())).toBeGreaterThan(top(add.element()));
+  });
+
   test("an acknowledgement that arrives while watching is revealed after a delay", async () => {
     fakeService({});
     const seenBy = (modelName: string) => ({kind: "ai", runId: modelName, modelName, emoji: "👀"}) as const;

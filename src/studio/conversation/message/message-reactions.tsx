@@ -1,5 +1,5 @@
 import {SmilePlus} from "lucide-react";
-import {memo, type ReactNode, type RefObject, useEffect, useRef, useState} from "react";
+import {memo, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState} from "react";
 import * as z from "zod/mini";
 import {type MessageReaction, roomSchema} from "#shared/service/records.ts";
 import {classNames} from "#src/kit/class-names.ts";
@@ -32,8 +32,16 @@ interface PickerProps {
   readonly children: ReactNode;
 }
 
+const topOf = (element: Element | null) => element?.getBoundingClientRect().top ?? 0;
+
 function Picker({container, onClose, children}: PickerProps) {
   const picker = useRef<HTMLFieldSetElement>(null);
+  const [isBelow, setBelow] = useState(false);
+  useLayoutEffect(() => {
+    // Above the first message there may be no room.
+    const scroller = picker.current?.closest(".transcript-scroller");
+    if (scroller) setBelow(topOf(picker.current) < topOf(scroller));
+  }, []);
   useEffect(() => picker.current?.querySelector("button")?.focus(), []);
   useEscape("picker", () => onClose(true));
   useOutsideInteraction(
@@ -41,7 +49,11 @@ function Picker({container, onClose, children}: PickerProps) {
     () => onClose(false),
   );
   return (
-    <fieldset ref={picker} className="reaction-picker floating-surface" aria-label="Choose a reaction">
+    <fieldset
+      ref={picker}
+      className={classNames("reaction-picker floating-surface", isBelow && "below")}
+      aria-label="Choose a reaction"
+    >
       {children}
     </fieldset>
   );
