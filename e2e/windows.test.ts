@@ -11,6 +11,7 @@ import {programWithPage} from "./support/page-program.ts";
 const PAGE = `<!doctype html>
 <script>
   var keepsEdits = false;
+  var isBusy = false;
   var refusals = 0;
   const project = new URLSearchParams(location.search).get("project");
   document.title = project ?? "Lobby";
@@ -19,6 +20,7 @@ const PAGE = `<!doctype html>
     if (phase === "guard" && keepsEdits) refusals++;
     if (phase !== "finish") return;
     await orbelle.prepareReply(id, "released");
+    while (isBusy) await new Promise(done => setTimeout(done, 10));
     orbelle.prepareReply(id, "ready");
   });
   orbelle.prepareReply("", "subscribed");
@@ -116,6 +118,19 @@ test("quitting closes all windows or none, and the next launch restores them", a
   await again.kill();
   const third = await start({home: desktop.home});
   await expectWindows(third, "[games]", "notes", "Lobby");
+});
+
+test("a full-screen window stays on screen until it closes", async () => {
+  const desktop = await start();
+  await openProject(desktop, "Lobby", "notes");
+  const notes = await pageOf(desktop, "notes");
+  await notes.evaluate("isBusy = true");
+  await expectWindows(desktop, "Lobby", "[notes]");
+  await desktop.pressMenu("Toggle Full Screen");
+  await desktop.closeWindow(await idOf(desktop, "notes"));
+  // The window is closing as soon as the project can be claimed.
+  await (await pageOf(desktop, "Lobby")).evaluate("orbelle.claimWindowProject('notes')");
+  expect(await desktop.windows()).toMatchObject([{title: "Lobby"}, {title: "notes", isBlackSpace: false}]);
 });
 
 test("a hung renderer delays a quit by seconds", async () => {

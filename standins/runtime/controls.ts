@@ -54,6 +54,8 @@ export function createControls({
       isMinimized: window.isMinimized(),
       isMaximized: window.isMaximized(),
       isFullScreen: window.isFullScreen(),
+      /** On macOS, the Space of a full-screen window stays on screen when the window is hidden. */
+      isBlackSpace: window.isFullScreen() && !window.isVisible(),
       progress: progress(),
     };
   }

@@ -27,7 +27,8 @@ export function createPrepareProtocol({list, claims, requests, reloads}: Prepare
     record.guarded = undefined;
     if (reason === "close" || reason === "quit") {
       record.state = "closing";
-      if (record.window.isVisible()) {
+      // macOS would show the Space of a hidden full-screen window as a black screen.
+      if (record.window.isVisible() && !record.window.isFullScreen()) {
         record.window.hide();
         record.hiddenByPrepare = true;
       }
