@@ -14,9 +14,12 @@ export type StartProcess = (
   environment: Record<string, string>,
 ) => AccountWindowProcess;
 
-/** Not `runProcess`: a window needs an IPC channel, may outlive this process, and is asked to quit, never killed. */
+/**
+ * Not `runProcess`: a window needs an IPC channel, may outlive this process, and is asked to quit, never killed. The
+ * channel is not descriptor 3, which Chromium uses itself on Linux.
+ */
 export const startApplication: StartProcess = (args, env) =>
-  spawn(process.execPath, args, {env, stdio: ["ignore", "ignore", "ignore", "ipc"]});
+  spawn(process.execPath, args, {env, stdio: ["ignore", "ignore", "ignore", "ignore", "ipc"]});
 
 export interface AccountWindowChildrenOptions {
   readonly app: Pick<App, "isPackaged" | "getAppPath">;

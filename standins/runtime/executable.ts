@@ -16,6 +16,7 @@ export function desktopExecutable(node: string): string {
 [ -n "$${CERTIFICATE_VARIABLE}" ] && export NODE_EXTRA_CA_CERTS="$${CERTIFICATE_VARIABLE}"
 [ -n "$ELECTRON_RUN_AS_NODE" ] && exec ${shellQuote(node)} --import ${preload("node-mode.ts")} "$@"
 [ -n "$${PROGRAM_VARIABLE}" ] && set -- "$${PROGRAM_VARIABLE}" "$@"
+exec 3</dev/null # On Linux, Chromium uses this descriptor itself.
 exec ${shellQuote(node)} --import ${preload("register.ts")} "$@"
 `;
   const path = join(folder, "lumora");
