@@ -1,5 +1,6 @@
 import {X} from "lucide-react";
 import {IconButton} from "../kit/controls.tsx";
+import {shieldFromPresses} from "../kit/press-shield.ts";
 import {currentToast, dismissToast} from "../lib/state/toasts.ts";
 import {useStore} from "../lib/state/use-store.ts";
 import "./toasts.css";
@@ -10,7 +11,7 @@ export function Toasts() {
   return (
     <div className="toasts" role="status">
       {toast && (
-        <div className="toast">
+        <div key={toast.id} ref={shieldFromPresses} className="toast">
           <span>{toast.text}</span>
           <IconButton label="Dismiss notice" onClick={dismissToast}>
             <X size={16} />

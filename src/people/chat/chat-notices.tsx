@@ -1,6 +1,7 @@
 import {X} from "lucide-react";
 import {type RefObject, useEffect, useState} from "react";
 import {IconButton} from "#src/kit/controls.tsx";
+import {shieldFromPresses, shieldOnChange} from "#src/kit/press-shield.ts";
 import type {HumanChatToast} from "#src/lib/people/chat/chat-notices.ts";
 import {findChannel, type HumanChatChannelRef} from "#src/lib/people/chat/chat-records.ts";
 import type {HumanChatController} from "#src/lib/people/chat/use-human-chat.ts";
@@ -35,6 +36,7 @@ export function ChatNotices({chat, panelHeader, onOpen}: ChatNoticesProps) {
     <>
       {toasts.length > 0 && (
         <fieldset
+          ref={shieldOnChange}
           className="chat-toasts"
           aria-label="Incoming messages"
           style={{"--below-header": `${toastTop}px`}}
@@ -70,7 +72,7 @@ function Toast({
   };
 
   return (
-    <div className="chat-toast floating-surface">
+    <div ref={shieldFromPresses} className="chat-toast floating-surface">
       <button
         type="button"
         className="people-row"

@@ -3,6 +3,7 @@ import {useEffect, useRef, useState} from "react";
 import {classNames} from "#src/kit/class-names.ts";
 import {CountBadge, Notice, Spinner, StatusLine, TextButton, VisuallyHidden} from "#src/kit/controls.tsx";
 import {SidePanel} from "#src/kit/panes/side-panel.tsx";
+import {shieldOnChange} from "#src/kit/press-shield.ts";
 import {eventDetail} from "#src/lib/event-detail.ts";
 import {isPartyInvitation} from "#src/lib/people/invitations/invitation-codes.ts";
 import {announcePanelOpen, PANEL_OPEN_EVENT} from "#src/lib/people/panel-events.ts";
@@ -144,7 +145,7 @@ export function PartyPanel(props: PartyPanelProps) {
               {success}
             </Notice>
           )}
-          <div key={watchId ?? view} className="party-body">
+          <div key={watchId ?? view} ref={shieldOnChange} className="party-body">
             {content()}
           </div>
         </SidePanel>

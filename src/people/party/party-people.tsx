@@ -2,6 +2,7 @@ import {Eye, LogIn, MessageCircle, UserMinus, UserPlus} from "lucide-react";
 import {useId} from "react";
 import type {Room, SessionBundle} from "#shared/service/records.ts";
 import {Button, EmptyState, IconButton, Switch} from "#src/kit/controls.tsx";
+import {shieldOnChange} from "#src/kit/press-shield.ts";
 import {openHumanChat} from "#src/lib/people/panel-events.ts";
 import type {PartyController} from "#src/lib/people/party/party-controller.ts";
 import type {PartyFriend, PartyOffer, PartyProject} from "#src/lib/people/party/party-records.ts";
@@ -40,7 +41,7 @@ export function PeopleView({party, project}: SectionProps & {readonly project: S
           Your people <span className="tag">{friends.length}</span>
         </h3>
         {friends.length > 0 ? (
-          <ul className="party-list">
+          <ul ref={shieldOnChange} className="party-list">
             {friends.map(friend => (
               <Friend key={friend.id} party={party} friend={friend} ownProject={ownProject} />
             ))}
@@ -63,7 +64,7 @@ export function PeopleView({party, project}: SectionProps & {readonly project: S
 function Offers({party, offers}: SectionProps & {readonly offers: readonly PartyOffer[]}) {
   const {busy, live} = useStore(party.store);
   return (
-    <section className="party-section">
+    <section ref={shieldOnChange} className="party-section">
       <h3 className="party-heading">Build together</h3>
       {offers.map(({id, project, from}) => (
         <div key={id} className="party-card">

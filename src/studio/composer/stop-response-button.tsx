@@ -1,6 +1,7 @@
 import {Square} from "lucide-react";
 import {useEffectEvent, useLayoutEffect, useRef, useState} from "react";
 import type {ModelInfo} from "#shared/service/records.ts";
+import {shieldFromPresses} from "#src/kit/press-shield.ts";
 import {messageModelLabel} from "#src/lib/models/model-names.ts";
 import {shallowEqual} from "#src/lib/state/use-store.ts";
 import {useRoom} from "#src/lib/studio/room/room-context.ts";
@@ -49,6 +50,10 @@ function StopResponseButton({messageId, modelName, onStop, onVanishFocus}: StopR
       if (document.activeElement === element) vanish();
     };
   }, []);
+
+  // When the next run starts, a press meant for the previous one must not stop it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the button changes its meaning with the run
+  useLayoutEffect(() => shieldFromPresses(button.current), [messageId]);
 
   const stop = async () => {
     if (isStopping) return;

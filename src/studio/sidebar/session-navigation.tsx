@@ -3,6 +3,7 @@ import {type ReactNode, type Ref, useId, useRef, useState} from "react";
 import {createPortal, flushSync} from "react-dom";
 import type {Thread} from "#shared/service/records.ts";
 import {EmptyNote, Notice, TextButton} from "#src/kit/controls.tsx";
+import {shieldOnChange} from "#src/kit/press-shield.ts";
 import {shallowEqual} from "#src/lib/state/use-store.ts";
 import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
 import {runningThreadIds} from "#src/lib/studio/sessions/session-activity.ts";
@@ -51,7 +52,7 @@ export function SessionNavigation({archiveDock}: SessionNavigationProps) {
   };
 
   const renderRows = (list: readonly Thread[], areArchived: boolean) => (
-    <ul>
+    <ul ref={shieldOnChange}>
       {list.map(thread => (
         <SessionRow
           key={thread.id}

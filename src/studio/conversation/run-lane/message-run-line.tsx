@@ -1,13 +1,15 @@
 import {Check, CircleAlert, Clock, Square} from "lucide-react";
-import {memo, useEffect, useState} from "react";
+import {memo, useEffect, useLayoutEffect, useRef, useState} from "react";
 import {isLive, type Message} from "#shared/service/records.ts";
 import {classNames} from "#src/kit/class-names.ts";
 import {TextButton} from "#src/kit/controls.tsx";
 import {useNow} from "#src/kit/hooks/use-now.ts";
+import {shieldFromPresses} from "#src/kit/press-shield.ts";
 import {api, apiPath} from "#src/lib/service/api.ts";
 import {reportAskLatency} from "#src/lib/service/telemetry/ask-latency.ts";
 import {type MessageAgents, subagentsWorkingText} from "#src/lib/studio/agents/subagent-tree.ts";
 import {toolActivityLabel} from "#src/lib/studio/agents/tool-activity-label.ts";
+import {useRoom} from "#src/lib/studio/room/room-context.ts";
 import {useActivityLabel, useLastRunStage, useRunStage} from "#src/lib/studio/runs/run-labels.ts";
 import {
   messageElapsedMs,
@@ -114,11 +116,29 @@ function useSpokenLabel(label: string): string {
   return spoken.label;
 }
 
+/** Cancels a queued request. */
+function CancelButton({messageId, modelName}: {readonly messageId: string; readonly modelName: string}) {
+  const {cancelRun} = useComposer();
+  const button = useRef<HTMLButtonElement>(null);
+  // Each new message moves the queued ones up, so that another's button can come under the pointer.
+  const lastMessageId = useRoom(room => room.messages.at(-1)?.id);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: shielded again whenever it moves
+  useLayoutEffect(() => shieldFromPresses(button.current), [lastMessageId]);
+  return (
+    <TextButton
+      ref={button}
+      aria-label={`Cancel queued request for ${modelName}`}
+      onClick={() => void cancelRun(messageId)}
+    >
+      Cancel
+    </TextButton>
+  );
+}
+
 /** The status lane under a reply: its phase, what the agent is doing, and for how long. */
 export function MessageRunLine(props: MessageRunLineProps) {
   const {message, modelName, canCancel} = props;
   const {roomId, token} = useStudio();
-  const {cancelRun} = useComposer();
   const {phase, summary, detail} = useRunStatus(props);
   const spokenLabel = useSpokenLabel(phase?.label ?? "");
   const isFlourishing = useFinishFlourish(message.id, phase?.phase);
@@ -132,14 +152,7 @@ export function MessageRunLine(props: MessageRunLineProps) {
         <span className={summary && "visually-hidden"} title={detail || phase.label}>
           {summary ? spokenLabel : phase.label}
         </span>
-        {canCancel && (
-          <TextButton
-            aria-label={`Cancel queued request for ${modelName}`}
-            onClick={() => void cancelRun(message.id)}
-          >
-            Cancel
-          </TextButton>
-        )}
+        {canCancel && <CancelButton messageId={message.id} modelName={modelName} />}
       </span>
       {summary && (
         <span
