@@ -24,8 +24,8 @@ export function BrowserHandoffPane(props: HandoffProps) {
   useFocusOnRemoval(pane, blocked);
 
   return (
-    <section ref={pane} className="browser-handoff" aria-labelledby={titleId}>
-      <div className="handoff-heading">
+    <section ref={pane} className="waiting-card browser-handoff" aria-labelledby={titleId}>
+      <div className="waiting-card-head handoff-heading">
         <h2 id={titleId}>
           {handoff.mode === "login"
             ? `Sign in to ${handoff.loginSite || "a site"} for the agent`
@@ -47,37 +47,39 @@ export function BrowserHandoffPane(props: HandoffProps) {
           This page is not {handoff.loginSite}. Check the address before you type anything.
         </Notice>
       )}
-      {reason && (
-        <p className="handoff-reason">
-          <strong>From the agent</strong> {reason}
-        </p>
-      )}
-      {!routeUnavailable && (
-        <>
-          <RemotePageSurface
-            frame={frame}
-            host={host}
-            blocked={blocked}
-            controller={controller}
-            // The text field is disabled until the first frame, and the keyboard must not be trapped meanwhile.
-            onLeave={() => (frame ? textField : addressField).current?.focus()}
-          />
-          <p className="handoff-note">What you type goes to the agent’s cloud computer.</p>
-          <div className="handoff-fields">
-            <TypeIntoPageField ref={textField} disabled={blocked || !frame} controller={controller} />
-            <AddressField ref={addressField} disabled={blocked} controller={controller} />
-          </div>
-          {inputError && (
-            <Notice
-              kind="error"
-              action={<TextButton onClick={controller.dismissInputError}>Dismiss</TextButton>}
-            >
-              {inputError}
-            </Notice>
-          )}
-        </>
-      )}
-      {error && <ErrorLine>{error}</ErrorLine>}
+      <div className="waiting-card-body">
+        {reason && (
+          <p className="handoff-reason">
+            <strong>From the agent</strong> {reason}
+          </p>
+        )}
+        {!routeUnavailable && (
+          <>
+            <RemotePageSurface
+              frame={frame}
+              host={host}
+              blocked={blocked}
+              controller={controller}
+              // The text field is disabled until the first frame, and the keyboard must not be trapped meanwhile.
+              onLeave={() => (frame ? textField : addressField).current?.focus()}
+            />
+            <p className="handoff-note">What you type goes to the agent’s cloud computer.</p>
+            <div className="handoff-fields">
+              <TypeIntoPageField ref={textField} disabled={blocked || !frame} controller={controller} />
+              <AddressField ref={addressField} disabled={blocked} controller={controller} />
+            </div>
+            {inputError && (
+              <Notice
+                kind="error"
+                action={<TextButton onClick={controller.dismissInputError}>Dismiss</TextButton>}
+              >
+                {inputError}
+              </Notice>
+            )}
+          </>
+        )}
+        {error && <ErrorLine>{error}</ErrorLine>}
+      </div>
       <HandoffActions {...props} />
     </section>
   );

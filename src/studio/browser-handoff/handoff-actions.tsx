@@ -1,5 +1,6 @@
-import {type MouseEvent, useState} from "react";
+import {useLayoutEffect, useRef, useState} from "react";
 import {Button, Spinner, StatusLine} from "#src/kit/controls.tsx";
+import {shieldFromPresses} from "#src/kit/press-shield.ts";
 import type {
   BrowserHandoffController,
   BrowserHandoffState,
@@ -36,22 +37,24 @@ export function HandoffActions({handoff, state, controller}: HandoffProps) {
     .filter(({domain, idp}) => choices.get(domain) ?? !idp)
     .map(({domain}) => domain);
 
-  function onDone({detail}: MouseEvent): void {
-    // A double click on "Done" must not also press "Save".
-    if (detail > 1 && isConfirming) return;
+  const actions = useRef<HTMLDivElement>(null);
+  // A double click on "Done" must not also press "Save", nor one on "Back" also "Cancel", which discards the sign-in.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the buttons change their meaning with it
+  useLayoutEffect(() => shieldFromPresses(actions.current), [isConfirming]);
+
+  function onDone(): void {
     if (needsConfirmation && !isConfirming) setWantsToFinish(true);
     else void controller.done(isConfirming ? checked : []);
   }
 
-  function onBackOrCancel({detail}: MouseEvent): void {
+  function onBackOrCancel(): void {
     if (isConfirming) setWantsToFinish(false);
-    // A double click on "Back" must not also press "Cancel", which discards the sign-in.
-    else if (detail <= 1) void controller.cancel();
+    else void controller.cancel();
   }
 
   // The two buttons change their labels instead of being replaced, so that they keep the focus.
   return (
-    <div className="handoff-footer">
+    <>
       {isConfirming && (
         <fieldset className="handoff-domains" disabled={action !== null}>
           <legend>Saves sign-in for:</legend>
@@ -69,7 +72,7 @@ export function HandoffActions({handoff, state, controller}: HandoffProps) {
           ))}
         </fieldset>
       )}
-      <div className="handoff-actions small-buttons">
+      <div ref={actions} className="waiting-card-actions small-buttons">
         <StatusLine>{statusText(handoff, state)}</StatusLine>
         <Button disabled={action !== null} onClick={onBackOrCancel}>
           {action === "cancel" && <Spinner />}
@@ -82,6 +85,6 @@ export function HandoffActions({handoff, state, controller}: HandoffProps) {
           </Button>
         )}
       </div>
-    </div>
+    </>
   );
 }

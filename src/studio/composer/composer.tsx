@@ -1,5 +1,5 @@
 import {Plus} from "lucide-react";
-import {memo, useEffect} from "react";
+import {memo, useEffect, useRef} from "react";
 import {classNames} from "#src/kit/class-names.ts";
 import {Button, Notice} from "#src/kit/controls.tsx";
 import {viewOf} from "#src/lib/people/presence/presence-fields.ts";
@@ -19,7 +19,9 @@ import {useSessionBusy, useShownThread, useStudio, useStudioState} from "../stud
 import {useComposer, useOfferedModels} from "./composer-context.tsx";
 import {ComposerForm} from "./composer-form.tsx";
 import {ComposerNotices} from "./composer-notices.tsx";
+import {useSteadyCards} from "./waiting-cards.ts";
 import "./composer.css";
+import "./waiting-cards.css";
 
 export interface ComposerProps {
   /** The transcript has loaded and has nothing to show. */
@@ -50,6 +52,8 @@ export const Composer = memo(function Composer({transcriptEmpty: empty}: Compose
     [composer, threadId, questions.state, error],
   );
   const busy = view.unavailable || (startsRun(view) && settings.routingSaving);
+  const cards = useRef<HTMLDivElement>(null);
+  useSteadyCards(cards);
 
   const suggest = (text: string) => {
     composer.changeDraft(text);
@@ -58,7 +62,11 @@ export const Composer = memo(function Composer({transcriptEmpty: empty}: Compose
 
   return (
     <section aria-label="Message composer" className={classNames("composer-area", empty && "empty")}>
-      <div className="composer-panels">
+      {/* Above the cards, because whatever appears below them would move them under the pointer. */}
+      <OthersTyping threadId={threadId} />
+      {error && <StudioError error={error} />}
+      <ReleaseCoordinationNote />
+      <div ref={cards} className="waiting-cards">
         {empty && <WorkspaceWelcome active={hasSession} projectId={roomId} />}
         {empty && !hasSession && <NewSessionButton />}
         <AgentQuestions questions={questions} />
@@ -66,11 +74,7 @@ export const Composer = memo(function Composer({transcriptEmpty: empty}: Compose
           <BrowserHandoffSection {...{roomId, threadId, token}} active={sessionBusy} />
         )}
         <SessionInbox />
-        <OthersTyping threadId={threadId} />
       </div>
-      {/* Below the scrolling panels, so that a failure is always in view. */}
-      {error && <StudioError error={error} />}
-      <ReleaseCoordinationNote />
       <ComposerForm view={view} settings={settings} questions={questions} busy={busy} />
       {empty && hasSession && <StartSuggestions disabled={busy} onSelect={suggest} />}
       <ComposerNotices view={view} settings={settings} />

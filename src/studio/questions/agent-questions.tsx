@@ -12,7 +12,7 @@ export const AgentQuestions = memo(function AgentQuestions({questions}: {questio
   const pending = questions.state.questions.filter(isPending);
   if (pending.length === 0 && !error && !receipt) return null;
   return (
-    <section className="agent-questions" aria-label="Agent questions">
+    <section className="waiting-card-group" aria-label="Agent questions">
       {error && (
         <Notice kind="warning" action={<TextButton onClick={questions.refresh}>Retry connection</TextButton>}>
           {error}

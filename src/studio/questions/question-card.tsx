@@ -3,7 +3,11 @@ import {type FormEvent, useId, useRef, useState} from "react";
 import {Button, Spinner, StatusLine} from "#src/kit/controls.tsx";
 import {useNow} from "#src/kit/hooks/use-now.ts";
 import {NO_LONGER_WAITING, type QuestionReply} from "#src/lib/studio/questions/hosted-question-controller.ts";
-import {buildQuestionAnswers, type QuestionDrafts} from "#src/lib/studio/questions/question-answers.ts";
+import {
+  buildQuestionAnswers,
+  missingAnswersText,
+  type QuestionDrafts,
+} from "#src/lib/studio/questions/question-answers.ts";
 import {
   isAnswerable,
   type QuestionAnswer,
@@ -36,6 +40,9 @@ export function QuestionCard({request, ready, reply, onAnswer, onRetry}: Questio
   // Not while reconnecting: disabling a field would take the focus from an answer that is being typed.
   const disabled = reply !== null || !isWaiting;
   const answers = disabled || !ready ? null : buildQuestionAnswers(request, drafts);
+  const status =
+    statusText(isWaiting, ready, ownReply) ||
+    (disabled || answers ? "" : missingAnswersText(request, drafts));
   const canSubmit = isRetry ? ready && isWaiting : answers !== null;
   const card = useRef<HTMLFormElement>(null);
   useFocusOnRemoval(card, ownReply !== null);
@@ -47,22 +54,24 @@ export function QuestionCard({request, ready, reply, onAnswer, onRetry}: Questio
   }
 
   return (
-    <form ref={card} className="question-card" aria-labelledby={headingId} onSubmit={onSubmit}>
-      <h2 id={headingId}>
+    <form ref={card} className="waiting-card question-card" aria-labelledby={headingId} onSubmit={onSubmit}>
+      <h2 id={headingId} className="waiting-card-head">
         <MessageCircleQuestion size={16} />
         Your answer is needed
       </h2>
-      {request.questions.map(question => (
-        <QuestionField
-          key={question.id}
-          question={question}
-          draft={drafts.get(question.id)}
-          disabled={disabled}
-          onChange={draft => setDrafts(new Map(drafts).set(question.id, draft))}
-        />
-      ))}
-      <div className="question-actions small-buttons">
-        <StatusLine>{statusText(isWaiting, ready, ownReply)}</StatusLine>
+      <div className="waiting-card-body">
+        {request.questions.map(question => (
+          <QuestionField
+            key={question.id}
+            question={question}
+            draft={drafts.get(question.id)}
+            disabled={disabled}
+            onChange={draft => setDrafts(new Map(drafts).set(question.id, draft))}
+          />
+        ))}
+      </div>
+      <div className="waiting-card-actions small-buttons">
+        <StatusLine>{status}</StatusLine>
         <Button type="submit" kind="primary" disabled={!canSubmit}>
           {ownReply?.state === "sending" && <Spinner />}
           {isRetry ? "Retry answer" : "Send answer"}

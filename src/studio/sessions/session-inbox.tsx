@@ -40,10 +40,11 @@ function Inbox({messages}: {readonly messages: readonly SessionMessage[]}) {
     <MessageCard key={message.id} message={message} onError={setError} />
   );
   return (
-    <section className="session-inbox" aria-label="Messages from other sessions">
+    <section className="waiting-card-group" aria-label="Messages from other sessions">
+      {error && <ErrorLine>{error}</ErrorLine>}
       {pending.map(card)}
       {decided.length > 0 && (
-        <details>
+        <details className="session-inbox-history">
           <summary className="disclosure-row">
             <ChevronRight className="disclosure-chevron" size={14} aria-hidden="true" />
             <span>{countText(accepted.length, "shared context message")}</span>
@@ -54,7 +55,6 @@ function Inbox({messages}: {readonly messages: readonly SessionMessage[]}) {
           {decided.map(card)}
         </details>
       )}
-      {error && <ErrorLine>{error}</ErrorLine>}
     </section>
   );
 }
@@ -70,19 +70,19 @@ function MessageCard({message, onError}: CardProps) {
   const isFromAgent = message.kind === "agent";
   const Mark = isFromAgent ? Bot : User;
   return (
-    <article className="session-message" data-status={message.status}>
-      <p className="session-message-source">
+    <article className="waiting-card session-message" data-status={message.status}>
+      <p className="waiting-card-head session-message-source">
         <Mark size={14} aria-hidden="true" />
         <strong>{source ?? "Another session"}</strong>
         <span>{isFromAgent ? "AI context" : message.authorName}</span>
         <span className="session-message-state">{sessionMessageStateLabel(message)}</span>
       </p>
-      <p className="session-message-content">{message.content}</p>
+      <p className="waiting-card-body session-message-content">{message.content}</p>
       {message.status === "pending" &&
         (message.recipientId === memberId ? (
           <DecisionButtons message={message} onError={onError} />
         ) : (
-          <div className="session-message-decision">
+          <div className="waiting-card-actions">
             <p>The recipient can accept this message.</p>
           </div>
         ))}
@@ -108,7 +108,7 @@ function DecisionButtons({message, onError}: CardProps) {
   // The room's next snapshot removes the buttons, before or after the response.
   useFocusOnRemoval(container, decide.pending || isDecided);
   return (
-    <div ref={container} className="session-message-decision small-buttons">
+    <div ref={container} className="waiting-card-actions small-buttons">
       <p>Add this message to your AI’s next context?</p>
       <Button disabled={disabled} onClick={() => decide.run("declined")}>
         Decline

@@ -43,18 +43,33 @@ function answerAll(
   return isComplete && bodyBytes <= MAX_BODY_BYTES ? answers : null;
 }
 
+const isWritten = ({options}: Question, draft: QuestionDraft | undefined): boolean =>
+  draft?.freeText || options.length === 0;
+
+function draftedAnswer(question: Question, draft: QuestionDraft | undefined): QuestionAnswer | null {
+  if (!draft) return null;
+  return isWritten(question, draft)
+    ? writtenAnswer(question, draft.text)
+    : chosenAnswer(question, draft.optionIds);
+}
+
 /** Returns null unless the drafts answer every question validly. */
-export function buildQuestionAnswers(
+export const buildQuestionAnswers = (
   request: QuestionRequest,
   drafts: QuestionDrafts,
-): QuestionAnswer[] | null {
-  return answerAll(request, question => {
-    const draft = drafts.get(question.id);
-    if (!draft) return null;
-    return draft.freeText || question.options.length === 0
-      ? writtenAnswer(question, draft.text)
-      : chosenAnswer(question, draft.optionIds);
-  });
+): QuestionAnswer[] | null =>
+  answerAll(request, question => draftedAnswer(question, drafts.get(question.id)));
+
+/** Tells the user why `buildQuestionAnswers` returns null. */
+export function missingAnswersText({questions}: QuestionRequest, drafts: QuestionDrafts): string {
+  const missing = questions.filter(question => !draftedAnswer(question, drafts.get(question.id)));
+  const [first] = missing;
+  if (!first) return "Your answers are too long. Shorten them to send them.";
+  if (questions.length > 1)
+    return `Still to answer: ${missing.map(({header, prompt}) => header || prompt).join(", ")}`;
+  return isWritten(first, drafts.get(first.id))
+    ? "Write your answer to send it."
+    : "Choose an answer to send it.";
 }
 
 type AttachedFile = Pick<MessageAttachment, "id" | "name">;

@@ -1,0 +1,83 @@
+import {type RefObject, useLayoutEffect} from "react";
+import {shieldFromPresses} from "#src/kit/press-shield.ts";
+
+const ITEMS = ":scope > :not(.waiting-card-group), :scope > .waiting-card-group > *";
+
+const pixels = (length: string): number => Number.parseFloat(length) || 0;
+
+/**
+ * Keeps the cards above the composer in their places while the pointer is among them, like the tabs of a browser. The
+ * stack grows upwards, so a new card goes on top for now, and a removed one leaves a gap.
+ */
+function keepSteady(stack: HTMLElement): () => void {
+  /** From top to bottom. */
+  let items: readonly HTMLElement[] = [];
+  const heights = new Map<Element, number>();
+  let distanceFromEnd = 0;
+  let lastOrder = 0;
+
+  const noteScroll = () => {
+    distanceFromEnd = stack.scrollHeight - stack.clientHeight - stack.scrollTop;
+  };
+  const sizes = new ResizeObserver(entries => {
+    for (const {target, borderBoxSize} of entries) heights.set(target, borderBoxSize[0]?.blockSize ?? 0);
+    noteScroll();
+  });
+
+  const hold = (present: readonly HTMLElement[], added: readonly HTMLElement[]) => {
+    const spacing = pixels(getComputedStyle(stack).rowGap);
+    let above: HTMLElement | undefined;
+    for (const item of items) {
+      const height = heights.get(item) ?? 0;
+      if (present.includes(item)) {
+        above = item;
+        item.style.minHeight = `${height}px`;
+      } else if (above) {
+        const gap = pixels(above.style.marginBottom) + height + spacing + pixels(item.style.marginBottom);
+        above.style.marginBottom = `${gap}px`;
+      }
+    }
+    for (const item of added) item.style.order = `${--lastOrder}`;
+    stack.scrollTop = stack.scrollHeight - stack.clientHeight - distanceFromEnd;
+  };
+
+  const release = () => {
+    for (const {style} of items) Object.assign(style, {order: "", minHeight: "", marginBottom: ""});
+    items = [...stack.querySelectorAll<HTMLElement>(ITEMS)];
+  };
+
+  const update = () => {
+    const present = [...stack.querySelectorAll<HTMLElement>(ITEMS)];
+    const added = present.filter(item => !items.includes(item));
+    const removed = items.filter(item => !present.includes(item));
+    if (added.length + removed.length === 0) return;
+    const isPointed = stack.matches(":hover");
+    if (isPointed) hold(present, added);
+    // Otherwise the others have moved too.
+    for (const item of isPointed ? added : present) shieldFromPresses(item);
+    items = isPointed ? [...added.toReversed(), ...items.filter(item => present.includes(item))] : present;
+
+    for (const item of added) sizes.observe(item);
+    for (const item of removed) {
+      sizes.unobserve(item);
+      heights.delete(item);
+    }
+  };
+
+  update();
+  // Its callback runs before the change is painted.
+  const changes = new MutationObserver(update);
+  changes.observe(stack, {childList: true, subtree: true});
+  stack.addEventListener("scroll", noteScroll, {passive: true});
+  stack.addEventListener("pointerleave", release);
+  return () => {
+    changes.disconnect();
+    sizes.disconnect();
+    stack.removeEventListener("scroll", noteScroll);
+    stack.removeEventListener("pointerleave", release);
+  };
+}
+
+export function useSteadyCards(stack: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => (stack.current ? keepSteady(stack.current) : undefined), [stack]);
+}
