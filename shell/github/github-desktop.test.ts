@@ -50,6 +50,19 @@ test("a prepared folder whose origin was changed can be neither uploaded nor pre
   await expect(prepare("other")).rejects.toThrow("This folder was prepared for another repository.");
 });
 
+test("a folder that replaced a prepared one can be prepared for its own repository", async () => {
+  const {prepare, upload, hosted, user, checkout, folderKeys, requestsTo} = await setUp();
+  await prepare();
+  hosted.create(user, "other");
+  checkout.git("remote", "set-url", "origin", "git@github.com:ada/other.git");
+  folderKeys.set(checkout.path, "second folder");
+  await upload();
+  expect(requestsTo("/prepare-import")).toEqual([]);
+  await prepare("other");
+  await upload();
+  expect(requestsTo("/prepare-import")).toMatchObject([{body: {name: "other"}}]);
+});
+
 test("links the repository once and starts the broker, but not for another project", async () => {
   const {connect, repository, project, requestsTo, isBrokerListening} = await setUp();
   await connect();

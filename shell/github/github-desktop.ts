@@ -16,6 +16,8 @@ export interface TobbleGithubDesktopOptions {
   /** Holds the preparation records and the state of private repository creation. */
   readonly controlRoot: string;
   readonly brokerRoot: string;
+  /** Identifies the folder that is at a path now. */
+  readonly folderKey: (path: string) => Promise<string>;
   /** Runs the credential helper. Default: this application's executable. */
   readonly runtimeExecutable?: string;
   readonly createBroker?: typeof createTobbleGitCredentialBroker;
@@ -38,6 +40,7 @@ export function createTobbleGithubDesktop({
   serviceUrl,
   controlRoot,
   brokerRoot,
+  folderKey,
   runtimeExecutable,
   createBroker = createTobbleGitCredentialBroker,
   createPreparation = createTobbleRepositoryPreparation,
@@ -137,7 +140,7 @@ export function createTobbleGithubDesktop({
         const account = await getAccount(signal);
         await assertOrigin(folder, repository, signal);
         await assertAccount(account, signal);
-        await prepared.add(account, folder, repository);
+        await prepared.add(account, await folderKey(folder), repository);
         await assertAccount(account, signal);
       }),
 
@@ -145,9 +148,10 @@ export function createTobbleGithubDesktop({
     beforeCreate: (upload: {readonly checkoutPath: string; readonly importId: string} & Cancellable) =>
       runInControlRoot(upload.signal, async signal => {
         const {checkoutPath, importId} = upload;
-        if (!(await prepared.isPreparedByAnyone(checkoutPath))) return;
+        const key = await folderKey(checkoutPath);
+        if (!(await prepared.isPreparedByAnyone(key))) return;
         const account = await getAccount(signal);
-        const repository = await prepared.repositoryOf(account, checkoutPath);
+        const repository = await prepared.repositoryOf(account, key);
         if (!repository) return;
         await assertOrigin(checkoutPath, repository, signal);
         await assertAccount(account, signal);

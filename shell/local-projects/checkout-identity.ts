@@ -39,7 +39,13 @@ export function runGit(args: readonly string[], maxBytes: number): Promise<strin
   return runBriefly("git", ["--no-pager", ...settings.flatMap(setting => ["-c", setting]), ...args], {
     timeoutMs: GIT_TIMEOUT_MS,
     maxBytes,
-    env: {...userEnvironment(), GIT_TERMINAL_PROMPT: "0", GIT_OPTIONAL_LOCKS: "0"},
+    env: {
+      ...userEnvironment(),
+      GIT_TERMINAL_PROMPT: "0",
+      GIT_OPTIONAL_LOCKS: "0",
+      // Looking up a commit that a partial clone lacks would contact the remote.
+      GIT_NO_LAZY_FETCH: "1",
+    },
   });
 }
 

@@ -50,6 +50,8 @@ export interface FolderHistory {
   load(): Promise<void>;
   /** Recognises the available folder at a path, or records a new one. */
   observe(identity: CheckoutIdentity): Promise<FolderPresence>;
+  /** Identifies the folder at a path in other records: the path itself, unless the folder replaced another one. */
+  keyOf(path: string): Promise<string>;
   /** Never rejects. */
   save(): Promise<void>;
 }
@@ -171,10 +173,17 @@ export function createFolderHistory(file: string | undefined, now: () => number)
     return presenceOf(present, folder);
   }
 
+  const load = () => {
+    loading ??= read();
+    return loading;
+  };
+
   return {
-    load() {
-      loading ??= read();
-      return loading;
+    load,
+    async keyOf(path) {
+      await load();
+      const arrivedAt = paths.get(path)?.at(-1)?.stays[0]?.foundAt;
+      return arrivedAt ? `${path}\0${arrivedAt}` : path;
     },
     observe(identity) {
       const {path} = identity;

@@ -165,6 +165,7 @@ test("a folder that takes another one's place gets its own checkout id", async (
   const discovery = start();
   const scan = async () => (await discovery.discover()).projects[0]?.checkouts ?? [];
   const [first] = await scan();
+  expect(await discovery.folderKey(engine.path)).toBe(engine.path);
   rmSync(engine.path, {recursive: true});
   workshop.repository("engine", {"b.txt": "b"});
   await expect(discovery.getCheckout(first?.id)).rejects.toThrow(MOVED);
@@ -173,6 +174,7 @@ test("a folder that takes another one's place gets its own checkout id", async (
   expect(checkouts).toMatchObject([{path: engine.path, presence: [{from: expect.any(Number)}]}]);
   expect(checkouts[0]?.id).not.toBe(first?.id);
   expect((await scan()).map(({id}) => id)).toEqual(checkouts.map(({id}) => id));
+  expect(await discovery.folderKey(engine.path)).not.toBe(engine.path);
 });
 
 test("a lookup during a scan waits for its result, and concurrent scans are coalesced", async () => {

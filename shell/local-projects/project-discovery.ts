@@ -54,6 +54,8 @@ export interface DiscoveryService {
   preview(checkoutId: unknown): Promise<ProjectPreview>;
   readSelection(previewId: unknown, paths: unknown): Promise<ProjectSelection>;
   getCheckout(checkoutId: unknown): Promise<CheckoutRecord>;
+  /** Identifies the folder at a path in records that outlive it, because another one can take its place. */
+  folderKey(path: string): Promise<string>;
   previewGit(checkoutId: unknown): Promise<GitSnapshotPreview>;
   exportGit(previewId: unknown, paths: unknown): Promise<GitSnapshotExport>;
 }
@@ -222,6 +224,7 @@ export function createProjectDiscovery({
     preview: previews.preview,
     readSelection: previews.readSelection,
     getCheckout,
+    folderKey: history.keyOf,
     previewGit: snapshots.previewGit,
     exportGit: snapshots.exportGit,
   };

@@ -82,7 +82,13 @@ const client = createTobbleGithubClient({
   getOwnerToken: () => token,
   openExternal: () => Promise.reject(new Error("The account should be connected already.")),
 });
-const desktop = createTobbleGithubDesktop({client, serviceUrl, controlRoot, brokerRoot});
+const desktop = createTobbleGithubDesktop({
+  client,
+  serviceUrl,
+  controlRoot,
+  brokerRoot,
+  folderKey: async path => path,
+});
 const outcome = await desktop.repository
   .createPrivate(folder, "engine", {client, signal: controller.signal})
   .then(

@@ -21,6 +21,7 @@ export function startGithub(context: FeatureContext, discovery: DiscoveryService
     // Must be canonical, or every upload would be refused where the home folder is behind a symlink.
     controlRoot: join(realpathSync(profile.userDataDirectory), "github-preparation"),
     brokerRoot: inLumoraHome("git-brokers"),
+    folderKey: discovery.folderKey,
   });
   const {client, repository, onPrepared} = desktop;
   const handlers = registerTobbleGithub({...channels, discovery, client, repository, onPrepared});

@@ -41,12 +41,14 @@ export async function setUpGithub(options: ServiceOptions = {}) {
   });
   const controlRoot = join(workshop.folder, "control");
   const brokerRoot = await socketFolder();
+  const folderKeys = new Map<string, string>();
   writeTestFiles(workshop.home, {runtime: {executable: HELPER_RUNTIME}});
   const desktop = createTobbleGithubDesktop({
     client,
     serviceUrl: service.address(),
     controlRoot,
     brokerRoot,
+    folderKey: async path => folderKeys.get(path) ?? path,
     runtimeExecutable: join(workshop.home, "runtime"),
   });
   onTestFinished(async () => {
@@ -65,6 +67,7 @@ export async function setUpGithub(options: ServiceOptions = {}) {
     desktop,
     controlRoot,
     brokerRoot,
+    folderKeys,
     hosted,
     create: (folder: string, signal?: AbortSignal) =>
       desktop.repository.createPrivate(folder, "engine", {client, signal}),

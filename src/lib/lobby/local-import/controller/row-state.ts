@@ -67,9 +67,10 @@ export function awaitsGithub({bridge, githubAvailable}: RowContext, checkout: Im
 
 /** Importing the folder also connects it to GitHub. */
 export function importsWithConnect({bridge, githubAvailable}: RowContext, checkout: ImportCheckout): boolean {
-  return hasGithubBridge(bridge)
-    ? githubAvailable === true && !checkout.tobbleProject && suitsGithub(checkout)
-    : offersConnect(bridge, checkout);
+  if (!hasGithubBridge(bridge)) return offersConnect(bridge, checkout);
+  // A new private repository would need the name that the former folder's has taken.
+  const isNameTaken = checkout.remote === "none" && checkout.presence !== undefined;
+  return githubAvailable === true && !checkout.tobbleProject && suitsGithub(checkout) && !isNameTaken;
 }
 
 /** What a folder's row shows and offers. */
