@@ -9,13 +9,13 @@ export const lenient = <Schema extends z.ZodMiniType>(schema: Schema) =>
 export const withFallback = <Schema extends z.ZodMiniType>(schema: Schema, fallback: z.output<Schema>) =>
   z.catch(schema, fallback);
 
-/** An array without its malformed entries. Anything but an array is invalid. */
+/** An array without its malformed entries. Null is an empty one; anything else is invalid. */
 export const filteredList = <Schema extends z.ZodMiniType>(entry: Schema) =>
   z.pipe(
-    z.custom<readonly unknown[]>(Array.isArray),
+    z.custom<readonly unknown[] | null>(value => value === null || Array.isArray(value)),
     z.transform((values): readonly z.output<Schema>[] => {
       const entries: z.output<Schema>[] = [];
-      for (const value of values) {
+      for (const value of values ?? []) {
         const result = z.safeParse(entry, value);
         if (result.success) entries.push(result.data);
       }
@@ -42,12 +42,16 @@ export const numeric = z.union([
 ]);
 
 /** A date string, or epoch milliseconds, which read as an ISO string. */
-export const timestamp = z.pipe(
-  z.union([z.string(), z.number()]).check(z.refine(time => !Number.isNaN(new Date(time).getTime()))),
-  z.transform(time => (typeof time === "string" ? time : new Date(time).toISOString())),
-);
+export const timestamp = z.union([
+  z.string(),
+  z.pipe(
+    z.number().check(z.refine(ms => !Number.isNaN(new Date(ms).getTime()))),
+    z.transform(ms => new Date(ms).toISOString()),
+  ),
+]);
 
 export const lenientId = lenient(id);
+export const lenientTime = lenient(timestamp);
 export const lenientString = lenient(z.string());
 export const lenientNumber = lenient(numeric);
 export const stringOrEmpty = withFallback(z.string(), "");

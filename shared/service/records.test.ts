@@ -28,6 +28,7 @@ test("malformed entries are dropped and malformed fields defaulted", () => {
   });
   expect(parsed.threads).toEqual([{id: "t", title: "", createdAt: ""}]);
   expect(parsed.messages).toEqual([
+    {...message, content: ""},
     {...message, status: "unknown"},
     {...message, contentBreaks: [0, 2], tools: [tool]},
   ]);

@@ -141,7 +141,7 @@ export function createMagicLinkClient({
           ...(invited && {invitationCode}),
         });
         const expiry = timestamp.safeParse(expiresAt).data;
-        if (!isValue(requestId) || expiry === undefined)
+        if (!isValue(requestId) || expiry === undefined || Number.isNaN(Date.parse(expiry)))
           throw new Error("The sign-in server returned an invalid request.");
         const previous = pending();
         const started = {requestId, verifier, email, requestedAt: now(), expiresAt: expiry};

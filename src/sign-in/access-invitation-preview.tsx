@@ -1,6 +1,6 @@
 import {useEffect, useEffectEvent} from "react";
 import * as z from "zod/mini";
-import {lenientNumber, lenientString, stringOrEmpty, withFallback} from "#shared/service/lenient.ts";
+import {id, lenientNumber, lenientString, stringOrEmpty, withFallback} from "#shared/service/lenient.ts";
 import {Button, ErrorLine, StatusLine} from "../kit/controls.tsx";
 import {useNow} from "../kit/hooks/use-now.ts";
 import {api, errorText} from "../lib/service/api.ts";
@@ -12,7 +12,7 @@ const NOT_OPENED = "This invitation could not be opened. Try again.";
 const previewSchema = z.object({
   inviter: withFallback(
     z.object({
-      id: stringOrEmpty,
+      id: withFallback(id, ""),
       name: stringOrEmpty,
       image: lenientString,
     }),

@@ -1,8 +1,8 @@
 import * as z from "zod/mini";
-import {booleanOrFalse, lenient, nonEmptyString, stringOrEmpty} from "../lenient.ts";
+import {booleanOrFalse, id, lenient, nonEmptyString, stringOrEmpty} from "../lenient.ts";
 
 export const accountUserSchema = z.object({
-  id: nonEmptyString,
+  id,
   /** Blank until the profile is set up. */
   name: stringOrEmpty,
   email: stringOrEmpty,

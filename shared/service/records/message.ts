@@ -1,11 +1,15 @@
 import * as z from "zod/mini";
 import {
   filteredList,
+  id,
   lenient,
+  lenientId,
   lenientNumber,
   lenientString,
+  lenientTime,
   nonEmptyString,
   numberOrZero,
+  numeric,
   stringOrEmpty,
   withFallback,
 } from "../lenient.ts";
@@ -19,7 +23,7 @@ export const IMPORTED_MESSAGE_TOOLS = ["codex", "claude-code"] as const;
 const truncationSchema = z.record(z.string(), withFallback(z.coerce.number(), 0));
 
 const toolCallSchema = z.object({
-  id: nonEmptyString,
+  id,
   name: stringOrEmpty,
   title: stringOrEmpty,
   /** "running", "error", or anything else for a call that finished normally. */
@@ -35,13 +39,13 @@ const toolCallSchema = z.object({
   truncated: lenient(truncationSchema),
   summary: lenientString,
   /** The sub-agent that made the call. */
-  agentId: lenientString,
+  agentId: lenientId,
 });
 export type ToolCall = Readonly<z.infer<typeof toolCallSchema>>;
 
 export const messageAttachmentSchema = z.object({
-  id: nonEmptyString,
-  name: z.string(),
+  id,
+  name: withFallback(nonEmptyString, "Attachment"),
   /** In bytes. */
   size: numberOrZero,
   mimeType: withFallback(z.string(), "application/octet-stream"),
@@ -52,47 +56,47 @@ export type MessageAttachment = Readonly<z.infer<typeof messageAttachmentSchema>
 
 /** A member's reaction, or the AI's acknowledgement of a request. */
 const messageReactionSchema = z.union([
-  z.object({kind: z.literal("member"), memberId: z.string(), name: stringOrEmpty, emoji: z.string()}),
-  z.object({kind: z.literal("ai"), runId: z.string(), modelName: stringOrEmpty, emoji: z.string()}),
+  z.object({kind: z.literal("member"), memberId: id, name: stringOrEmpty, emoji: z.string()}),
+  z.object({kind: z.literal("ai"), runId: id, modelName: stringOrEmpty, emoji: z.string()}),
 ]);
 export type MessageReaction = Readonly<z.infer<typeof messageReactionSchema>>;
 
 /** Where a message imported from a local coding tool came from. */
 export const messageOriginSchema = z.object({
   tool: z.enum(IMPORTED_MESSAGE_TOOLS),
-  sessionId: z.string(),
-  importedAt: z.string(),
+  sessionId: stringOrEmpty,
+  importedAt: stringOrEmpty,
   model: lenientString,
 });
 export type MessageOrigin = Readonly<z.infer<typeof messageOriginSchema>>;
 
 /** Where a user message splits the reply that was streaming when it was sent. */
-const runBoundarySchema = z.object({runId: z.string(), contentOffset: z.number()});
+const runBoundarySchema = z.object({runId: id, contentOffset: numeric});
 export type RunBoundary = Readonly<z.infer<typeof runBoundarySchema>>;
 
 export const messageSchema = z.object({
-  id: nonEmptyString,
-  threadId: z.string(),
+  id,
+  threadId: id,
   role: z.enum(MESSAGE_ROLES),
   status: withFallback(z.enum(MESSAGE_STATUSES), "unknown"),
-  content: z.string(),
+  content: stringOrEmpty,
   createdAt: stringOrEmpty,
   completedAt: lenientString,
   /** The model has finished, while tools may still run. */
   modelCompletedAt: lenientString,
-  authorId: lenientString,
+  authorId: lenientId,
   authorName: lenientString,
   authorImage: lenient(z.nullable(z.string())),
   modelId: lenientString,
   acceptedEffort: lenientString,
   /** "chat", "preview" or "coding". */
   executionMode: lenientString,
-  harness: lenient(z.object({id: z.string(), version: stringOrEmpty})),
+  harness: lenient(z.object({id, version: stringOrEmpty})),
   origin: lenient(messageOriginSchema),
   /** The run that this message steers, and when its agent received it. */
-  steering: lenient(z.object({runId: z.string(), deliveredAt: lenientString, delivery: lenientString})),
+  steering: lenient(z.object({runId: id, deliveredAt: lenientTime, delivery: lenientString})),
   /** The run whose question this message answers. */
-  questionAnswer: lenient(z.object({runId: z.string()})),
+  questionAnswer: lenient(z.object({runId: id})),
   runBoundary: lenient(runBoundarySchema),
   /** Offsets at which the text sections of a reply begin. */
   contentBreaks: lenient(filteredList(z.number())),

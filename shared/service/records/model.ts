@@ -1,10 +1,17 @@
 import * as z from "zod/mini";
-import {filteredList, lenient, lenientNumber, lenientString, nonEmptyString} from "../lenient.ts";
+import {
+  filteredList,
+  lenient,
+  lenientNumber,
+  lenientString,
+  nonEmptyString,
+  stringOrEmpty,
+} from "../lenient.ts";
 
-export const modelInfoSchema = z.object({
+const modelFields = z.object({
   id: nonEmptyString,
   /** May start with "<Provider>: ". */
-  name: z.string(),
+  name: stringOrEmpty,
   provider: lenientString,
   /** The canonical id, which harnesses are matched against. */
   slug: lenientString,
@@ -16,4 +23,9 @@ export const modelInfoSchema = z.object({
   /** When set, the model is listed but cannot be chosen. */
   disabledReason: lenientString,
 });
+
+export const modelInfoSchema = z.pipe(
+  modelFields,
+  z.transform(model => ({...model, name: model.name || model.id})),
+);
 export type ModelInfo = Readonly<z.infer<typeof modelInfoSchema>>;

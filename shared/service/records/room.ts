@@ -1,10 +1,12 @@
 import * as z from "zod/mini";
 import {
   filteredList,
+  id,
   lenient,
   lenientList,
   lenientString,
-  nonEmptyString,
+  lenientTime,
+  numeric,
   stringOrEmpty,
   withFallback,
 } from "../lenient.ts";
@@ -21,7 +23,7 @@ const colorSchema = z
   .check(z.regex(/^(?:#[\da-f]{3,8}|[a-z]+|(?:rgb|hsl|hwb|(?:ok)?lab|(?:ok)?lch)a?\([\w\s.,%/+-]*\))$/i));
 
 export const memberSchema = z.object({
-  id: nonEmptyString,
+  id,
   name: stringOrEmpty,
   /** "owner" for the project's owner. */
   role: withFallback(z.string(), "editor"),
@@ -32,10 +34,10 @@ export type Member = Readonly<z.infer<typeof memberSchema>>;
 
 /** A project, as its members see it. */
 export const roomSchema = z.object({
-  id: nonEmptyString,
-  name: z.string(),
-  createdAt: lenientString,
-  revision: z.int(),
+  id,
+  name: stringOrEmpty,
+  createdAt: lenientTime,
+  revision: z.pipe(numeric, z.int()),
   // Not defaulted: a broken snapshot must be ignored rather than empty the transcript.
   threads: filteredList(threadSchema),
   messages: filteredList(messageSchema),
@@ -62,10 +64,10 @@ export type SessionBundle = Readonly<z.infer<typeof sessionBundleSchema>>;
 
 /** An entry of the account's project list. */
 export const roomSummarySchema = z.object({
-  id: nonEmptyString,
-  name: z.string(),
+  id,
+  name: stringOrEmpty,
   role: lenientString,
-  updatedAt: lenientString,
+  updatedAt: lenientTime,
   private: lenient(z.boolean()),
 });
 export type RoomSummary = Readonly<z.infer<typeof roomSummarySchema>>;

@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import {lenient, lenientNumber, nonEmptyString} from "../lenient.ts";
+import {id, lenient, lenientNumber, nonEmptyString} from "../lenient.ts";
 
 /** A run's stage as one word. `at` is the service's time in milliseconds since the epoch. */
 export const runStageReportSchema = z.object({stage: z.string(), at: z.number(), etaMs: lenientNumber});
@@ -10,15 +10,15 @@ const runActivityReportSchema = z.object({label: z.string(), at: z.number()});
 export type RunActivityReport = Readonly<z.infer<typeof runActivityReportSchema>>;
 
 export const activeRunSchema = z.object({
-  messageId: nonEmptyString,
-  threadId: z.string(),
+  messageId: id,
+  threadId: id,
   steeringSupported: lenient(z.boolean()),
   activity: lenient(runActivityReportSchema),
   stage: lenient(runStageReportSchema),
 });
 export type ActiveRun = Readonly<z.infer<typeof activeRunSchema>>;
 
-export const runStageSchema = z.object({messageId: nonEmptyString, stage: runStageReportSchema});
+export const runStageSchema = z.object({messageId: id, stage: runStageReportSchema});
 export type RunStage = Readonly<z.infer<typeof runStageSchema>>;
 
 /** Orders a run's output across the room socket and the run stream. */

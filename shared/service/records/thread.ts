@@ -5,10 +5,12 @@ import {
   lenientId,
   lenientNumber,
   lenientString,
+  lenientTime,
   numberOrZero,
   numeric,
   opaqueValue,
   stringOrEmpty,
+  timestamp,
   withFallback,
 } from "../lenient.ts";
 import {IMPORTED_MESSAGE_TOOLS} from "./message.ts";
@@ -30,8 +32,8 @@ export const threadSchema = z.object({
   titlePending: lenient(z.boolean()),
   /** Absent when every member may use the session's agent. */
   ownerId: lenientId,
-  createdAt: stringOrEmpty,
-  archivedAt: lenient(z.nullable(z.string())),
+  createdAt: withFallback(timestamp, ""),
+  archivedAt: lenient(z.nullable(timestamp)),
   /** The local coding tool that the session was imported from. */
   source: lenient(z.object({tool: z.enum(IMPORTED_MESSAGE_TOOLS)})),
   /** "release-coordinator" for the session that coordinates a release. */
@@ -44,7 +46,7 @@ export const threadSchema = z.object({
       tailCount: numberOrZero,
       /** Changes when the history is imported again. */
       generation: lenient(opaqueValue),
-      lastActivityAt: lenientString,
+      lastActivityAt: lenientTime,
     }),
   ),
   lastUsageCall: lenient(lastUsageCallSchema),

@@ -1,13 +1,13 @@
 import {useState} from "react";
 import * as z from "zod/mini";
-import {booleanOrFalse, lenientList, nonEmptyString, stringOrEmpty} from "#shared/service/lenient.ts";
+import {booleanOrFalse, id, lenientList, stringOrEmpty} from "#shared/service/lenient.ts";
 import {api, apiPath, errorStatus, errorText, REQUEST_TIMEOUT_MS} from "../service/api.ts";
 import {useResource} from "../state/use-resource.ts";
 
 const NOT_LOADED = "Couldn’t load your browser sign-ins. Check your connection and try again.";
 
 const signInSchema = z.object({
-  id: nonEmptyString,
+  id,
   site: stringOrEmpty,
   signedOut: booleanOrFalse,
   /** "" until an agent has used it. */

@@ -1,9 +1,9 @@
 import * as z from "zod/mini";
-import {filteredList, nonEmptyString, stringOrEmpty} from "#shared/service/lenient.ts";
+import {filteredList, id, nonEmptyString, stringOrEmpty} from "#shared/service/lenient.ts";
 import {api} from "../service/api.ts";
 
 const deviceSessionSchema = z.object({
-  id: nonEmptyString,
+  id,
   /** A live credential: compare it and revoke it, but never display it. */
   token: nonEmptyString,
   userAgent: stringOrEmpty,

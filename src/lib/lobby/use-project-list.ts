@@ -1,5 +1,6 @@
 import {useEffect, useRef, useState} from "react";
 import * as z from "zod/mini";
+import {withFallback} from "#shared/service/lenient.ts";
 import {roomListSchema} from "#shared/service/records.ts";
 import {RECENT_PROJECTS_PREFERENCE, readRecentProjects} from "../app/projects/recent-projects.ts";
 import {api} from "../service/api.ts";
@@ -14,7 +15,7 @@ import {
 
 const REFRESH_MS = 30_000;
 
-const healthSchema = z.object({agentMode: z.string()});
+const healthSchema = z.object({agentMode: withFallback(z.string(), "live")});
 
 const cachedState = () => initialRoomsState(readRecentProjects());
 

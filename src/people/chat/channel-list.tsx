@@ -13,7 +13,7 @@ const EMPTY_TEXTS = {
   ],
 } as const;
 
-const lastActivity = (channel: HumanChatChannel) => channel.lastMessage?.createdAt ?? 0;
+const lastActivity = (channel: HumanChatChannel) => channel.lastMessage?.createdAt || 0;
 
 export function UnreadBadge({count}: {readonly count: number}) {
   if (count <= 0) return null;

@@ -145,7 +145,9 @@ function CreatedInvitation({party, invitation: {id, code, expiresAt}, busy}: Cre
       {isLocalDevelopmentServer && <Notice>{DEVELOPMENT_LINK_NOTE}</Notice>}
       <div className="party-card party-qr">
         {qrImage && <img src={qrImage} width={160} height={160} alt="QR code for your party invitation" />}
-        <p className="hint">One person can use this link. Expires {formatTime(expiresAt, {})}.</p>
+        <p className="hint">
+          One person can use this link.{expiresAt !== undefined && ` Expires ${formatTime(expiresAt, {})}.`}
+        </p>
         <TextButton disabled={busy} onClick={() => party.revokeInvitation(id)}>
           Revoke this link
         </TextButton>

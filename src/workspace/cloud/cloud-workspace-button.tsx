@@ -84,8 +84,8 @@ function CloudDetails({cloud, status, projectRevision}: CloudProps) {
         the computer is suspended.
       </p>
       <p>
-        Computers save and suspend after {idleMinutes} minutes. Restoring opens the saved files on a fresh
-        computer.
+        Computers save and suspend {idleMinutes === undefined ? "when idle" : `after ${idleMinutes} minutes`}.
+        Restoring opens the saved files on a fresh computer.
       </p>
       {retention && <p>{describeRetention(retention)}</p>}
       {workspace && <ComputerStatus workspace={workspace} />}

@@ -3,11 +3,7 @@ import {Modal} from "#src/kit/dialogs/modal.tsx";
 import {useStore} from "#src/lib/state/use-store.ts";
 import type {KnowledgePages} from "#src/lib/workspace/knowledge/knowledge-pages.ts";
 import type {PageHistory} from "#src/lib/workspace/knowledge/knowledge-state.ts";
-import {
-  downloadKnowledgeDraft,
-  revisionByline,
-  revisionTitle,
-} from "#src/lib/workspace/knowledge/page-draft.ts";
+import {downloadKnowledgeDraft, revisionTitle, savedBy} from "#src/lib/workspace/knowledge/page-draft.ts";
 import {DiscardDialog} from "../pane/draft-guard.tsx";
 import {RevisionText} from "./revision-text.tsx";
 
@@ -47,7 +43,7 @@ function HistoryDialog({knowledge, history}: {knowledge: KnowledgePages; history
               onClick={() => !loading && knowledge.previewRevision(entry)}
             >
               <strong>{revisionTitle(entry)}</strong>
-              <small>{revisionByline(entry)}</small>
+              <small>{savedBy(entry)}</small>
             </button>
           ))}
           {nextCursor !== null && (

@@ -102,7 +102,7 @@ function OpenPage({knowledge, projectName, draft}: PageAreaProps & {draft: PageD
         onChange={event => knowledge.editDraft({title: event.target.value})}
       />
       <p className="hint">
-        {page ? `Revision ${page.revision} · ${revisionByline(page)}` : "New page"}
+        {page ? revisionByline(page) : "New page"}
         {draft.archived && " · Archived"}
       </p>
       {newer && <NewerRevision knowledge={knowledge} newer={newer} />}

@@ -1,10 +1,13 @@
 import * as z from "zod/mini";
 import {
   booleanOrFalse,
+  id,
   lenient,
   lenientList,
   lenientString,
   nonEmptyString,
+  numberOrZero,
+  opaqueValue,
   stringOrEmpty,
 } from "#shared/service/lenient.ts";
 import {tryParseJson} from "#shared/text/json.ts";
@@ -23,13 +26,13 @@ const packageSchema = z.object({
   source: lenient(
     z.object({kind: stringOrEmpty, uri: stringOrEmpty, path: stringOrEmpty, revision: stringOrEmpty}),
   ),
-  files: lenientList(z.object({path: z.string(), bytes: z.number()})),
+  files: lenientList(z.object({path: z.string(), bytes: numberOrZero})),
   mcp: z.optional(z.unknown()),
 });
 export type IntegrationPackage = z.infer<typeof packageSchema>;
 
 const installationSchema = z.object({
-  id: nonEmptyString,
+  id,
   name: stringOrEmpty,
   kind: stringOrEmpty,
   enabled: booleanOrFalse,
@@ -38,7 +41,7 @@ const installationSchema = z.object({
 export type IntegrationInstallation = z.infer<typeof installationSchema>;
 
 const listSchema = z.object({
-  revision: z.union([z.number(), z.string()]),
+  revision: opaqueValue,
   installations: lenientList(installationSchema),
   packages: lenientList(packageSchema),
 });
@@ -52,7 +55,7 @@ const compatibilitySchema = z.object({
     z.object({
       engine: nonEmptyString,
       qualification: z.optional(z.unknown()),
-      unsupported: lenientList(z.object({installationId: z.string(), reason: stringOrEmpty})),
+      unsupported: lenientList(z.object({installationId: id, reason: stringOrEmpty})),
     }),
   ),
 });

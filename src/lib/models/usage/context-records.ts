@@ -4,6 +4,7 @@ import {
   lenient,
   lenientString,
   nonEmptyString,
+  numeric,
   stringOrEmpty,
 } from "#shared/service/lenient.ts";
 
@@ -14,8 +15,8 @@ const nativeContextSchema = z.object({
   /** "native-estimate" when `tokens` is an estimate. */
   source: lenientString,
   /** Null when the service does not know the size. */
-  tokens: lenient(z.nullable(z.number())),
-  contextWindow: z.number(),
+  tokens: lenient(z.nullable(numeric)),
+  contextWindow: numeric,
   measuredAt: stringOrEmpty,
 });
 export type NativeContext = Readonly<z.infer<typeof nativeContextSchema>>;

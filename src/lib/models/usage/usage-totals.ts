@@ -1,8 +1,8 @@
 import * as z from "zod/mini";
-import {withFallback} from "#shared/service/lenient.ts";
+import {numeric, withFallback} from "#shared/service/lenient.ts";
 import {formatCompactCount, formatUsageUsd} from "./usage-format.ts";
 
-const total = withFallback(z.number().check(z.gte(0)), 0);
+const total = withFallback(z.pipe(numeric, z.number().check(z.gte(0))), 0);
 
 const usageTotalsSchema = z.object({
   requests: total,

@@ -1,11 +1,14 @@
 import * as z from "zod/mini";
 import {
   booleanOrFalse,
+  id,
   lenient,
   lenientList,
-  nonEmptyString,
+  lenientNumber,
   numberOrZero,
+  numeric,
   stringOrEmpty,
+  withFallback,
 } from "#shared/service/lenient.ts";
 import {apiPath} from "#src/lib/service/api.ts";
 import {personSchema} from "../person.ts";
@@ -13,18 +16,18 @@ import {personSchema} from "../person.ts";
 export const HUMAN_CHAT_MAX_CHARS = 2000;
 
 /** A project's channel has the project's id, and a direct conversation the friend's. */
-export const channelRefSchema = z.object({kind: z.enum(["project", "friend"]), id: nonEmptyString});
+export const channelRefSchema = z.object({kind: z.enum(["project", "friend"]), id});
 export type HumanChatChannelRef = Readonly<z.infer<typeof channelRefSchema>>;
 
 const messageSchema = z.object({
-  id: nonEmptyString,
+  id,
   /** Increases within a channel. */
-  sequence: z.number(),
+  sequence: numeric,
   requestId: stringOrEmpty,
   author: personSchema,
-  content: z.string(),
-  /** Epoch milliseconds. */
-  createdAt: numberOrZero,
+  content: stringOrEmpty,
+  /** Epoch milliseconds, or NaN if unknown. */
+  createdAt: withFallback(numeric, Number.NaN),
 });
 export type HumanChatMessage = Readonly<z.infer<typeof messageSchema>>;
 
@@ -50,7 +53,7 @@ export const humanChatPageSchema = z.object({
 type HumanChatPage = Readonly<z.infer<typeof humanChatPageSchema>>;
 
 export const sentMessageSchema = z.object({message: messageSchema});
-export const readMarkSchema = z.object({lastReadSequence: z.number()});
+export const readMarkSchema = z.object({lastReadSequence: lenientNumber});
 
 export interface HumanChatSend {
   readonly content: string;

@@ -72,7 +72,7 @@ export function createHumanChatClient(userId: string) {
     },
     async save({channel, through}) {
       const options = {...requestOptions(), method: "POST", body: {through}, schema: readMarkSchema};
-      return (await api(`${humanChatPath(channel)}/read`, options)).lastReadSequence;
+      return (await api(`${humanChatPath(channel)}/read`, options)).lastReadSequence ?? through;
     },
     onSettled: saved => store.patch({readError: saved ? "" : READ_FAILED}),
   });

@@ -2,8 +2,10 @@ import {useState} from "react";
 import * as z from "zod/mini";
 import {
   booleanOrFalse,
+  id,
   lenientList,
-  nonEmptyString,
+  lenientNumber,
+  numberOrZero,
   stringOrEmpty,
   withFallback,
 } from "#shared/service/lenient.ts";
@@ -21,12 +23,12 @@ const REFRESH_MS = 30_000;
 const TIMEOUT_MS = 20_000;
 
 const invitationSchema = z.object({
-  id: nonEmptyString,
+  id,
   code: stringOrEmpty,
   mark: stringOrEmpty,
-  status: z.enum(["pending", "accepted", "revoked", "expired"]),
+  status: withFallback(z.enum(["pending", "accepted", "revoked", "expired"]), "pending"),
   /** Epoch milliseconds. */
-  expiresAt: z.number(),
+  expiresAt: lenientNumber,
   createdAt: withFallback(z.union([z.string(), z.number()]), ""),
   note: stringOrEmpty,
   /** Its credit was returned. */
@@ -34,7 +36,7 @@ const invitationSchema = z.object({
 });
 export type SignupInvitation = z.infer<typeof invitationSchema>;
 
-const listSchema = z.object({credits: z.int(), invitations: lenientList(invitationSchema)});
+const listSchema = z.object({credits: numberOrZero, invitations: lenientList(invitationSchema)});
 type SignupInvitationList = z.infer<typeof listSchema>;
 
 interface SignupInvitationCreate {
@@ -43,7 +45,8 @@ interface SignupInvitationCreate {
 }
 
 export function effectiveStatus({status, expiresAt}: SignupInvitation, now: number): InvitationStatus {
-  return status === "pending" && expiresAt <= now ? "expired" : status;
+  const isExpired = expiresAt !== undefined && expiresAt <= now;
+  return status === "pending" && isExpired ? "expired" : status;
 }
 
 type Activity = "create" | "copy" | "revoke" | "refresh";

@@ -62,7 +62,8 @@ const OFFLINE = {live: false, watchView: null, partyState: EMPTY_PARTY_STATE} as
 export function invitationEndText({used, revoked, expiresAt}: PartyInvitation): string {
   if (used) return "Your friend joined. Create a new invitation for someone else.";
   if (revoked) return "This invitation was revoked.";
-  return expiresAt > Date.now() ? "" : "This invitation expired. Create a new one.";
+  const isExpired = expiresAt !== undefined && expiresAt <= Date.now();
+  return isExpired ? "This invitation expired. Create a new one." : "";
 }
 
 export interface PartyControllerOptions {

@@ -2,10 +2,11 @@ import * as z from "zod/mini";
 import {
   booleanOrFalse,
   filteredList,
+  id,
   lenient,
   lenientList,
+  lenientNumber,
   lenientString,
-  nonEmptyString,
   numberOrZero,
   stringOrEmpty,
   withFallback,
@@ -13,7 +14,7 @@ import {
 import {messageSchema} from "#shared/service/records.ts";
 import {personSchema} from "../person.ts";
 
-const projectSchema = z.object({id: nonEmptyString, name: stringOrEmpty});
+const projectSchema = z.object({id, name: stringOrEmpty});
 
 const friendSchema = z.extend(personSchema, {
   online: booleanOrFalse,
@@ -23,13 +24,13 @@ const friendSchema = z.extend(personSchema, {
 export type PartyFriend = Readonly<z.infer<typeof friendSchema>>;
 
 export const partyInvitationSchema = z.object({
-  id: nonEmptyString,
+  id,
   /** Only guaranteed in the response that creates the invitation. */
   code: stringOrEmpty,
   used: booleanOrFalse,
   revoked: booleanOrFalse,
   /** Epoch milliseconds. */
-  expiresAt: numberOrZero,
+  expiresAt: lenientNumber,
   createdAt: withFallback(z.union([z.number(), z.string()]), ""),
 });
 export type PartyInvitation = Readonly<z.infer<typeof partyInvitationSchema>>;
@@ -38,7 +39,7 @@ export const partyInvitationPreviewSchema = z.object({person: personSchema});
 export type PartyInvitationPreview = Readonly<z.infer<typeof partyInvitationPreviewSchema>>;
 
 const ownProjectSchema = z.object({
-  id: nonEmptyString,
+  id,
   activeRuns: numberOrZero,
   waitingQuestions: numberOrZero,
   lastRunEndedAt: lenientString,
@@ -46,11 +47,13 @@ const ownProjectSchema = z.object({
 });
 export type PartyOwnProject = Readonly<z.infer<typeof ownProjectSchema>>;
 
-const partyProjectSchema = z.extend(projectSchema, {owner: personSchema, activeRuns: numberOrZero});
+const ownerSchema = withFallback(personSchema, {id: "", name: "A friend"});
+
+const partyProjectSchema = z.extend(projectSchema, {owner: ownerSchema, activeRuns: numberOrZero});
 export type PartyProject = Readonly<z.infer<typeof partyProjectSchema>>;
 
 const partyOfferSchema = z.object({
-  id: nonEmptyString,
+  id,
   project: projectSchema,
   from: withFallback(z.object({name: stringOrEmpty}), {name: ""}),
 });
@@ -64,9 +67,11 @@ export const partyStateSchema = z.object({
   /** Invitations from friends to edit one of their projects. */
   offers: lenientList(partyOfferSchema),
   /** The user's own projects that the party may watch. */
-  visibleProjectIds: lenientList(nonEmptyString),
+  visibleProjectIds: lenientList(id),
   /** Stays undefined when missing: "no activity" would let the rail prune projects that are busy. */
-  ownProjects: lenient(filteredList(ownProjectSchema)),
+  ownProjects: lenient(
+    z.pipe(z.custom<readonly unknown[] | null>(Array.isArray), filteredList(ownProjectSchema)),
+  ),
 });
 export type PartyState = Readonly<z.infer<typeof partyStateSchema>>;
 
@@ -92,8 +97,8 @@ export type WatchedMessage = Readonly<z.infer<typeof watchedMessageSchema>>;
 
 /** The live, read-only view of a friend's project. */
 export const partyProjectViewSchema = z.extend(projectSchema, {
-  owner: personSchema,
-  threads: lenientList(z.object({id: nonEmptyString, title: stringOrEmpty})),
+  owner: ownerSchema,
+  threads: lenientList(z.object({id, title: stringOrEmpty})),
   messages: lenientList(watchedMessageSchema),
   files: withFallback(z.record(z.string(), stringOrEmpty), {}),
   activeRuns: lenientList(z.unknown()),

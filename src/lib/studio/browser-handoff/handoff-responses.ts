@@ -1,8 +1,8 @@
 import * as z from "zod/mini";
 import {
   booleanOrFalse,
+  id,
   lenientList,
-  nonEmptyString,
   numberOrZero,
   stringOrEmpty,
   withFallback,
@@ -10,7 +10,7 @@ import {
 import {ApiError} from "#src/lib/service/api.ts";
 
 export const browserHandoffSchema = z.object({
-  id: nonEmptyString,
+  id,
   /** "live", "done", "cancelled", "unattended" or "expired". */
   status: stringOrEmpty,
   mode: withFallback(z.enum(["login", "handoff"]), "handoff"),

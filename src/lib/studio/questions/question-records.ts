@@ -1,19 +1,19 @@
 import * as z from "zod/mini";
 import {
   booleanOrFalse,
+  id,
   lenientList,
   lenientString,
-  nonEmptyString,
   stringOrEmpty,
   withFallback,
 } from "#shared/service/lenient.ts";
 
-const questionOptionSchema = z.object({id: z.string(), label: stringOrEmpty, description: lenientString});
+const questionOptionSchema = z.object({id, label: stringOrEmpty, description: lenientString});
 
 export type QuestionOption = Readonly<z.infer<typeof questionOptionSchema>>;
 
 const questionSchema = z.object({
-  id: z.string(),
+  id,
   header: stringOrEmpty,
   prompt: stringOrEmpty,
   multiple: booleanOrFalse,
@@ -24,14 +24,14 @@ export type Question = Readonly<z.infer<typeof questionSchema>>;
 
 /** Either options or a written answer, never both. */
 const questionAnswerSchema = z.object({
-  questionId: z.string(),
-  optionIds: lenientList(z.string()),
+  questionId: id,
+  optionIds: lenientList(id),
   text: withFallback(z.nullable(z.string()), null),
 });
 export type QuestionAnswer = Readonly<z.infer<typeof questionAnswerSchema>>;
 
 export const questionRequestSchema = z.object({
-  id: nonEmptyString,
+  id,
   /** "pending", "answered", or anything else once it is no longer waiting. */
   status: stringOrEmpty,
   expiresAt: stringOrEmpty,

@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import {fieldOf} from "#shared/service/fields.ts";
-import {lenientNumber} from "#shared/service/lenient.ts";
+import {id, lenientNumber, lenientString} from "#shared/service/lenient.ts";
 import {
   isLive,
   isSettled,
@@ -35,13 +35,14 @@ interface RoomUpdatesOptions {
 
 // `runProgress` stays unparsed: an absent order and an invalid one are treated differently.
 const deltaEventSchema = z.object({
-  messageId: z.string(),
-  threadId: z.string(),
+  messageId: id,
+  threadId: id,
   offset: z.number(),
   text: z.string(),
   runProgress: z.optional(z.unknown()),
 });
 const messageEventSchema = z.extend(messageSchema, {
+  content: lenientString,
   runProgress: z.optional(z.unknown()),
   roomRevision: lenientNumber,
 });
@@ -115,12 +116,13 @@ export function createRoomUpdates({read, write, labels = runLabels}: RoomUpdates
     message(event: unknown): void {
       const {data} = messageEventSchema.safeParse(event);
       if (!data) return;
-      const {runProgress, roomRevision, ...update} = data;
+      const {runProgress, roomRevision, ...fields} = data;
+      const room = read();
+      const held = room.messages.find(message => message.id === fields.id);
+      const update = {...fields, content: fields.content ?? held?.content ?? ""};
       const isInOrder = advanceRunStreamOrder(orders, update.id, runProgress);
       if (isLive(update) && !isInOrder) return;
-      const room = read();
       const revision = roomRevision ?? room.revision;
-      const held = room.messages.find(message => message.id === update.id);
       if (revision < room.revision || (held && isLive(update) && isSettled(held))) return;
       const merged = mergeStreamingMessage(held, update);
       const messages = held

@@ -8,6 +8,9 @@ const MESSAGE_PAGE_MAX = 100;
 /** Stricter than the messages of a snapshot: one malformed message invalidates the whole page. */
 const importedMessageSchema = z.pipe(
   z.looseObject({
+    id: z.string(),
+    content: z.string(),
+    origin: z.looseObject({sessionId: z.string(), importedAt: z.string()}),
     authorId: z.string(),
     authorName: z.string(),
     createdAt: z.string(),

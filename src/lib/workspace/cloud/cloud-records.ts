@@ -1,10 +1,14 @@
 import * as z from "zod/mini";
 import {
   booleanOrFalse,
+  id,
   lenient,
+  lenientNumber,
   lenientString,
-  nonEmptyString,
+  lenientTime,
   numberOrZero,
+  numeric,
+  opaqueValue,
   withFallback,
 } from "#shared/service/lenient.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
@@ -12,24 +16,22 @@ import {formatDateTime} from "#src/lib/text/time.ts";
 
 const retentionSchema = z.object({
   heldCheckpoints: numberOrZero,
-  checkpointLimit: z.number(),
+  checkpointLimit: numeric,
   /** Older saves whose removal the provider has not confirmed yet. */
   pendingCleanup: numberOrZero,
-  suspendedExpiryDays: withFallback(z.nullable(z.number()), null),
-  retainCheckpoints: z.number(),
+  suspendedExpiryDays: withFallback(z.nullable(numeric), null),
+  retainCheckpoints: numeric,
 });
 type CloudWorkspaceRetention = Readonly<z.infer<typeof retentionSchema>>;
 
-const timeSchema = lenient(z.union([z.string(), z.number()]));
-
 export const cloudWorkspaceSchema = z.object({
-  id: nonEmptyString,
-  revision: z.number(),
+  id,
+  revision: numeric,
   state: z.enum(["starting", "ready", "saving", "suspended", "deleting", "recovery-required", "deleted"]),
-  projectRevision: z.number(),
-  lastSavedAt: timeSchema,
+  projectRevision: lenient(opaqueValue),
+  lastSavedAt: lenientTime,
   /** When a ready workspace is suspended, or a suspended one removed. */
-  expiresAt: timeSchema,
+  expiresAt: lenientTime,
   error: lenientString,
   canRetry: booleanOrFalse,
   retention: lenient(retentionSchema),
@@ -41,7 +43,7 @@ export const cloudStatusSchema = z.object({
   workspace: z.nullish(cloudWorkspaceSchema),
   /** Applies when the workspace has no policy of its own. */
   retention: lenient(retentionSchema),
-  idleMinutes: z.number(),
+  idleMinutes: lenientNumber,
   export: lenient(z.object({enabled: z.boolean(), reason: lenientString})),
 });
 export type CloudWorkspaceStatus = Readonly<z.infer<typeof cloudStatusSchema>>;
@@ -69,11 +71,13 @@ export function describeRetention(retention: CloudWorkspaceRetention): string {
 }
 
 export function describeSaves({projectRevision, lastSavedAt, retention}: CloudWorkspace): string {
-  let text = `Started from project revision ${projectRevision}`;
-  if (lastSavedAt) text += ` · Saved ${formatDateTime(lastSavedAt)}`;
-  if (retention) text += ` · ${retention.heldCheckpoints} of ${retention.checkpointLimit} saves held`;
-  if (retention?.pendingCleanup) text += ` (${retention.pendingCleanup} awaiting confirmed removal)`;
-  return text;
+  const cleanup = retention?.pendingCleanup && ` (${retention.pendingCleanup} awaiting confirmed removal)`;
+  const parts = [
+    projectRevision !== undefined && `Started from project revision ${projectRevision}`,
+    lastSavedAt && `Saved ${formatDateTime(lastSavedAt)}`,
+    retention && `${retention.heldCheckpoints} of ${retention.checkpointLimit} saves held${cleanup || ""}`,
+  ];
+  return parts.filter(Boolean).join(" · ");
 }
 
 export function describeExpiry({state, expiresAt}: CloudWorkspace): string | null {

@@ -41,8 +41,12 @@ export const revisionAuthorLabel = ({author}: Pick<PageRevision, "author">): str
 export const revisionTitle = ({revision, summary}: PageRevision): string =>
   joinKnown(`Revision ${revision}`, summary);
 
-export const revisionByline = (revision: PageRevision): string =>
+export const savedBy = (revision: PageRevision): string =>
   joinKnown(revisionAuthorLabel(revision), formatRevisionTime(revision.updatedAt));
+
+/** "Revision 3 · Ada · Mar 5, 2026, 3:07 PM" */
+export const revisionByline = (revision: PageRevision): string =>
+  joinKnown(`Revision ${revision.revision}`, savedBy(revision));
 
 export function downloadKnowledgeDraft({title, body}: Pick<PageDraft, "title" | "body">): void {
   const name = takeCodeUnits(title.replace(/[^\p{L}\p{N} ._-]/gu, ""), FILE_NAME_MAX_LENGTH);

@@ -6,6 +6,7 @@ import {
   lenientString,
   nonEmptyString,
   stringOrEmpty,
+  withFallback,
 } from "#shared/service/lenient.ts";
 import {api, apiPath, errorStatus, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
 
@@ -25,7 +26,7 @@ const SECRET_VALUE_SCHEMA = z.string().check(
 
 const secretSchema = z.object({
   name: nonEmptyString,
-  updatedBy: z.object({name: stringOrEmpty}),
+  updatedBy: withFallback(z.object({name: nonEmptyString}), {name: "a member"}),
   updatedAt: stringOrEmpty,
   lastUsedAt: lenientString,
   /** The service can no longer decrypt the value. */
