@@ -1,5 +1,7 @@
 import type {Server as SocketServer} from "socket.io";
+import type {Promised} from "./http/promised-fields.ts";
 import type {Router} from "./http/router.ts";
+import type {UnpromisedFields} from "./http/unpromised-fields.ts";
 
 /** The context shared by all modules: router, socket server, settings, clock and id generators. */
 export interface Core {
@@ -15,6 +17,8 @@ export interface Core {
   id(kind: string): string;
   /** The service's origin; valid once it has started. */
   address(): string;
+  /** Applies the setting `unpromisedFields` to data that is about to be sent. */
+  outgoing(value: unknown, promised: Promised): unknown;
 }
 
 export interface ServiceSettings {
@@ -35,6 +39,8 @@ export interface ServiceSettings {
   readonly githubFolder?: string;
   /** The default branch of new GitHub repositories. Default: "main". */
   readonly githubDefaultBranch?: string;
+  /** Sends only what the protocol promises, as a service written by others may. Default: every field. */
+  readonly unpromisedFields?: UnpromisedFields;
   /** A separate dev server for the renderer. CORS allows it, and sign-in links point to it. */
   readonly rendererOrigin?: string;
 }

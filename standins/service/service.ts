@@ -11,9 +11,11 @@ import {signIn} from "./accounts/sign-in.ts";
 import type {Core, ServiceSettings} from "./core.ts";
 import {loadCertificate, type ServiceCertificate} from "./http/certificate.ts";
 import {createHttpHandler} from "./http/http-handler.ts";
+import {promisedEvent} from "./http/promised-fields.ts";
 import {createRequestLog} from "./http/request-log.ts";
 import {createRouter} from "./http/router.ts";
 import {createPageServer} from "./http/static-pages.ts";
+import {withoutUnpromised} from "./http/unpromised-fields.ts";
 import {modules} from "./modules.ts";
 import {uploads} from "./uploads/uploads.ts";
 import {collaboration} from "./workspace/collaboration.ts";
@@ -52,6 +54,11 @@ export function createService({
   const allowsOrigin = (origin: string | undefined) =>
     origin === undefined || origin === address() || allowedOrigins.includes(origin);
 
+  const {unpromisedFields} = settings;
+  const outgoing: Core["outgoing"] = (value, promised) =>
+    unpromisedFields ? withoutUnpromised(value, promised, unpromisedFields) : value;
+  let lastId = 1000;
+
   const log = createRequestLog();
   const core: Core = {
     routes: createRouter(),
@@ -72,10 +79,12 @@ export function createService({
     },
     now,
     secret: () => random(32).toString("base64url"),
-    id: kind => `${kind}_${random(12).toString("hex")}`,
+    id: kind => (unpromisedFields === "retyped" ? String(++lastId) : `${kind}_${random(12).toString("hex")}`),
     uuid: () => uuidFrom(random(16)),
     address,
+    outgoing,
   };
+  filterEvents(core);
   for (const register of modules) register(core);
   const people = accounts(core);
   const documents = collaboration(core);
@@ -85,6 +94,7 @@ export function createService({
       const handler = createHttpHandler({
         routes: core.routes,
         log,
+        outgoing,
         address,
         allowedOrigins,
         servePage: createPageServer(interfaceFolder, address),
@@ -159,6 +169,17 @@ export function createService({
     setCollaborationResponsive: documents.setResponsive,
     /** Simulates session expiry. */
     expireToken: people.revokeToken,
+  };
+}
+
+/** Every namespace encodes its packets with the server's encoder. */
+function filterEvents({sockets: {encoder}, outgoing}: Core): void {
+  const encode = encoder.encode.bind(encoder);
+  encoder.encode = packet => {
+    if (!Array.isArray(packet.data)) return encode(packet);
+    const [event, ...payload]: unknown[] = packet.data;
+    const promised = promisedEvent(String(event));
+    return encode({...packet, data: [event, ...payload.map(value => outgoing(value, promised))]});
   };
 }
 

@@ -1,15 +1,17 @@
 import type {ServerResponse} from "node:http";
+import type {Core} from "../core.ts";
+import {RUN_FRAME} from "../http/promised-fields.ts";
 import type {Run, RunUpdate} from "./run-types.ts";
 
 /** Streams a reply as server-sent events: the full message first, then one delta per step. */
-export function streamRun(run: Run, response: ServerResponse): void {
+export function streamRun({outgoing}: Core, run: Run, response: ServerResponse): void {
   response.writeHead(200, {"Content-Type": "text/event-stream", "Cache-Control": "no-store"});
   const {reply, room, order} = run;
 
-  const send = (frame: object) =>
-    void response.write(
-      `data: ${JSON.stringify({roomRevision: room.revision, ...progressOf(run), ...frame})}\n\n`,
-    );
+  const send = (fields: object) => {
+    const frame = {roomRevision: room.revision, ...progressOf(run), ...fields};
+    response.write(`data: ${JSON.stringify(outgoing(frame, RUN_FRAME))}\n\n`);
+  };
 
   send({message: reply, order: {...order, sequence: Math.max(order.sequence, 1)}});
   if (run.state === "finished") return void response.end();

@@ -188,7 +188,7 @@ export const runs = defineModule(core => {
       streams: live(room).map(({id: runId, capability}) => ({runId, capability, expiresAt})),
     };
   });
-  routes.get("/runs/:run/stream", (ctx, id) => streamRun(byCapability(ctx, id), ctx.response));
+  routes.get("/runs/:run/stream", (ctx, id) => streamRun(core, byCapability(ctx, id), ctx.response));
   routes.get("/runs/:run/request-encryption", async (ctx, id) => {
     byCapability(ctx, id);
     return await encryption.runKeyRecord();

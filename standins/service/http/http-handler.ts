@@ -1,5 +1,6 @@
 import type {IncomingMessage, ServerResponse} from "node:http";
 import type {z} from "zod";
+import {type Promised, promisedResponse} from "./promised-fields.ts";
 import type {RecordedRequest, RequestLog} from "./request-log.ts";
 import {HttpError, type RequestContext, type Router} from "./router.ts";
 
@@ -14,6 +15,7 @@ const CORS_HEADERS = {
 export interface HttpHandlerOptions {
   readonly routes: Router;
   readonly log: RequestLog;
+  readonly outgoing: (value: unknown, promised: Promised) => unknown;
   /** The service's own origin. */
   readonly address: () => string;
   /** The other origins that CORS allows. */
@@ -23,7 +25,8 @@ export interface HttpHandlerOptions {
 }
 
 /** Handles HTTP requests: CORS, fault injection, routing, and JSON responses and errors. */
-export function createHttpHandler({routes, log, address, allowedOrigins, servePage}: HttpHandlerOptions) {
+export function createHttpHandler(options: HttpHandlerOptions) {
+  const {routes, log, outgoing, address, allowedOrigins, servePage} = options;
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const path = request.url ?? "/";
     const method = request.method ?? "GET";
@@ -46,7 +49,11 @@ export function createHttpHandler({routes, log, address, allowedOrigins, servePa
       if (fault?.disconnect === "after") return void request.socket.destroy();
       if (Buffer.isBuffer(result)) response.end(result);
       else if (!response.headersSent)
-        sendJson(response, result === undefined ? 204 : response.statusCode, result);
+        sendJson(
+          response,
+          result === undefined ? 204 : response.statusCode,
+          outgoing(result, promisedResponse(method, pathname)),
+        );
       record.status = response.statusCode;
     } catch (error) {
       // The client has disconnected.

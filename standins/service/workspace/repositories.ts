@@ -4,6 +4,7 @@ import {isDeepStrictEqual} from "node:util";
 import {z} from "zod";
 import {isGitHistoryRepository, type RepositoryReference} from "#shared/service/records.ts";
 import {defineModule} from "../core.ts";
+import {REPOSITORY_REFERENCE} from "../http/promised-fields.ts";
 import {HttpError} from "../http/router.ts";
 import {type Room, rooms} from "../projects/rooms.ts";
 import {collaboration} from "./collaboration.ts";
@@ -139,7 +140,7 @@ export const repositories = defineModule(core => {
 
   function latestOrConflict(room: Room, reference: unknown): Repository {
     const {latest} = stored(room);
-    if (!isDeepStrictEqual(reference, latest.reference))
+    if (!isDeepStrictEqual(reference, core.outgoing(latest.reference, REPOSITORY_REFERENCE)))
       throw new HttpError(409, "The project has a newer version.");
     return latest;
   }
