@@ -108,11 +108,12 @@ describe("the selected session", () => {
     await expect.poll(() => moveWork.mock.calls).toEqual([["old", "created"]]);
   });
 
-  test("a failed creation goes to the error line", async () => {
+  test("a failed creation is shown as a notice", async () => {
     fakeService({"POST /rooms/r/threads": Response.json({error: "Too many sessions."}, {status: 429})});
     const {studio, state} = open();
     await studio.createSession();
-    expect(state()).toMatchObject({threadId: "new", error: "Too many sessions.", creatingSession: false});
+    const notices = [{owner: "new-session", text: "Too many sessions."}];
+    expect(state()).toMatchObject({threadId: "new", notices, creatingSession: false});
   });
 
   test("a deleted session without unsent work gives way to the newest active one", () => {

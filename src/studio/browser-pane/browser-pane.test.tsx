@@ -70,7 +70,7 @@ test("publishes the view, and withdraws the pointer when the layout changes unde
   const {studio, post, published} = await renderPreview();
   expect(published("view")).toEqual({threadId: "t", filePath: "index.html", pane: "preview"});
   post(100, {kind: "move", x: 0.5, y: 0.5});
-  studio.showError("An unrelated change.");
+  studio.showNotice({owner: "message", text: "An unrelated change."});
   expect(published("pointer")).not.toBeNull();
   studio.setSidebarShown(false);
   expect(published("pointer")).toBeNull();

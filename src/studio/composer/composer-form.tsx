@@ -28,7 +28,7 @@ export interface ComposerFormProps {
 }
 
 export function ComposerForm({view, settings, questions, busy}: ComposerFormProps) {
-  const {roomId, token, showError} = useStudio();
+  const {roomId, token, showNotice} = useStudio();
   const composer = useComposer();
   const field = useRef<HTMLTextAreaElement>(null);
   const [dictationHost, setDictationHost] = useState<HTMLElement | null>(null);
@@ -37,7 +37,7 @@ export function ComposerForm({view, settings, questions, busy}: ComposerFormProp
     projectId: roomId,
     token,
     onChange: () => composer.markEdited(view.threadId),
-    onError: showError,
+    onError: text => showNotice({owner: "message", threadId: view.threadId, text}),
   });
   const isLocked = busy || view.sending;
   const acceptsFiles = !isLocked && !view.foreign;

@@ -8,6 +8,7 @@ import {useHostedQuestions} from "#src/lib/studio/questions/use-hosted-questions
 import {useConnectionStatus, usePresence} from "#src/lib/studio/room/room-context.ts";
 import {startsRun} from "#src/lib/studio/sending/send-message.ts";
 import {useAiSettings} from "#src/lib/studio/sending/use-ai-settings.ts";
+import {noticeText, type StudioNotice} from "#src/lib/studio/state/notices.ts";
 import {focusComposer} from "#src/lib/studio/state/studio-focus.ts";
 import {BrowserHandoffSection} from "../browser-handoff/browser-handoff-section.tsx";
 import {TypingIndicator} from "../conversation/typing-indicator.tsx";
@@ -45,11 +46,11 @@ export const Composer = memo(function Composer({transcriptEmpty: empty}: Compose
     active: sessionBusy,
     enabled: hasSession && !foreign,
   });
-  const error = useStudioState(state => state.error);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: also settles an error that appears after the last change
+  const notices = useStudioState(state => state.notices);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: also removes a notice that appears after the last change
   useEffect(
     () => composer.settleAnswer(threadId, questions.state),
-    [composer, threadId, questions.state, error],
+    [composer, threadId, questions.state, notices],
   );
   const busy = view.unavailable || (startsRun(view) && settings.routingSaving);
   const cards = useRef<HTMLDivElement>(null);
@@ -64,7 +65,7 @@ export const Composer = memo(function Composer({transcriptEmpty: empty}: Compose
     <section aria-label="Message composer" className={classNames("composer-area", empty && "empty")}>
       {/* Above the cards, because whatever appears below them would move them under the pointer. */}
       <OthersTyping threadId={threadId} />
-      {error && <StudioError error={error} />}
+      <StudioNotices threadId={threadId} />
       <ReleaseCoordinationNote />
       <div ref={cards} className="waiting-cards">
         {empty && <WorkspaceWelcome active={hasSession} projectId={roomId} />}
@@ -107,15 +108,26 @@ function OthersTyping({threadId}: {readonly threadId: string}) {
   return <TypingIndicator names={names} />;
 }
 
-function StudioError({error}: {readonly error: string}) {
-  const {showError} = useStudio();
-  const dismiss = () => {
-    showError("");
+function StudioNotices({threadId}: {readonly threadId: string}) {
+  const {removeNotice} = useStudio();
+  const notices = useStudioState(state => state.notices);
+  const dismiss = (notice: StudioNotice) => {
+    removeNotice(notice);
     focusComposer();
   };
-  return (
-    <Notice kind="error" dismissLabel="Dismiss error" onDismiss={dismiss}>
-      {error}
-    </Notice>
-  );
+  return notices.map(notice => {
+    const text = noticeText(notice, threadId);
+    return (
+      text !== undefined && (
+        <Notice
+          key={`${notice.owner} ${notice.threadId}`}
+          kind="error"
+          dismissLabel="Dismiss error"
+          onDismiss={() => dismiss(notice)}
+        >
+          {text}
+        </Notice>
+      )
+    );
+  });
 }

@@ -38,7 +38,7 @@ test("stream deltas and remote pointer moves re-render nothing around the conver
   movePointer(0);
   await expect.element(screen.getByTitle("Mira is here")).toBeInTheDocument();
 
-  flushSync(() => studio.showError("Flushes pending renders."));
+  flushSync(() => studio.showNotice({owner: "message", text: "Flushes pending renders."}));
   onRender.mockClear();
   flushSync(() => {
     connection.setRoom(room => ({...room, messages: [testMessage({content: "More"})]}));
@@ -79,7 +79,7 @@ test("eight moving pointers re-render only the pointer layer", async () => {
   moveTo(0);
   await expect.poll(positions).toHaveLength(8);
 
-  flushSync(() => studio.showError("Flushes pending renders."));
+  flushSync(() => studio.showNotice({owner: "message", text: "Flushes pending renders."}));
   onRender.mockClear();
   for (let step = 1; step <= 20; step++) moveTo(step / 40);
   expect(positions()).toEqual(Array(8).fill(expect.stringContaining("50cqw")));

@@ -1,7 +1,7 @@
 import {useEffect, useEffectEvent, useLayoutEffect} from "react";
 import {useEscape} from "#src/kit/hooks/use-escape.ts";
 import {useMediaQuery} from "#src/kit/hooks/use-media-query.ts";
-import {protectSharedEdits, SHARED_EDITS_WARNING} from "#src/lib/app/leaving/shared-edits.ts";
+import {protectSharedEdits} from "#src/lib/app/leaving/shared-edits.ts";
 import {isCoarsePointer, isTyping} from "#src/lib/focus.ts";
 import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
@@ -61,15 +61,17 @@ export function useSharedPresence(): void {
   useEffect(watchFollowedMember, [watchFollowedMember]);
 }
 
-/** Makes leaving wait for unsynced edits of shared files, and warns on the error line if they stay unsynced. */
+/** Makes leaving wait for unsynced edits of shared files, and shows a notice if they stay unsynced. */
 export function useSharedEditsProtection(): void {
-  const {state, showError} = useStudio();
+  const {showNotice, removeNotice} = useStudio();
   const provider = useConnectionStatus(status => status.provider);
   const documentConnected = useConnectionStatus(status => status.documentConnected);
-  useEffect(() => (provider ? protectSharedEdits(provider, showError) : undefined), [provider, showError]);
   useEffect(() => {
-    if (documentConnected && state.get().error === SHARED_EDITS_WARNING) showError("");
-  }, [documentConnected, state, showError]);
+    if (provider) return protectSharedEdits(provider, text => showNotice({owner: "shared-edits", text}));
+  }, [provider, showNotice]);
+  useEffect(() => {
+    if (documentConnected) removeNotice({owner: "shared-edits"});
+  }, [documentConnected, removeNotice]);
 }
 
 /** Reports a project name that differs from the root screen's. */

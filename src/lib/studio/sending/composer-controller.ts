@@ -61,8 +61,12 @@ export function createComposerController(studio: StudioController) {
       if (steerableRunId) state.patch({queueRunId: destination === "queue" ? steerableRunId : undefined});
     },
 
-    /** Stops a live run or cancels a queued request. Never rejects: a failure goes to the error line. */
+    /** Stops a live run or cancels a queued request. Never rejects: a failure is shown as a notice. */
     async cancelRun(messageId: string): Promise<boolean> {
+      const {messages, threads} = studio.connection.room.get();
+      const thread = threads.find(({id}) => id === messages.find(({id}) => id === messageId)?.threadId);
+      const key = {owner: "stop", threadId: thread?.id} as const;
+      studio.removeNotice(key);
       try {
         await api(apiPath`/rooms/${studio.roomId}/cancel`, {
           method: "POST",
@@ -72,7 +76,12 @@ export function createComposerController(studio: StudioController) {
         });
         return true;
       } catch (error) {
-        studio.showError(errorText(error));
+        const text = errorText(error);
+        studio.showNotice({
+          ...key,
+          text,
+          elsewhere: `The reply in “${thread?.title}” was not stopped. ${text}`,
+        });
         return false;
       }
     },

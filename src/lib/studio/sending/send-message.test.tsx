@@ -14,6 +14,7 @@ import {
   updateAttachmentDrafts,
 } from "../attachments/attachment-drafts.ts";
 import type {HostedQuestions} from "../questions/use-hosted-questions.ts";
+import {noticeText} from "../state/notices.ts";
 import {createComposerController} from "./composer-controller.ts";
 import {pendingMessageStore} from "./pending-messages.ts";
 import {retryKeepsOtherSettings, type SendSettings} from "./send-message.ts";
@@ -71,7 +72,11 @@ function setUp(room: Partial<Room> = {}) {
     posts,
     responses,
     clientIds: () => posts.map(({body}) => textOf(body, "clientId")),
-    error: () => studio.state.get().error,
+    /** The notices, as the session on screen shows them. */
+    error: () => {
+      const {notices, threadId} = studio.state.get();
+      return notices.flatMap(notice => noticeText(notice, threadId) ?? []).join(" | ");
+    },
     attach: (file: AttachmentDraft) =>
       updateAttachmentDrafts(composer.view.get().attachmentKey, () => [file]),
     send: (changes: Partial<SendSettings> = {}, questions = NO_QUESTIONS) =>
@@ -281,6 +286,25 @@ test("a steer that arrives too late becomes a message with the same client id; a
   expect(posts.map(({route}) => route)).toEqual(["steer", "steer", "messages"]);
   expect(posts[2]?.body).toMatchObject({clientId: clientIds()[1], harnessId: "pi", routing: "auto"});
   expect(posts[2]?.body).not.toHaveProperty("steerRunId");
+});
+
+test("failures in two sessions keep their own notices, which only another attempt there removes", async () => {
+  const {studio, composer, send, responses, error} = setUp(TWO_SESSIONS);
+  const fail = async (threadId: string, reason: string) => {
+    studio.selectSession(threadId);
+    composer.changeDraft("Hello");
+    responses.push(Response.json({error: reason}, {status: 500}));
+    await send();
+  };
+  await fail("t", "First.");
+  await fail("t2", "Second.");
+  studio.showNotice({owner: "stop", threadId: "t2", text: "Still running."});
+  const first = "Message in “Tides” was not sent. Its draft is saved. First.";
+  expect(error()).toBe(`${first} | Second. | Still running.`);
+  await send();
+  expect(error()).toBe(`${first} | Still running.`);
+  studio.selectSession("t");
+  expect(error()).toBe("First.");
 });
 
 test.each([

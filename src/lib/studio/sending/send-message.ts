@@ -21,6 +21,10 @@ const FOREIGN_ATTACHMENTS = "Send text to this session for approval. Add attachm
 const ANSWER_UNCONFIRMED = "Your reply to the agent’s question is not confirmed yet.";
 const RETRY_ANSWER = `${ANSWER_UNCONFIRMED} Use Retry answer above the message box.`;
 
+/** The text of a failed send while another session is on screen. */
+const unsentText = ({title}: Outgoing, reason: string) =>
+  `Message in “${title}” was not sent. Its draft is saved. ${reason}`;
+
 /** A steering message joins a live run, so it has no AI settings of its own. */
 type SteerSubmission = Required<Pick<MessageSubmission, "clientId" | "threadId" | "content" | "steerRunId">>;
 
@@ -46,6 +50,8 @@ type Questions = Pick<HostedQuestions, "waiting" | "answer">;
 /** Everything that a send reads, captured up front: the user may be in another session when it finishes. */
 interface Outgoing {
   readonly view: ComposerView;
+  /** The session's. */
+  readonly title: string | undefined;
   readonly settings: SendSettings;
   readonly draft: string;
   readonly files: readonly MessageAttachment[];
@@ -136,7 +142,7 @@ export function createSendFlow({studio, state, view, draft, drafts, scopeOf, set
     if (isShown(threadId)) setTyping(drafts.read(threadId) !== "");
   };
 
-  /** Returns true when nothing is left to send as a message. */
+  /** Returns true when nothing is to be sent as a message. */
   const answerQuestion = async (outgoing: Outgoing, questions: Questions): Promise<boolean> => {
     const {threadId, askingAi, queueMode, pendingSubmission} = outgoing.view;
     const request = askingAi && !queueMode && !pendingSubmission ? questions.waiting() : undefined;
@@ -145,7 +151,9 @@ export function createSendFlow({studio, state, view, draft, drafts, scopeOf, set
     const outcome = await questions.answer(request.id, answers).catch(() => "uncertain" as const);
     if (outcome === "uncertain") {
       unconfirmedAnswers.set(threadId, {outgoing, requestId: request.id, answers});
-      throw new Error(isShown(threadId) ? RETRY_ANSWER : ANSWER_UNCONFIRMED);
+      const elsewhere = unsentText(outgoing, ANSWER_UNCONFIRMED);
+      studio.showNotice({owner: "answer", threadId, text: RETRY_ANSWER, elsewhere});
+      return true;
     }
     // An answer only names the files; the message that follows delivers them.
     if (outcome === "rejected" || outgoing.files.length > 0) return false;
@@ -242,16 +250,16 @@ export function createSendFlow({studio, state, view, draft, drafts, scopeOf, set
 
   const send = async (outgoing: Outgoing, questions: Questions) => {
     const {threadId} = outgoing.view;
-    const title = connection.room.get().threads.find(({id}) => id === threadId)?.title;
     setSend(threadId, {});
-    studio.showError("");
+    studio.removeNotice({owner: "message", threadId});
+    studio.removeNotice({owner: "answer", threadId});
     try {
       const isAnswered = await answerQuestion(outgoing, questions);
       // The send button is disabled without a model, but Enter still answers questions.
       if (!isAnswered && hasModel(outgoing)) await submit(outgoing);
     } catch (error) {
-      const prefix = isShown(threadId) ? "" : `Message in “${title}” was not sent. Its draft is saved. `;
-      studio.showError(prefix + errorText(error));
+      const text = errorText(error);
+      studio.showNotice({owner: "message", threadId, text, elsewhere: unsentText(outgoing, text)});
     } finally {
       setSend(threadId, undefined);
       requestAnimationFrame(() => restoreFocus(threadId));
@@ -259,7 +267,7 @@ export function createSendFlow({studio, state, view, draft, drafts, scopeOf, set
   };
 
   return {
-    /** Never rejects: a failure keeps the draft and goes to the error line. */
+    /** Never rejects: a failure keeps the draft and is shown as a notice. */
     async sendComposerMessage(settings: SendSettings, questions: Questions): Promise<void> {
       const current = view.get();
       if (startsRun(current) && settings.routingSaving) return;
@@ -268,8 +276,10 @@ export function createSendFlow({studio, state, view, draft, drafts, scopeOf, set
       const files = readAttachmentDrafts(current.attachmentKey).flatMap(({attachment}) => attachment ?? []);
       const problem =
         current.foreign && files.length > 0 ? FOREIGN_ATTACHMENTS : settingsProblem(current, settings);
-      if (problem) return studio.showError(problem);
-      await trackInFlightWork(send({view: current, settings, draft: draft.get(), files}, questions));
+      const {threadId} = current;
+      if (problem) return studio.showNotice({owner: "message", threadId, text: problem});
+      const title = connection.room.get().threads.find(({id}) => id === threadId)?.title;
+      await trackInFlightWork(send({view: current, title, settings, draft: draft.get(), files}, questions));
     },
 
     /**
@@ -278,12 +288,12 @@ export function createSendFlow({studio, state, view, draft, drafts, scopeOf, set
      */
     settleAnswer(threadId: string, {ready, reply, questions}: HostedQuestionsState): void {
       if (reply) return;
-      if (studio.state.get().error === RETRY_ANSWER) studio.showError("");
+      // Without an open reply there is no "Retry answer".
+      studio.removeNotice({owner: "answer", threadId});
       const sent = unconfirmedAnswers.get(threadId);
       const request = questions.find(({id}) => id === sent?.requestId);
       if (!sent || !ready || (request && isPending(request))) return;
       unconfirmedAnswers.delete(threadId);
-      if (studio.state.get().error.endsWith(ANSWER_UNCONFIRMED)) studio.showError("");
       // Files are still to be delivered by a message.
       if (sent.outgoing.files.length === 0 && request && isSameAnswers(sent.answers, request.answers))
         clearSentDraft(sent.outgoing);

@@ -91,12 +91,13 @@ export function createSessionOperations(core: StudioCore) {
     /** Call on any interaction with the session on screen, so that arriving sessions no longer replace it. */
     stopFollowingNewest: (): void => state.patch({followNewest: false}),
 
-    /** Never rejects: a failure goes to the error line. */
+    /** Never rejects: a failure is shown as a notice. */
     async createSession(): Promise<void> {
       const {creatingSession, dialog} = state.get();
       if (creatingSession) return;
       const {activeElement} = document;
-      state.patch({creatingSession: true, error: ""});
+      core.removeNotice({owner: "new-session"});
+      state.patch({creatingSession: true});
       try {
         const thread = await postThread();
         // Otherwise the rest of what the user has begun to type elsewhere would go to the composer.
@@ -104,9 +105,9 @@ export function createSessionOperations(core: StudioCore) {
         selectSession(thread.id);
         addToRoom(thread);
       } catch (error) {
-        state.patch({error: errorText(error)});
+        core.showNotice({owner: "new-session", text: errorText(error)});
       } finally {
-        // Not a dialog that has been opened since. After a failure too, because it covers the error line.
+        // Not a dialog that has been opened since. After a failure too, because it covers the notice.
         state.patch({creatingSession: false, ...(state.get().dialog === dialog && {dialog: null})});
       }
     },

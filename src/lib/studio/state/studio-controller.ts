@@ -8,6 +8,7 @@ import {
   saveWorkspacePreferences,
 } from "#src/lib/workspace/preferences/workspace-preferences.ts";
 import type {RoomConnection} from "../room/room-stores.ts";
+import {withNotice, withoutNotice} from "./notices.ts";
 import {createPaneOperations} from "./pane-operations.ts";
 import {createPresencePublisher} from "./presence-publisher.ts";
 import {createSessionOperations} from "./session-operations.ts";
@@ -74,6 +75,8 @@ export function createStudioController({accountId, session, connection, onMessag
         jumpOffered: false,
         bottomRequest: bottomRequest + 1,
       })),
+    showNotice: notice => state.patch({notices: withNotice(state.get().notices, notice)}),
+    removeNotice: key => state.patch({notices: withoutNotice(state.get().notices, key)}),
   };
   const panes = createPaneOperations(core);
 
@@ -102,9 +105,8 @@ export function createStudioController({accountId, session, connection, onMessag
       await api(apiPath`/rooms/${roomId}` + path, {method, body, token, timeoutMs: REQUEST_TIMEOUT_MS});
     },
 
-    /** Sets the error line above the composer; "" hides it. */
-    showError: (error: string): void => state.patch({error}),
-
+    showNotice: core.showNotice,
+    removeNotice: core.removeNotice,
     closeMobileSidebar: core.closeMobileSidebar,
     /** What closed the mobile sidebar most recently. */
     lastSidebarPick: (): SidebarPick | undefined => sidebarPick,

@@ -1,6 +1,7 @@
 import type {Store} from "#src/lib/state/store.ts";
 import type {WorkspacePreferences} from "#src/lib/workspace/preferences/workspace-preferences.ts";
 import type {RoomConnection} from "../room/room-stores.ts";
+import type {NoticeKey, StudioNotice} from "./notices.ts";
 import type {StudioState} from "./studio-state.ts";
 
 /** What the user picked in the mobile sidebar, which decides where the focus goes when it closes. */
@@ -14,4 +15,7 @@ export interface StudioCore {
   readonly save: (patch: WorkspacePreferences) => void;
   readonly closeMobileSidebar: (pick?: SidebarPick) => void;
   readonly keepAtBottom: () => void;
+  /** Shows a notice above the composer, in place of the owner's previous one for the same session. */
+  readonly showNotice: (notice: StudioNotice) => void;
+  readonly removeNotice: (key: NoticeKey) => void;
 }

@@ -7,6 +7,7 @@ import {keptPageDrafts} from "#src/lib/workspace/knowledge/knowledge-pages.ts";
 import type {WorkspacePreferences} from "#src/lib/workspace/preferences/workspace-preferences.ts";
 import type {SharedFiles} from "../room/room-document.ts";
 import {initialThreadId} from "../sessions/session-order.ts";
+import type {StudioNotice} from "./notices.ts";
 
 /** Below this width the conversation and the browser pane are shown one at a time. */
 export const NARROW_LAYOUT_QUERY = "(width < 1100px)";
@@ -38,8 +39,8 @@ export interface StudioState {
   /** Switch to the newest session as copied conversations arrive, until the user interacts. */
   readonly followNewest: boolean;
   readonly creatingSession: boolean;
-  /** The error line above the composer, or "". */
-  readonly error: string;
+  /** Shown above the composer, oldest first. */
+  readonly notices: readonly StudioNotice[];
   /** Who the next message goes to. */
   readonly destination: "ai" | "team";
 
@@ -87,7 +88,7 @@ export function initialStudioState({room, member}: SessionBundle, saved: Workspa
     threadId: restored?.id ?? initialThreadId(room.threads, room.messages),
     followNewest: !restored,
     creatingSession: false,
-    error: "",
+    notices: [],
     destination: "ai",
     narrow: matchMedia(NARROW_LAYOUT_QUERY).matches,
     mobilePane: knowledgeOpen ? "work" : savedMobilePane,
