@@ -159,5 +159,5 @@ test("a local agent's work appears in the project after each turn, while the rep
   await endTurn();
   const result = join(checkout.path, ".git/tobble/result");
   await expect.poll(() => readFileSync(result, "utf8"), SLOW_POLL).toMatch(/public/);
-  expect(published()).toBe("by the agent");
+  expect(published()).toBe("");
 });

@@ -1,6 +1,6 @@
 /**
- * Interrupts the publishing of a checkout's work at every Git command, then repeats it. Nothing in the checkout may
- * change, and the work must have been published in the end.
+ * Publishes a checkout's work and changes it, interrupts the next publishing at every Git command, then repeats that.
+ * Nothing in the checkout may change, and the work must have been published in the end.
  *
  *   npm run fuzz -- publishing [--seed 1] [--one-in 1] [--jobs 4]
  *
@@ -34,12 +34,16 @@ async function runScenario(interruption?: {readonly at: number; readonly how: Gi
   const head = checkout.commit("Unpushed", {"c.txt": "c"});
   checkout.write({"b.txt": "staged", ".env": "TOKEN=1"});
   git("add", "b.txt");
-  checkout.write({"a.txt": "edited", "b.txt": "edited", "new.txt": "new"});
+  checkout.write({"a.txt": "edited", "b.txt": "edited", "new.txt": "new", "kept.txt": "kept"});
+  const publish = () => tobbleIn(path, workshop.home)(["publish", "claude"]);
+  interruptGit(join(workshop.home, "bin"), {at: -1, how: "fail"});
+  await publish();
+  checkout.write({"a.txt": "edited again", "b.txt": null, "new.txt": "new again"});
   const contents = () =>
     Object.entries(protectedContents(path)).filter(([name]) => !name.startsWith(".git/tobble/"));
   const before = contents();
-  const published = () => upstream.git("for-each-ref", "--format=%(refname)", "refs/heads/tobble");
-  const publish = () => tobbleIn(path, workshop.home)(["publish", "claude"]);
+  const ref = upstream.git("for-each-ref", "--format=%(refname)", "refs/heads/tobble");
+  const published = () => upstream.git("show", `${ref}:a.txt`, `${ref}:new.txt`) === "edited againnew again";
 
   const calls = interruptGit(join(workshop.home, "bin"), interruption ?? {at: -1, how: "fail"});
   await publish();
@@ -50,8 +54,9 @@ async function runScenario(interruption?: {readonly at: number; readonly how: Gi
   interruptGit(join(workshop.home, "bin"), {at: -1, how: "fail"});
   await publish();
   assert.deepEqual(contents(), before, "the checkout changed");
-  const changes = upstream.git("diff-tree", "-r", "--name-only", head, published());
-  assert.equal(changes, "a.txt\nb.txt\nnew.txt");
+  assert(published());
+  const changes = upstream.git("diff-tree", "-r", "--name-status", head, ref);
+  assert.equal(changes.replaceAll(/\s+/g, " "), "M a.txt D b.txt A kept.txt A new.txt");
   for (const repository of [checkout, upstream]) repository.git("fsck", "--strict");
   return {commands, outcome};
 }

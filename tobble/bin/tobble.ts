@@ -2,7 +2,8 @@
 import "../disable-asar.ts"; // Before any module that could use `fs`.
 
 import {errnoCode} from "#shared/files/errno.ts";
-import {connect, disconnect} from "../commands/connect.ts";
+import {connect} from "../commands/connect.ts";
+import {disconnect} from "../commands/disconnect.ts";
 import {hook} from "../commands/hook.ts";
 import {hooks} from "../commands/hooks.ts";
 import {knowledge} from "../commands/knowledge.ts";
@@ -15,7 +16,7 @@ import {publish} from "../publishing/background.ts";
 const USAGE = `Usage: tobble <command>
 
   connect --project <id>   connect this checkout to a Lumora project
-  disconnect               stop keeping this checkout up to date
+  disconnect               stop keeping this checkout up to date, and remove its work from GitHub
   refresh [--json]         fetch the default branch and fast-forward it if that is safe
   hooks [--remove]         set up the hooks of Claude Code and Codex, or take them out
   knowledge [--tool codex|claude|external] [--session <id>] [<json>]

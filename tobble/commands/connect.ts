@@ -6,15 +6,9 @@ import type {Git} from "../git.ts";
 import {addHooks} from "../hooks/agent-hooks.ts";
 import {takeLock} from "../lock-file.ts";
 import {listOrigin, timeoutFrom} from "../origin.ts";
-import {removePublishingState, startPublishing} from "../publishing/background.ts";
+import {startPublishing} from "../publishing/background.ts";
 import {findPrivateTargets} from "../publishing/push-target.ts";
-import {
-  assertGitHubOrigin,
-  commonDirOf,
-  connectedRepository,
-  readProject,
-  writeProject,
-} from "../repository.ts";
+import {assertGitHubOrigin, commonDirOf, readProject, writeProject} from "../repository.ts";
 import {unpushedCredentials} from "../unpushed-credentials.ts";
 
 const MAX_LISTED_FILES = 5;
@@ -68,12 +62,4 @@ function credentialRefusal(files: readonly string[]): Failure {
   if (files.length > listed.length) listed.push(`... and ${files.length - listed.length} more`);
   const heading = "These files in your unpushed commits look like credentials:";
   return new Failure("refused", [heading, ...listed].join("\n  "));
-}
-
-export async function disconnect(git: Git, args: string[]): Promise<void> {
-  parseArgs({args});
-  const {project} = await connectedRepository(git);
-  await writeProject(git, null);
-  await removePublishingState(git);
-  console.log(`Disconnected from project ${project}.`);
 }

@@ -1,63 +1,110 @@
 import {spawn} from "node:child_process";
 import {existsSync} from "node:fs";
-import {mkdir, readFile, rm, stat, writeFile} from "node:fs/promises";
-import {join} from "node:path";
-import {removePrivateFolder} from "#shared/files/plain-files.ts";
-import {asFailure} from "../failure.ts";
+import {mkdir, readFile, rename, rm, stat, writeFile} from "node:fs/promises";
+import {asFailure, Failure, type FailureReason} from "../failure.ts";
 import {type Checkout, locateCheckout} from "../fast-forward/checkout.ts";
 import {createGit, type Git} from "../git.ts";
 import {isAgent} from "../hooks/agent-hooks.ts";
 import {takeLock} from "../lock-file.ts";
 import {connectedRepository} from "../repository.ts";
 import {publishWork} from "./publish.ts";
+import {PUBLIC, WITHDRAWN} from "./push-target.ts";
+import {stateFiles} from "./state-files.ts";
 
 const MAX_RUN_MS = 30 * 60_000;
+/** Longer than any run. */
+export const MAX_LOCK_AGE_MS = 2 * MAX_RUN_MS;
+const CANCELLATION_POLL_MS = 200;
 
-/** Publishes the current directory's checkout in a process that outlives this one and its group. */
-export function startPublishing(agent = ""): void {
+/** Failures after which the same work can be published later. */
+const TEMPORARY = new Set<FailureReason>(["offline", "slow", "rate-limited", "stopped"]);
+
+/**
+ * Publishes the current directory's checkout in a process that outlives this one and its group. Without an agent, the
+ * name in a request that is still waiting is kept.
+ */
+export function startPublishing(agent?: string): void {
   const [, program = ""] = process.argv;
   // Credentials that need a dialog would interrupt the user after every turn.
   const quiet = {GIT_ASKPASS: "", SSH_ASKPASS_REQUIRE: "never", GCM_INTERACTIVE: "never"};
   const env = {...process.env, ...quiet};
-  spawn(process.execPath, [program, "publish", agent], {detached: true, stdio: "ignore", env})
+  spawn(process.execPath, [program, "publish", ...(agent ? [agent] : [])], {
+    detached: true,
+    stdio: "ignore",
+    env,
+  })
     .on("error", () => {}) // The next turn tries again.
     .unref();
 }
+
+/** Publishes the last turn's work if GitHub could not be reached at its end. */
+export async function resumePublishing(git: Git): Promise<void> {
+  const {request, lock, result} = stateFiles(await locateCheckout(git));
+  const requested = await timeOf(request);
+  if (!requested || existsSync(lock)) return;
+  // Doubles the interval with each attempt: it may be the push that fails every time.
+  const attempted = await timeOf(result);
+  if (Date.now() - attempted >= attempted - requested) startPublishing();
+}
+
+const timeOf = async (file: string): Promise<number> =>
+  (await stat(file).catch(() => undefined))?.mtimeMs ?? 0;
 
 /**
  * The process that `startPublishing` starts. One run at a time publishes a checkout. A request made during a run causes
  * another pass, so the latest state is always published.
  */
-export async function publish(git: Git, [agent = ""]: string[], termination: AbortSignal): Promise<void> {
+export async function publish(git: Git, [agent]: string[], termination: AbortSignal): Promise<void> {
   await connectedRepository(git);
   const checkout = await locateCheckout(git);
   process.chdir(checkout.topLevel);
   const state = stateFiles(checkout);
-  const signal = AbortSignal.any([termination, AbortSignal.timeout(MAX_RUN_MS)]);
   await mkdir(state.folder, {recursive: true});
-  await writeFile(state.request, agent);
+  // Left behind if a disconnect was interrupted.
+  await rm(state.cancellation, {force: true});
+  if (agent || !existsSync(state.request)) await writeFile(state.request, agent ?? "");
+
+  const cancellation = new AbortController();
+  const signal = AbortSignal.any([termination, AbortSignal.timeout(MAX_RUN_MS), cancellation.signal]);
+  setInterval(() => {
+    if (existsSync(state.cancellation)) cancellation.abort();
+  }, CANCELLATION_POLL_MS).unref();
 
   // Checked again after the lock is released: another run may have found it taken and left its request to this one.
   while (existsSync(state.request) && !signal.aborted) {
-    await using lock = await takeLock(state.lock, 2 * MAX_RUN_MS);
+    await using lock = await takeLock(state.lock, MAX_LOCK_AGE_MS);
     if (!lock) return;
     // The previous holder may have taken the request.
     if (!existsSync(state.request)) continue;
-    const requester = await readFile(state.request, "utf8");
-    await rm(state.request);
-    await writeFile(state.result, await publishOnce(checkout, requester, signal));
+    await rename(state.request, state.current);
+    const {outcome, isTemporary} = await publishOnce(checkout, signal);
+    // Later runs find nothing to withdraw, but the user should still learn that it has happened.
+    const isKnown =
+      outcome === PUBLIC && (await readFile(state.result, "utf8").catch(() => "")) === WITHDRAWN;
+    if (!isKnown) await writeFile(state.result, outcome);
+    if (isTemporary) {
+      if (!existsSync(state.request)) await rename(state.current, state.request);
+      return;
+    }
+    await rm(state.current);
   }
 }
 
-async function publishOnce(checkout: Checkout, requester: string, signal: AbortSignal): Promise<string> {
+async function publishOnce(checkout: Checkout, signal: AbortSignal) {
   const git = createGit(signal);
+  const {folder: stateFolder, current} = stateFiles(checkout);
   try {
-    const stateFolder = stateFiles(checkout).folder;
+    // It may have been disconnected since the run was requested.
+    await connectedRepository(git);
+    const requester = await readFile(current, "utf8");
     const agent = isAgent(requester) ? requester : undefined;
     const isNew = await publishWork({git, checkout, stateFolder, agent, signal});
-    return isNew ? "Published." : "Nothing new to publish.";
+    return {outcome: isNew ? "Published." : "Nothing new to publish.", isTemporary: false};
   } catch (error) {
-    return asFailure(error).message;
+    const failure = asFailure(error);
+    // Privacy cannot be confirmed without a connection, for example.
+    const {message, reason} = failure.cause instanceof Failure ? failure.cause : failure;
+    return {outcome: message, isTemporary: TEMPORARY.has(reason)};
   }
 }
 
@@ -66,21 +113,4 @@ export async function lastPublishing(git: Git): Promise<{time: Date; outcome: st
   const {result} = stateFiles(await locateCheckout(git));
   if (!existsSync(result)) return undefined;
   return {time: (await stat(result)).mtime, outcome: await readFile(result, "utf8")};
-}
-
-/** Removes everything that publishing keeps in the Git folder. */
-export async function removePublishingState(git: Git): Promise<void> {
-  await removePrivateFolder(stateFiles(await locateCheckout(git)).folder);
-}
-
-/** Below the worktree's own Git folder, because each worktree is published separately. */
-function stateFiles({gitDir}: Checkout) {
-  const folder = join(gitDir, "tobble");
-  return {
-    folder,
-    lock: join(folder, "lock"),
-    /** Names the agent. Exists until a run begins to publish. */
-    request: join(folder, "request"),
-    result: join(folder, "result"),
-  };
 }

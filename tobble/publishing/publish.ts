@@ -12,7 +12,9 @@ import {createGit, type Git} from "../git.ts";
 import type {Agent} from "../hooks/agent-hooks.ts";
 import {overNetwork} from "../origin.ts";
 import {unpushedCredentials} from "../unpushed-credentials.ts";
-import {findPrivateTargets, PUBLISH_REMOTE, type PushTarget} from "./push-target.ts";
+import {confirmPrivate, findPrivateTargets, type PushTarget} from "./push-target.ts";
+import {PUBLISH_REMOTE, pushBranches, remoteVariables} from "./remote.ts";
+import {rememberBranch} from "./saved-branches.ts";
 import {openSnapshotCache, writeSnapshotTree} from "./snapshot.ts";
 import {commitOnPublished, commitWork, type Work} from "./snapshot-commit.ts";
 
@@ -27,9 +29,6 @@ const IDENTITY = {
   GIT_COMMITTER_NAME: "Lumora",
   GIT_COMMITTER_EMAIL: "tobble@lumora.invalid",
 };
-
-/** Keeps the user's settings from pushing other refs, running hooks or asking for a signature. */
-const PUSH = ["push", "--quiet", "--no-verify", "--no-follow-tags", "--recurse-submodules=no", "--no-signed"];
 
 /** Without the setting, Git LFS would look for file locks and write to the user's configuration whether there are any. */
 const LFS_PUSH = ["-c", "lfs.locksVerify=false", "lfs", "push"];
@@ -95,10 +94,10 @@ async function pushWork(
   ref: string,
   target: PushTarget,
 ): Promise<boolean> {
-  const {variables, tips} = target;
+  const {url, tips} = target;
   // GitHub makes the first branch of an empty repository its default branch.
   if (tips.size === 0) throw new Failure("refused", "The repository on GitHub has no branch yet.");
-  const environment = {...variables, ...work.objects, ...IDENTITY};
+  const environment = {...remoteVariables(url), ...work.objects, ...IDENTITY};
   const git = createGit(options.signal, environment);
   const published = tips.get(ref);
   const commit = await commitWork(git, work, options.agent, tips, published);
@@ -109,15 +108,18 @@ async function pushWork(
     throw new Failure("refused", "Credential files are in your unpushed commits.");
   if (await hasRefusedFile(git, checked, tips))
     throw new Failure("refused", "A file over 100 MB is in your unpushed commits. GitHub refuses those.");
+
+  // Another upload may have taken minutes since the last check.
+  const confirm = () => confirmPrivate(options.git, url, options.signal, LISTING_TIMEOUT_MS);
   // Takes the place of Git LFS's own hook.
   if (existsSync(join(options.checkout.commonDir, "lfs/objects")) && !(await hasOtherLfsServer(git))) {
+    await confirm();
     await overNetwork(git, [...LFS_PUSH, PUBLISH_REMOTE, commit], PUSH_TIMEOUT_MS);
-    // That can take so long that the repository has become public.
-    await findPrivateTargets(options.git, options.signal, LISTING_TIMEOUT_MS);
   }
-  const lease = `--force-with-lease=${ref}:${published ?? ""}`;
+  await rememberBranch(options.checkout, ref);
   const sender = createGit(options.signal, {...environment, ...(await incrementalPush(git))});
-  await overNetwork(sender, [...PUSH, lease, PUBLISH_REMOTE, `${commit}:${ref}`], PUSH_TIMEOUT_MS);
+  await confirm();
+  await pushBranches(sender, [{ref, from: published, to: commit}], PUSH_TIMEOUT_MS);
   return true;
 }
 

@@ -1,12 +1,12 @@
 import {devNull} from "node:os";
 import {GITHUB_HOSTS, isGitHubUrl} from "#shell/git/github-remote.ts";
 import {asFailure, Failure} from "../failure.ts";
+import {locateCheckout} from "../fast-forward/checkout.ts";
 import {createGit, type Git} from "../git.ts";
 import {configVariables} from "../git-environment.ts";
 import {listRemote} from "../origin.ts";
-
-/** The remote's name in the configuration that only our own Git commands see. */
-export const PUBLISH_REMOTE = "tobble-publish";
+import {PUBLISH_REMOTE, remoteVariables} from "./remote.ts";
+import {branchNames, type Removal, removeSavedBranches} from "./saved-branches.ts";
 
 /** The app's relay, which serves a private repository that was created with Lumora. */
 const RELAY_URL = /^https:\/\/[^/]+\/api\/tobble\/github\/repositories\/\d+\.git$/;
@@ -15,8 +15,11 @@ const REPOSITORY_PATH = /[:/]([^:/]+\/[^:/]+?)\/?$/;
 /** How Git reports that GitHub refused an anonymous request: the repository is private, or does not exist. */
 const CREDENTIALS_WANTED = `could not read Username for 'https://${GITHUB_HOSTS.web}'`;
 
-const PUBLIC = "This repository is public, so unpublished work stays on this computer.";
 const UNCONFIRMED = "Couldn't confirm the repository is private, so unpublished work stays on this computer.";
+export const PUBLIC = "This repository is public, so unpublished work stays on this computer.";
+/** Reported after a repository was made public. */
+export const WITHDRAWN =
+  "This repository is public, so this folder's work in progress was removed from GitHub. Others may have seen it.";
 
 /** Keeps Git from using any of the user's credentials. */
 const ANONYMOUS = {
@@ -37,50 +40,65 @@ const ANONYMOUS = {
 };
 
 export interface PushTarget {
-  /** Variables for Git that define `PUBLISH_REMOTE`. */
-  readonly variables: Record<string, string>;
+  readonly url: string;
   /** The commit of each branch on the remote. */
   readonly tips: ReadonlyMap<string, string>;
 }
 
-/**
- * Returns the repositories that a push to the origin reaches. Throws a "not-private" failure unless every one is on
- * GitHub, accessible to the user and to nobody without credentials.
- */
+export async function pushUrls(git: Git): Promise<string[]> {
+  return (await git.output(["remote", "get-url", "--push", "--all", "origin"])).split("\n");
+}
+
+/** Returns the repositories that a push to the origin reaches, after `confirmPrivate` for each of them. */
 export async function findPrivateTargets(
   git: Git,
   signal: AbortSignal,
   timeoutMs: number,
 ): Promise<PushTarget[]> {
-  const urls = await git.output(["remote", "get-url", "--push", "--all", "origin"]);
-  return await Promise.all(urls.split("\n").map(url => confirmPrivate(git, url, signal, timeoutMs)));
+  const urls = await pushUrls(git);
+  // Waits for all of them, because work may have to be removed from several.
+  const results = await Promise.allSettled(urls.map(url => confirmPrivate(git, url, signal, timeoutMs)));
+  return results.map(result => {
+    if (result.status === "rejected") throw result.reason;
+    return result.value;
+  });
 }
 
-async function confirmPrivate(
+/**
+ * Throws a "not-private" failure unless the repository is on GitHub, accessible to the user and to nobody without
+ * credentials. If it is public, removes the work that the checkout has published there.
+ */
+export async function confirmPrivate(
   git: Git,
   url: string,
   signal: AbortSignal,
   timeoutMs: number,
 ): Promise<PushTarget> {
-  // An explicit push URL is exempt from `pushInsteadOf`.
-  const variables = configVariables({
-    [`remote.${PUBLISH_REMOTE}.url`]: url,
-    [`remote.${PUBLISH_REMOTE}.pushurl`]: url,
-  });
-  const target = createGit(signal, variables);
+  const target = createGit(signal, remoteVariables(url));
   const address = await gitHubAddress(git, url);
   const isRewritten = (await target.output(["ls-remote", "--get-url", PUBLISH_REMOTE])) !== url;
   if (!address || isRewritten) throw new Failure("not-private", UNCONFIRMED);
 
   const [anonymous, own] = await Promise.all([
     createGit(signal, ANONYMOUS).run(["ls-remote", address], {cwd: "/", timeoutMs}),
-    listRemote(target, PUBLISH_REMOTE, timeoutMs).catch((error: unknown) => {
-      if (asFailure(error).reason === "stopped") throw error;
-    }),
+    listRemote(target, PUBLISH_REMOTE, timeoutMs).catch(asFailure),
   ]);
-  if (anonymous.code === 0) throw new Failure("not-private", PUBLIC);
-  if (!own || !anonymous.stderr.includes(CREDENTIALS_WANTED)) throw new Failure("not-private", UNCONFIRMED);
-  return {variables, tips: own.tips};
+  if (anonymous.code === 0) {
+    const removal = await removeSavedBranches(target, await locateCheckout(git), timeoutMs);
+    throw new Failure("not-private", describeRemoval(removal));
+  }
+  if (own instanceof Failure) {
+    if (own.reason === "stopped") throw own;
+    throw new Failure("not-private", UNCONFIRMED, {cause: own});
+  }
+  if (!anonymous.stderr.includes(CREDENTIALS_WANTED)) throw new Failure("not-private", UNCONFIRMED);
+  return {url, tips: own.tips};
+}
+
+function describeRemoval({branches, failure}: Removal): string {
+  if (branches.length === 0) return PUBLIC;
+  if (!failure) return WITHDRAWN;
+  return `This repository is public, and this folder's work in progress may still be there. Delete ${branchNames(branches)} on GitHub.`;
 }
 
 /** The repository's address on GitHub's website, or undefined if the URL leads elsewhere. */

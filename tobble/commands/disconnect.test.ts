@@ -1,0 +1,52 @@
+import {existsSync} from "node:fs";
+import {join} from "node:path";
+import {expect, test} from "vitest";
+import {githubCheckout, tobbleIn} from "../testing/checkouts.ts";
+
+const SAVED = "refs/heads/tobble";
+
+test("removes the published work of every worktree, and stops a run that would publish it again", async () => {
+  const {checkout, upstream, workshop, tobble, setSsh} = githubCheckout();
+  checkout.git("config", "tobble.project", "room_a");
+  const worktree = workshop.at(join(workshop.folder, "worktree"));
+  checkout.git("worktree", "add", "--quiet", worktree.path);
+  for (const {path, write} of [checkout, worktree]) {
+    write({"a.txt": "uncommitted"});
+    await tobbleIn(path, workshop.home)(["publish"]);
+  }
+  expect(upstream.git("for-each-ref", SAVED).split("\n")).toHaveLength(2);
+
+  // A push that hangs until it is stopped.
+  const started = join(workshop.home, "started");
+  const hangOnce = `[ -e ${started} ] || { touch ${started}; exec sleep 300; }`;
+  const receive = `${hangOnce}; exec git receive-pack '${upstream.path}'`;
+  setSsh(`case "$2" in git-upload-pack*) exec git upload-pack '${upstream.path}';; *) ${receive}; esac`);
+  checkout.write({"a.txt": "edited"});
+  const run = tobble(["publish"]);
+  await expect.poll(() => existsSync(started)).toBe(true);
+  const {code, stdout} = await tobble(["disconnect"]);
+  expect([code, stdout]).toEqual([
+    0,
+    expect.stringMatching(/^(Removed tobble\/local-\S+ from GitHub\.\n?){2}/m),
+  ]);
+  await run;
+  expect(upstream.git("for-each-ref", SAVED)).toBe("");
+  for (const folder of ["tobble", "worktrees/worktree/tobble"])
+    expect(existsSync(join(checkout.path, ".git", folder))).toBe(false);
+});
+
+test("disconnects offline, and names the branch that stays on GitHub", async () => {
+  const {checkout, tobble, setSsh} = githubCheckout();
+  checkout.git("config", "tobble.project", "room_a");
+  checkout.write({"a.txt": "uncommitted"});
+  await tobble(["publish"]);
+  setSsh("exit 255");
+  const {code, stdout} = await tobble(["disconnect"]);
+  expect([code, stdout]).toEqual([
+    0,
+    expect.stringMatching(
+      /^Warning: tobble\/local-main-\S+ could not be removed from GitHub\. Can't reach GitHub\.$/m,
+    ),
+  ]);
+  expect(checkout.git("config", "--list")).not.toContain("tobble.");
+});
