@@ -1,22 +1,40 @@
 import {existsSync} from "node:fs";
 import {expect, test} from "vitest";
+import type {Desktop} from "./support/desktop.ts";
 import {checkUntil, installApp, waitForInterface} from "./support/installed-app.ts";
 
 const GOOD = "9.0.0-beta.1";
+const HUNG = "9.0.0-beta.4";
 const BROKEN_TITLE = "Broken";
+
+type InstalledApp = Awaited<ReturnType<typeof installApp>>;
+
+async function update(app: InstalledApp, desktop: Desktop, version: string, entryScript?: string) {
+  await app.publishInterface(version, entryScript);
+  const page = await desktop.window();
+  await checkUntil(page, "checkForRendererUpdates", "staged");
+  await page.getByRole("button", {name: "Update now"}).click();
+}
+
+test("a version that hangs while loading is removed at the second start, if the user gives up on the first", async () => {
+  const app = await installApp();
+  const desktop = await app.launch();
+  await update(app, desktop, HUNG, "for (;;);");
+  await expect.poll(app.record).toMatchObject({awaitingHealth: HUNG, failures: {[HUNG]: 1}});
+  await desktop.kill();
+
+  const again = await app.launch();
+  await expect
+    .poll(app.record)
+    .toMatchObject({current: null, quarantined: {[HUNG]: {reason: "unresponsive"}}});
+  await waitForInterface(await again.window(), null);
+});
 
 test("a blank version and a hung version are quarantined, and the previous one returns", async () => {
   const app = await installApp();
   const desktop = await app.launch();
 
-  async function install(version: string, entryScript?: string): Promise<void> {
-    await app.publishInterface(version, entryScript);
-    const page = await desktop.window();
-    await checkUntil(page, "checkForRendererUpdates", "staged");
-    await page.getByRole("button", {name: "Update now"}).click();
-  }
-
-  await install(GOOD);
+  await update(app, desktop, GOOD);
   await expect.poll(app.record).toMatchObject({lastAccepted: GOOD});
 
   // Electron reports a looping preview as if the interface hung; no failure may be counted.
@@ -36,7 +54,7 @@ test("a blank version and a hung version are quarantined, and the previous one r
       "unresponsive",
     ],
   ] as const) {
-    await install(version, `document.title = "${BROKEN_TITLE}"; ${entryScript}`);
+    await update(app, desktop, version, `document.title = "${BROKEN_TITLE}"; ${entryScript}`);
     await expect.poll(app.record).toMatchObject({current: GOOD, quarantined: {[version]: {reason}}});
     // Not through the page: a hung one never responds, and is replaced.
     await expect.poll(async () => (await desktop.windows())[0]?.title).not.toBe(BROKEN_TITLE);

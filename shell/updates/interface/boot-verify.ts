@@ -32,7 +32,10 @@ export async function bootVerify(store: InterfaceStore, {appVersion, keys, now}:
 
   for (const [version, count] of Object.entries(record.failures))
     if (count >= REPEATED_FAILURES) record = quarantine(record, version, "repeated-failures", now());
-  record = {...record, failures: {}};
+  // A version that awaits its health check may have hung until the user gave up.
+  const {awaitingHealth} = record;
+  const hangs = awaitingHealth ? record.failures[awaitingHealth] : undefined;
+  record = {...record, failures: awaitingHealth && hangs ? {[awaitingHealth]: hangs} : {}};
 
   // A newer application has a newer built-in interface.
   for (const version of installedVersions(record))

@@ -6,10 +6,19 @@ const LOADED = {timeoutMs: 20_000, probeTimeoutMs: LIMITS.probeTimeout};
 /** Generous, because a slow machine must not lose a healthy version. */
 const LOADING = {timeoutMs: 45_000, probeTimeoutMs: 15_000};
 
+/** When a page that is still loading is first checked for a hang. Users give up long before the verdict. */
+const FIRST_PROBE_MS = 10_000;
+
 /** True once the interface has rendered. index.html must therefore ship `#root` empty. */
 const HEALTH_PROBE = `(document.getElementById("root")?.childElementCount ?? 0) > 0`;
 
 export type HealthVerdict = "healthy" | "timeout" | "unresponsive";
+
+export interface HealthListeners {
+  readonly onVerdict: (verdict: HealthVerdict) => void;
+  /** Called when a page that is still loading does not respond, well before the verdict. */
+  readonly onHang: () => void;
+}
 
 export interface HealthWindowOptions {
   /** The page has not finished loading. Until it has, only an unresponsive page fails the check. */
@@ -27,16 +36,24 @@ export function createHealthWindow(evaluateInPage: (script: string) => Promise<u
 
     /** Replaces the pending probe. The returned function cancels this one, even while it awaits the page. */
     arm(
-      onVerdict: (verdict: HealthVerdict) => void,
+      {onVerdict, onHang}: HealthListeners,
       {isLoading = false, ...timeouts}: HealthWindowOptions = {},
     ): () => void {
       const {timeoutMs, probeTimeoutMs} = {...(isLoading ? LOADING : LOADED), ...timeouts};
       let settled = false;
       let cancelTimer = scheduleUnref(probe, timeoutMs);
+      let cancelFirstProbe = isLoading ? scheduleUnref(probeForHang, FIRST_PROBE_MS) : () => {};
 
       function cancel(): void {
         settled = true;
         cancelTimer();
+        cancelFirstProbe();
+      }
+
+      async function probeForHang(): Promise<void> {
+        cancelFirstProbe = scheduleUnref(onHang, LOADED.probeTimeoutMs);
+        await evaluateInPage(HEALTH_PROBE).catch(() => false);
+        cancelFirstProbe();
       }
 
       function settle(verdict: HealthVerdict): void {

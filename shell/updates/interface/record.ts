@@ -24,7 +24,7 @@ export interface InterfaceUpdateRecord {
   /** The highest version that ever proved healthy. */
   readonly lastAccepted: string | null;
   readonly quarantined: Readonly<Record<string, QuarantineEntry>>;
-  /** Load failures of accepted versions since this launch. */
+  /** Load failures of accepted versions since this launch, and whether `awaitingHealth` has hung before. */
   readonly failures: Readonly<Record<string, number>>;
 }
 
@@ -96,7 +96,14 @@ export const promoteStaged = (record: InterfaceUpdateRecord): InterfaceUpdateRec
 export function accept(record: InterfaceUpdateRecord, version: string): InterfaceUpdateRecord {
   const lastAccepted = highestVersion(version, record.lastAccepted);
   const kept = Object.entries(record.quarantined).filter(([other]) => !isNewer(lastAccepted, other));
-  return {...record, awaitingHealth: null, lastAccepted, quarantined: Object.fromEntries(kept)};
+  const {[version]: _hangs, ...others} = record.failures;
+  return {
+    ...record,
+    awaitingHealth: null,
+    lastAccepted,
+    quarantined: Object.fromEntries(kept),
+    failures: record.awaitingHealth === version ? others : record.failures,
+  };
 }
 
 /** Removes every pointer to a version. If it was current, the previous version takes over. */

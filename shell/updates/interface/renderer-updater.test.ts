@@ -200,6 +200,35 @@ describe("the health check", () => {
     await expect.poll(() => onQuarantine.mock.calls).toMatchObject([[{reason: "unresponsive"}]]);
   });
 
+  test("a version that hangs while loading is removed at the second start, even if the user gives up early", async () => {
+    const {updater, disarm, launch, saved} = await applied(hangs, {isLoading: true});
+    await vi.advanceTimersByTimeAsync(30_000);
+    disarm();
+    vi.useRealTimers();
+    await expect.poll(saved).toMatchObject({awaitingHealth: "1.2.0", failures: {"1.2.0": 1}});
+    updater.stop();
+
+    const again = await launch({evaluateInPage: hangs});
+    vi.useFakeTimers();
+    again.armHealthWindow({isLoading: true});
+    await vi.advanceTimersByTimeAsync(14_999);
+    expect(again.activeVersion()).toBe("1.2.0");
+    await vi.advanceTimersByTimeAsync(1);
+    expect(again.activeVersion()).toBe("1.1.0");
+  });
+
+  test("a version that is closed early, or recovers from a hang, keeps its full time", async () => {
+    const {updater, disarm} = await applied(hangs, {isLoading: true});
+    await vi.advanceTimersByTimeAsync(14_999);
+    disarm();
+    updater.armHealthWindow({isLoading: true});
+    await vi.advanceTimersByTimeAsync(15_000);
+    expect(updater.activeVersion()).toBe("1.2.0");
+    vi.useRealTimers();
+    await updater.markHealthy("1.2.0");
+    expect(updater.getRecord()).toMatchObject({lastAccepted: "1.2.0", failures: {}});
+  });
+
   test.each([5_000, 22_000])("gives no verdict if the window closes after %i ms", async ms => {
     const {updater, disarm} = await applied(hangs);
     await vi.advanceTimersByTimeAsync(ms);

@@ -183,15 +183,19 @@ export function createRendererUpdater({
     return true;
   }
 
+  /** Counts a failure that alone does not condemn the version. Returns the new count. */
+  async function countFailure(version: string): Promise<number> {
+    const record = store.record();
+    const failures = (record.failures[version] ?? 0) + 1;
+    await store.save({...record, failures: {...record.failures, [version]: failures}});
+    return failures;
+  }
+
   async function markFailed(version: string, reason = "load-failure"): Promise<FailureResult> {
     const record = store.record();
     if (!enabled || version !== record.current) return {quarantined: false};
-    if (version !== record.awaitingHealth) {
-      // An accepted version keeps running; repeated failures quarantine it at the next launch.
-      const failures = (record.failures[version] ?? 0) + 1;
-      await store.save({...record, failures: {...record.failures, [version]: failures}});
-      return {quarantined: false, failures};
-    }
+    // An accepted version keeps running; repeated failures quarantine it at the next launch.
+    if (version !== record.awaitingHealth) return {quarantined: false, failures: await countFailure(version)};
     health.cancel();
     const next = quarantine(record, version, reason, now());
     const fallback = store.manifestOf(next.current)?.version ?? null;
@@ -234,12 +238,24 @@ export function createRendererUpdater({
       const version = activeVersion();
       const isAwaited = () => enabled && !disposed && store.record().awaitingHealth === version;
       if (version === null || !isAwaited()) return () => {};
-      return health.arm(verdict => {
+      const save = (change: () => Promise<unknown>) => {
         if (!isAwaited()) return;
-        (verdict === "healthy" ? markHealthy(version) : markFailed(version, verdict)).catch(() => {
-          // The verdict could not be saved, so the next launch repeats the health check.
+        change().catch(() => {
+          // It could not be saved, so the next launch repeats the health check.
         });
-      }, options);
+      };
+      return health.arm(
+        {
+          onVerdict: verdict =>
+            save(() => (verdict === "healthy" ? markHealthy(version) : markFailed(version, verdict))),
+          // The user gave up on the page when it hung before, and may do so again.
+          onHang: () =>
+            save(() =>
+              store.record().failures[version] ? markFailed(version, "unresponsive") : countFailure(version),
+            ),
+        },
+        options,
+      );
     },
 
     /** Makes the staged version current. The caller then reloads every window. */
