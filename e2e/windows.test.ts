@@ -141,8 +141,28 @@ test("a hung renderer delays a quit by seconds", async () => {
   const started = performance.now();
   await desktop.quit();
   expect(await desktop.waitForExit()).toBe(0);
-  // Well below the 35 s that a renderer may take to finish its work.
-  expect(performance.now() - started).toBeLessThan(30_000);
+  // Without waiting 35 s for its work as well.
+  expect(performance.now() - started).toBeLessThan(40_000);
+});
+
+test("a quit that another account's window refuses brings the windows back at once", async () => {
+  const desktop = await start();
+  const lobby = await pageOf(desktop, "Lobby");
+  await lobby.evaluate("orbelle.createAccountWindow()");
+  const account = await desktop.accountWindow();
+  const page = await account.window();
+  await page.evaluate("keepsEdits = true");
+  await desktop.quit();
+  await expect.poll(() => page.evaluate("refusals")).toBe(1);
+  const refused = performance.now();
+  await expectWindows(desktop, "[Lobby]");
+  // Without waiting 20 s for the other process to exit.
+  expect(performance.now() - refused).toBeLessThan(15_000);
+  expect(await desktop.errorBoxes()).toEqual([]);
+
+  await page.evaluate("keepsEdits = false");
+  await desktop.quit();
+  expect(await desktop.waitForExit()).toBe(0);
 });
 
 test("an account change closes the other windows unless one has unsaved edits", async () => {

@@ -1,4 +1,5 @@
 import {spawn} from "node:child_process";
+import {OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
 import {withTimeout} from "#shared/with-timeout.ts";
 import type {App} from "../electron-types.ts";
 import {type AccountWindowProfile, accountWindowEnvironment} from "./account-window-profile.ts";
@@ -47,6 +48,11 @@ const UNFINISHED = "The account window did not finish opening.";
 export const PROFILE_LOCKED_EXIT_CODE = 75;
 
 class ProfileLockedError extends Error {}
+
+/** The user kept unsaved edits in an account window that was asked to quit. */
+export class AccountWindowKeptError extends Error {
+  override message = OTHER_WINDOW_EDITS;
+}
 
 const isCertificateSwitch = (argument: string) =>
   argument.startsWith("--ignore-certificate-errors-spki-list=");
@@ -129,11 +135,17 @@ export function createAccountWindowChildren({
   }
 
   async function close({channel, exit}: Child): Promise<void> {
-    channel.request("quit").catch(() => {
-      // Only the exit matters; the child may exit before it responds.
-    });
+    const kept = Promise.withResolvers<never>();
+    channel.request("quit").then(
+      quits => {
+        if (quits === false) kept.reject(new AccountWindowKeptError());
+      },
+      () => {
+        // Only the exit matters; the child may exit before it responds.
+      },
+    );
     await withTimeout(
-      exit,
+      Promise.race([exit, kept.promise]),
       closeTimeoutMs,
       "An account window is still stopping. Close it before quitting or updating Lumora.",
     );

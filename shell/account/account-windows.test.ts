@@ -2,7 +2,7 @@ import {EventEmitter} from "node:events";
 import {mkdirSync, readFileSync, rmSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test, vi} from "vitest";
-import type {AccountWindowState} from "#shared/bridge/windows.ts";
+import {type AccountWindowState, OTHER_WINDOW_EDITS} from "#shared/bridge/windows.ts";
 import {testFolder} from "../files/testing/temporary-folder.ts";
 import {PROFILE_LOCKED_EXIT_CODE} from "./account-window-children.ts";
 import {accountWindowEnvironment, resolveAccountWindowProfile} from "./account-window-profile.ts";
@@ -51,7 +51,7 @@ function setUp(options: Partial<AccountWindowsOptions> = {}) {
   const baseDirectory = testFolder();
   const owner = {token: "regular-token" as string | null};
   const children: Process[] = [];
-  const startable = {opens: true, quits: true, locked: new Set<string>()};
+  const startable = {opens: true, quits: true, keepsEdits: false, locked: new Set<string>()};
 
   function open(environment: NodeJS.ProcessEnv, toParent = new Peer(), end = () => {}): Process {
     const profile = resolveAccountWindowProfile({app: {getPath: () => baseDirectory}, environment});
@@ -68,7 +68,12 @@ function setUp(options: Partial<AccountWindowsOptions> = {}) {
       pending: null,
       end,
       windows: createAccountWindows({
-        app: {isPackaged: true, getAppPath: () => "/app", quit: () => startable.quits && end()},
+        app: {isPackaged: true, getAppPath: () => "/app"},
+        quit: () => {
+          if (startable.keepsEdits) return Promise.resolve(false);
+          if (startable.quits) end();
+          return new Promise(() => {});
+        },
         profile,
         environment,
         parent: toParent,
@@ -193,7 +198,7 @@ test("a sign-in link is routed only to the process that requested it", async () 
   expect([primary.delivered, first.delivered, second.delivered]).toEqual([[link("p")], [], [link("b")]]);
 });
 
-test("quit closes the children, or reports one that is still stopping and allows new windows again", async () => {
+test("quit closes the children, or reports one that keeps running and allows new windows again", async () => {
   const {primary, startable} = setUp({closeTimeoutMs: 20});
   await primary.windows.newWindow();
   startable.quits = false;
@@ -201,6 +206,9 @@ test("quit closes the children, or reports one that is still stopping and allows
   expect(await primary.windows.newWindow()).toEqual({windowId: "window-2"});
 
   startable.quits = true;
+  startable.keepsEdits = true;
+  await expect(primary.windows.closeChildren()).rejects.toThrow(OTHER_WINDOW_EDITS);
+  startable.keepsEdits = false;
   await primary.windows.closeChildren();
   expect(primary.windows.hasChildren()).toBe(false);
   await expect(primary.windows.newWindow()).rejects.toThrow("Lumora is closing its account windows.");

@@ -12,12 +12,14 @@ import type {TestAccountSession} from "./development-account-client.ts";
 import {type ChannelPeer, openProcessChannel, TEST_ERRORS} from "./process-channel.ts";
 
 export interface AccountWindowsOptions {
-  readonly app: Pick<App, "quit" | "isPackaged" | "getAppPath">;
+  readonly app: Pick<App, "isPackaged" | "getAppPath">;
   readonly profile: AccountWindowProfile;
   readonly environment?: NodeJS.ProcessEnv;
   /** In a child, the IPC channel to the parent process. */
   readonly parent?: ChannelPeer;
   readonly startProcess?: StartProcess;
+  /** Quits this process. Resolves to false if it keeps running. */
+  readonly quit: () => Promise<boolean>;
   /** Focuses the lead window. */
   readonly focusWindow: () => void;
   /** Whether a regular account, which owns the test accounts, is signed in. */
@@ -55,6 +57,7 @@ export function createAccountWindows({
   environment = process.env,
   parent = process,
   startProcess = startApplication,
+  quit,
   focusWindow,
   canIssueTestSession,
   issueTestSession,
@@ -212,8 +215,7 @@ export function createAccountWindows({
         return true;
       }
       case "quit":
-        setImmediate(() => app.quit());
-        return true;
+        return quit();
       default:
         throw new Error("Unsupported account window action.");
     }

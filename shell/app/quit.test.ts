@@ -1,4 +1,5 @@
 import {expect, onTestFinished, test, vi} from "vitest";
+import {AccountWindowKeptError} from "../account/account-window-children.ts";
 import {openFakeWindows, settled} from "../windows/testing/fake-windows.ts";
 import {createQuit} from "./quit.ts";
 
@@ -126,4 +127,18 @@ test("a failed quit after the last window closed reopens that window", async () 
   triggerQuit();
   await settled();
   expect(opened.slice(2).map(({urls}) => urls)).toEqual([["b"]]);
+});
+
+test("a window of another account that keeps its edits cancels the quit without an error", async () => {
+  const {first, triggerQuit, state, calls} = await setUp();
+  calls.stopAccountWork.mockRejectedValueOnce(new AccountWindowKeptError());
+  triggerQuit();
+  await settled();
+  expect([state.ended, first.visible, calls.showErrorBox.mock.calls]).toEqual([false, true, []]);
+});
+
+test("a requested quit reports that the application keeps running", async () => {
+  const {quit, second} = await setUp();
+  second.webContents.edits = "kept";
+  expect(await quit.request()).toBe(false);
 });

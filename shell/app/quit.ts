@@ -1,4 +1,5 @@
 import {setImmediate as nextTurn} from "node:timers/promises";
+import {AccountWindowKeptError} from "../account/account-window-children.ts";
 import type {AccountWindows} from "../account/account-windows.ts";
 import type {App, Dialog} from "../electron-types.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
@@ -41,8 +42,12 @@ export function createQuit({
   let localShutdownReady = false;
   let localShutdownPending = false;
   let localQuitRequested = false;
+  /** Resolves `request` if the application keeps running. */
+  let requested: PromiseWithResolvers<boolean> | undefined;
 
   function keepRunning(): void {
+    requested?.resolve(false);
+    requested = undefined;
     localShutdownReady = false;
     localShutdownPending = false;
     localQuitRequested = false;
@@ -66,8 +71,10 @@ export function createQuit({
       // A running installer quits the application itself.
       if (localShutdownReady) return;
       await stopAccountWork();
-    } catch {
+    } catch (error) {
       abort();
+      // The user decided to stay, in a window of another account.
+      if (error instanceof AccountWindowKeptError) return;
       dialog.showErrorBox(
         "Desktop operations are still stopping",
         "Lumora could not confirm that desktop operations stopped. Try again before quitting or installing an update.",
@@ -84,6 +91,13 @@ export function createQuit({
   return {
     isRequested: () => localQuitRequested,
     abort,
+
+    /** Quits the application. Resolves to false if it keeps running. */
+    request(): Promise<boolean> {
+      requested ??= Promise.withResolvers();
+      setImmediate(() => app.quit());
+      return requested.promise;
+    },
 
     /** Lets the next quit proceed without preparation. */
     commit(): void {

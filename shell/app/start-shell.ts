@@ -119,6 +119,7 @@ export function startShell(runtime: DesktopRuntime, {directory}: ShellOptions): 
     app,
     profile,
     environment,
+    quit: () => quit.request(),
     focusWindow: () => links.focusLead(),
     canIssueTestSession: () => vault.get() !== null,
     issueTestSession: createDevelopmentAccountClient({serviceUrl: serverUrl, getOwnerToken: vault.get})
