@@ -1,7 +1,7 @@
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
 import type {StandInService} from "#standins/service/service.ts";
-import {type Desktop, type DesktopOptions, launchDesktop} from "./support/desktop.ts";
+import {type Desktop, type DesktopOptions, launchDesktop, signInDesktop} from "./support/desktop.ts";
 import {programWithPage} from "./support/page-program.ts";
 import {serviceEnvironment, startService} from "./support/service.ts";
 
@@ -85,6 +85,26 @@ test("restores the account, projects and window layout on the next launch", asyn
 
   const elsewhere = await start(await startService(), {home: desktop.home});
   await (await elsewhere.window()).getByText("Sign in to Lumora").waitFor();
+});
+
+test("a quit during a sign-out is carried out afterwards", async () => {
+  const service = await startService();
+  const desktop = await start(service);
+  const page = await signInDesktop(service, desktop, "ada@lumora.test");
+  await page.getByLabel("Your name").fill("Ada");
+  await page.getByRole("button", {name: "Continue to projects"}).click();
+  const [requested, response] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  service.injectFault("POST", /sign-out/, {run: requested.resolve, delay: response.promise});
+  await page.getByTitle("Your account").click();
+  await page.getByRole("button", {name: "Sign out of Lumora"}).click();
+  await requested.promise;
+  await desktop.quit();
+  expect(await desktop.windows()).toMatchObject([{isVisible: true}]);
+  response.resolve();
+  expect(await desktop.waitForExit()).toBe(0);
+  await (await (await start(service, {home: desktop.home})).window())
+    .getByText("Sign in to Lumora")
+    .waitFor();
 });
 
 test("accepts a link only for the current request, including on a cold start", async () => {

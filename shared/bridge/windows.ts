@@ -23,7 +23,16 @@ export type PrepareReason = (typeof REASONS)[number];
 export const PHASES = ["guard", "finish", "cancelled"] as const;
 export type PreparePhase = (typeof PHASES)[number];
 
-export const REPLY_PHASES = ["subscribed", "attention", "guarded", "cancelled", "released", "ready"] as const;
+/** `retry`: the user has answered the question that made the window refuse, and did not choose to stay. */
+export const REPLY_PHASES = [
+  "subscribed",
+  "attention",
+  "guarded",
+  "cancelled",
+  "retry",
+  "released",
+  "ready",
+] as const;
 export type PrepareReplyPhase = (typeof REPLY_PHASES)[number];
 
 export interface PrepareRequest {

@@ -80,6 +80,7 @@ export function startShell(runtime: DesktopRuntime, {directory}: ShellOptions): 
     wire: (window, record) => wiring.wireWindow(window, record),
     stopWindowWork: page => work.stopWindowWork(page),
   });
+    requestQuit: () => app.quit(),
   const wiring = createWindowWiring({
     windows,
     updaters,

@@ -104,6 +104,8 @@ export interface AppWindowsOptions {
   /** Stops the desktop work that one window started. */
   readonly stopWindowWork?: (contents: WindowPage) => void;
   readonly onChange?: () => void;
+  /** Asks the application to quit, which calls `quit`. */
+  readonly requestQuit: () => void;
   readonly limits?: Partial<WindowLimits>;
   readonly schedule?: Schedule;
   readonly now?: () => number;
@@ -115,6 +117,7 @@ export function createAppWindows({
   legacyFile,
   urlFor,
   onChange,
+  requestQuit,
   windowOptions = () => ({}),
   wire = () => {},
   stopWindowWork = () => {},
@@ -132,7 +135,7 @@ export function createAppWindows({
   const list = createWindowList({scheduleLayout: layout.schedule, onChange});
   const queue = createOperationQueue(common);
   const claims = createProjectClaims({...common, list});
-  const requests = createPrepareRequests({...common, list, claims});
+  const requests = createPrepareRequests({...common, list, claims, requestQuit});
   const reloads = createReloads({...common, list, claims});
   const protocol = createPrepareProtocol({list, claims, requests, reloads});
   const accounts = createAccountChanges({...common, list, queue, protocol, reloads});

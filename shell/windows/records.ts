@@ -65,6 +65,8 @@ export interface WindowRecord {
   /** The operation that includes the window. */
   op: PrepareOperation | undefined;
   pending: PendingRequest | undefined;
+  /** The last operation that the renderer refused. */
+  refused: {readonly id: string; readonly reason: PrepareReason} | undefined;
   /** The renderer agreed to an operation and is inert until it proceeds or is cancelled. */
   guarded: {readonly id: string; readonly reason: PrepareReason} | undefined;
   /** The finish phase in progress. */
@@ -118,6 +120,7 @@ export function createRecord(
     releaseWaiters: new Set(),
     op: undefined,
     pending: undefined,
+    refused: undefined,
     guarded: undefined,
     finishing: undefined,
     prepared: undefined,

@@ -299,9 +299,10 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
       root.patch({accountDialogOpen: false});
       cancelSwitch();
       await leaveWithGuards(async () => {
-        if (!(await mayDropKeptDrafts())) return;
+        if (!(await mayDropKeptDrafts())) return false;
         root.patch({signingOut: true});
         await signOutEverywhere().finally(() => root.patch({signingOut: false}));
+        return root.get().account === null;
       });
     },
 

@@ -1,7 +1,12 @@
 import {useEffect, useLayoutEffect} from "react";
 import {flushSync} from "react-dom";
 import {waitForInFlightWork} from "../lib/app/leaving/in-flight-work.ts";
-import {onLeaveGuardPrompt, runLeaveGuards, runLeaveTasks} from "../lib/app/leaving/leave-guards.ts";
+import {
+  currentLeave,
+  onLeaveGuardPrompt,
+  runLeaveGuards,
+  runLeaveTasks,
+} from "../lib/app/leaving/leave-guards.ts";
 import {createPrepareHandler} from "../lib/app/leaving/prepare-handler.ts";
 import {flushSharedEdits, hasUnsyncedSharedEdits} from "../lib/app/leaving/shared-edits.ts";
 import {
@@ -55,6 +60,7 @@ export function usePrepareHandler({store, navigation, rail}: Root): void {
         });
         return isAllowed && mayDropKeptDrafts();
       },
+      currentLeave,
       flushEdits: flushSharedEdits,
       onPrompt: onLeaveGuardPrompt,
       cancelSwitch: navigation.cancelSwitch,

@@ -12,6 +12,8 @@ export interface PrepareRequestsOptions {
   readonly prepareMs: number;
   readonly unresponsiveMs: number;
   readonly schedule: Schedule;
+  /** Asks the application to quit. */
+  readonly requestQuit: () => void;
 }
 
 const isReplyPhase = (phase: unknown): phase is PrepareReplyPhase =>
@@ -24,6 +26,7 @@ export function createPrepareRequests({
   prepareMs,
   unresponsiveMs,
   schedule,
+  requestQuit,
 }: PrepareRequestsOptions) {
   /**
    * A guard has no timeout, because the user may take any time over the prompt. It is skipped only if the
@@ -63,6 +66,15 @@ export function createPrepareRequests({
     if (record.document === document) setUnresponsive(record, false);
   }
 
+  /** Repeats what the user asked for while a question was open, now that it is answered. */
+  function retry(record: WindowRecord, id: unknown): void {
+    const {refused} = record;
+    if (!refused || refused.id !== id) return;
+    record.refused = undefined;
+    if (refused.reason === "quit") requestQuit();
+    else if (refused.reason === "close") record.window.close();
+  }
+
   return {
     ask(
       record: WindowRecord,
@@ -99,6 +111,10 @@ export function createPrepareRequests({
         if (id === "") record.subscribed = true;
         return;
       }
+      if (phase === "retry") {
+        retry(record, id);
+        return;
+      }
       const request = record.pending;
       if (!request || request.id !== id) return;
       const guarding = request.phase === "guard";
@@ -108,7 +124,10 @@ export function createPrepareRequests({
         if (!guarding && request.reason !== "reload") claims.release(record);
       } else if (phase === "attention") {
         if (guarding) list.show(record);
-      } else if (guarding) request.settle(phase);
+      } else if (guarding) {
+        if (phase === "cancelled") record.refused = {id: request.id, reason: request.reason};
+        request.settle(phase);
+      }
     },
 
     unresponsive(contents: WindowPage): void {

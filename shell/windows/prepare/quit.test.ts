@@ -59,6 +59,28 @@ test("a renderer with unsaved edits cancels the quit and nothing changes", async
   expect(await windows.quit()).toBe(true);
 });
 
+test("a quit or close that arrived during another question is repeated once that is answered", async () => {
+  using two = await openTwo();
+  const {windows, first, second} = two;
+  const page = second.webContents;
+  page.edits = "kept";
+  second.close();
+  expect(await windows.quit()).toBe(false);
+  const [close, quit] = page.requests.filter(({phase}) => phase === "guard");
+  page.edits = "none";
+  page.reply("retry", close?.id);
+  await settled();
+  expect([windows.isQuitting(), second.destroyed]).toEqual([false, false]);
+  page.reply("retry", quit?.id);
+  page.reply("retry", quit?.id);
+  await settled();
+  expect([windows.isQuitting(), first.visible, page.phases().slice(-2)]).toEqual([
+    true,
+    false,
+    ["quit guard", "quit finish"],
+  ]);
+});
+
 test("a cancelled quit releases held windows and resumes a queued close", async () => {
   using two = await openTwo();
   const {app, windows, first, second} = two;

@@ -220,6 +220,7 @@ export function openFakeWindows(options: Partial<AppWindowsOptions> = {}) {
     urlFor: (projectId, {lobby} = {lobby: false}) => projectId ?? (lobby ? "lobby" : "last project"),
     schedule: clock.schedule,
     now: clock.now,
+    requestQuit: () => void windows.quit(),
     ...options,
   });
   return {

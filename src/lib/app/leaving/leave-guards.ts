@@ -4,6 +4,7 @@ export type LeaveGuard = () => Promise<boolean>;
 /** Finishes work before leaving. Returning exactly false cancels the navigation. */
 export type LeaveTask = () => Promise<unknown>;
 
+/** The navigation itself. Returning exactly false means that the user stayed after all. */
 type Action = () => unknown;
 
 /** Every exit from a project runs the guards, then the tasks, then the navigation itself. */
@@ -11,7 +12,7 @@ export function createLeaveGuards() {
   const guards = new Set<LeaveGuard>();
   const promptListeners = new Set<() => void>();
   const tasks = new Set<LeaveTask>();
-  let isRunning = false;
+  let current: Promise<boolean> | undefined;
 
   const register =
     <T>(set: Set<T>) =>
@@ -22,15 +23,18 @@ export function createLeaveGuards() {
 
   /** Runs the action if every guard allows it. One run at a time; adding or removing a guard cancels the run. */
   const runLeaveGuards = async (action: Action): Promise<void> => {
-    if (isRunning) return;
-    isRunning = true;
+    if (current) return;
+    const {promise, resolve} = Promise.withResolvers<boolean>();
+    current = promise;
+    let hasLeft = false;
     try {
       const snapshot = [...guards];
       for (const guard of snapshot) if (!guards.has(guard) || !(await guard())) return;
       if (guards.size !== snapshot.length || !snapshot.every(guard => guards.has(guard))) return;
-      await action();
+      hasLeft = (await action()) !== false;
     } finally {
-      isRunning = false;
+      current = undefined;
+      resolve(hasLeft);
     }
   };
 
@@ -51,14 +55,17 @@ export function createLeaveGuards() {
 
     runLeaveGuards,
 
+    /** The run in progress, if any. Resolves to whether the user left. */
+    currentLeave: () => current,
+
     leaveWithGuards: (action: Action, stillValid: () => boolean = () => true): Promise<void> =>
       runLeaveGuards(async () => {
-        if (!stillValid()) return;
+        if (!stillValid()) return false;
         for (const task of [...tasks]) {
           if (!tasks.has(task)) continue;
-          if ((await task()) === false || !stillValid()) return;
+          if ((await task()) === false || !stillValid()) return false;
         }
-        await action();
+        return action();
       }),
 
     /** Runs every task and ignores the results, for a window that closes regardless. */
@@ -78,6 +85,7 @@ export const {
   addLeaveGuard,
   onLeaveGuardPrompt,
   announceLeaveGuard,
+  currentLeave,
   addLeaveTask,
   runLeaveGuards,
   leaveWithGuards,

@@ -164,6 +164,7 @@ function openWindow(change: Partial<PrepareHandlerOptions> = {}) {
   const handler = createPrepareHandler({
     reply: async (id, reply) => void steps.push(`${id}: ${reply}`),
     guard: async () => true,
+    currentLeave: () => undefined,
     flushEdits: async () => true,
     onPrompt: () => () => undefined,
     cancelSwitch: note("cancel switch", undefined),
@@ -243,6 +244,31 @@ test("a prompt requests attention once, and a refusal or failure keeps the windo
   const failing = openWindow({guard: () => Promise.reject(new Error("broken"))});
   await failing.sendPrepare("guard");
   expect(failing.steps).toEqual(["1: cancelled"]);
+});
+
+test.each([
+  [true, ["1: cancelled", "1: retry"]],
+  [false, ["1: cancelled"]],
+])("a request during a leave is repeated only if the user leaves (%s)", async (leaves, replies) => {
+  const {addLeaveGuard, runLeaveGuards, currentLeave} = createLeaveGuards();
+  const question = Promise.withResolvers<boolean>();
+  addLeaveGuard(() => question.promise);
+  const {sendPrepare, steps} = openWindow({
+    currentLeave,
+    async guard() {
+      let isAllowed = false;
+      await runLeaveGuards(() => {
+        isAllowed = true;
+      });
+      return isAllowed;
+    },
+  });
+  const leave = runLeaveGuards(() => {});
+  const request = sendPrepare("guard");
+  await vi.waitFor(() => expect(steps).toEqual(["1: cancelled"]));
+  question.resolve(leaves);
+  await Promise.all([leave, request]);
+  expect(steps).toEqual(replies);
 });
 
 test("a request that the shell cancelled during a prompt never freezes the window", async () => {

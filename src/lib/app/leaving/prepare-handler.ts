@@ -16,6 +16,8 @@ export interface PrepareHandlerOptions {
   readonly reply: (id: string, reply: PrepareReplyPhase) => unknown;
   /** Runs the leave guards of every pane. */
   readonly guard: () => Promise<boolean>;
+  /** The leave that the user already started, during which the guards refuse. Resolves to whether the user left. */
+  readonly currentLeave: () => Promise<boolean> | undefined;
   /** Syncs pending shared edits; resolves to false when the user had to be warned instead. */
   readonly flushEdits: () => Promise<boolean>;
   readonly onPrompt: (listener: () => void) => () => void;
@@ -68,6 +70,7 @@ export function createPrepareHandler(options: PrepareHandlerOptions) {
   const guard = async (id: string) => {
     if (heldGuard !== null) hold(null);
     pendingGuard = id;
+    const earlierLeave = options.currentLeave();
     let hasAttention = false;
     const requestAttention = () => {
       if (hasAttention) return;
@@ -82,6 +85,7 @@ export function createPrepareHandler(options: PrepareHandlerOptions) {
     const mayHold = isFlushed && pendingGuard === id;
     if (mayHold) hold(id);
     await send(id, mayHold ? "guarded" : "cancelled");
+    if (await earlierLeave) await send(id, "retry");
   };
 
   const finish = async ({id, reason}: PrepareRequest) => {
