@@ -165,6 +165,33 @@ test("a quit that another account's window refuses brings the windows back at on
   expect(await desktop.waitForExit()).toBe(0);
 });
 
+test("starts again if the user opens it while it is quitting, but not while logging out", async () => {
+  const desktop = await start({isPackaged: true});
+  const quitSlowly = async (
+    app: Pick<Desktop, "window" | "windows" | "quit" | "logOut">,
+    how: "quit" | "logOut",
+  ) => {
+    const page = await app.window();
+    await page.evaluate("isBusy = true");
+    await app[how]();
+    await expect.poll(app.windows).toMatchObject([{isVisible: false}]);
+    return page;
+  };
+  const page = await quitSlowly(desktop, "quit");
+  await desktop.launchAgain("orbelle://join/a-late-invitation-code");
+  await page.evaluate("isBusy = false");
+  expect(await desktop.waitForExit()).toBe(0);
+
+  const again = await desktop.relaunched();
+  const nextPage = await again.window();
+  expect(await nextPage.evaluate("new Promise(orbelle.onInvite)")).toBe("a-late-invitation-code");
+  await quitSlowly(again, "logOut");
+  await again.activate();
+  await nextPage.evaluate("isBusy = false");
+  await expect.poll(() => again.windows().catch(() => "ended")).toBe("ended");
+  await expectWindows(await start({isPackaged: true, home: desktop.home}), "[Lobby]");
+});
+
 test("an account change closes the other windows unless one has unsaved edits", async () => {
   const desktop = await start();
   await openProject(desktop, "Lobby", "notes");

@@ -39,6 +39,8 @@ export interface Desktop extends DesktopProcess {
   launchAgain(...args: string[]): Promise<void>;
   /** Waits for the process of the n-th account window, counting from 0. */
   accountWindow(which?: number): Promise<DesktopProcess>;
+  /** Waits for the app to start again on its own. */
+  relaunched(): Promise<DesktopProcess>;
   /** Resolves with the exit code. */
   waitForExit(): Promise<number | null>;
   /** Simulates a crash with SIGKILL. */
@@ -120,14 +122,16 @@ export async function launchDesktop(options: DesktopOptions = {}): Promise<Deskt
       throw new Error(`The desktop program ended with code ${code} before it was ready.\n${output}`);
     }),
   ]);
+  const otherProcess = (what: string, which = 0) =>
+    waitFor(what, () => processes.filter(process => process !== main)[which]);
   return Object.assign(main, {
     home,
     output: () => output,
     launchAgain: async (...more: string[]) => {
       await once(start(more), "exit");
     },
-    accountWindow: (which = 0) =>
-      waitFor("account window", () => processes.filter(process => process !== main)[which]),
+    accountWindow: (which?: number) => otherProcess("account window", which),
+    relaunched: () => otherProcess("the app to start again"),
     waitForExit: () => exited,
     kill: async () => {
       child.kill("SIGKILL");

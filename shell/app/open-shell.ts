@@ -11,6 +11,7 @@ import {createApplicationMenu} from "./application-menu.ts";
 import {demoPlayersMenu} from "./demo-players-menu.ts";
 import type {DesktopFeatures} from "./features/start-features.ts";
 import {createUpdaters, type UpdatersOptions} from "./features/updates.ts";
+import type {Quit} from "./quit.ts";
 
 /** The renderer needs these to reach a loopback service in development. All other permissions are denied. */
 const LOOPBACK_PERMISSIONS = ["local-network-access", "loopback-network"];
@@ -23,6 +24,7 @@ export interface ShellParts extends UpdatersOptions {
   readonly links: LinkDelivery;
   readonly accountWindows: AccountWindows;
   readonly features: DesktopFeatures;
+  readonly quit: Pick<Quit, "restart" | "sessionEnds">;
 }
 
 /**
@@ -30,7 +32,8 @@ export interface ShellParts extends UpdatersOptions {
  * work.
  */
 export async function openShell(shell: ShellParts): Promise<void> {
-  const {runtime, configuration, profile, windows, wiring, links, accountWindows, features, updaters} = shell;
+  const {runtime, configuration, profile, windows, wiring, links, accountWindows, features, updaters, quit} =
+    shell;
   const {app, session, powerMonitor} = runtime;
   app.setAboutPanelOptions({applicationName: PRODUCT_NAME});
   links.syncInviteVault();
@@ -57,11 +60,12 @@ export async function openShell(shell: ShellParts): Promise<void> {
 
   const catchUp = () => void features.tobble.catchUpTobble();
   app.on("activate", () => {
-    if (windows.all().length > 0 || windows.isQuitting()) return;
+    if (quit.restart() || windows.all().length > 0 || windows.isQuitting()) return;
     wiring.createWindow().catch(() => {
       // The next activation retries.
     });
   });
+  powerMonitor.on("shutdown", quit.sessionEnds);
   await wiring.createWindow();
 
   void updaters.native?.start();

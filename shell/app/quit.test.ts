@@ -1,10 +1,10 @@
 import {expect, onTestFinished, test, vi} from "vitest";
 import {AccountWindowKeptError} from "../account/account-window-children.ts";
 import {openFakeWindows, settled} from "../windows/testing/fake-windows.ts";
-import {createQuit} from "./quit.ts";
+import {createQuit, type Quit} from "./quit.ts";
 
 /** Simulates an application with two windows whose quit can be prevented, as in Electron. */
-async function setUp() {
+async function setUp({isAccountWindowChild = false} = {}) {
   const app = openFakeWindows();
   onTestFinished(app[Symbol.dispose]);
   const {windows, open, opened} = app;
@@ -15,6 +15,8 @@ async function setUp() {
     stopAccountWork: vi.fn(async () => {}),
     showErrorBox: vi.fn(),
     acceptWindows: vi.fn(),
+    relaunch: vi.fn(),
+    openLinks: vi.fn(),
   };
   const triggerQuit = () => {
     let held = false;
@@ -26,13 +28,15 @@ async function setUp() {
     state.ended = !held;
   };
   const quit = createQuit({
-    app: {quit: triggerQuit, isReady: () => true},
+    app: {quit: triggerQuit, isReady: () => true, isPackaged: true, relaunch: calls.relaunch},
+    isAccountWindowChild,
     dialog: calls,
     windows,
     accountWindows: calls,
     features: {memory, tobble},
     stopAccountWork: calls.stopAccountWork,
     restoreWindows: windows.restore,
+    openLinks: calls.openLinks,
   });
   const [first, second] = [await open("a"), await open("b")];
   return {windows, opened, first, second, quit, triggerQuit, state, calls, memory, tobble};
@@ -141,4 +145,47 @@ test("a requested quit reports that the application keeps running", async () => 
   const {quit, second} = await setUp();
   second.webContents.edits = "kept";
   expect(await quit.request()).toBe(false);
+});
+
+test("a launch during a quit starts the application again, or reaches the windows if the quit fails", async () => {
+  const {quit, triggerQuit, state, first, second, calls} = await setUp();
+  expect(quit.restart(), "not quitting").toBe(false);
+  second.webContents.edits = "asking";
+  triggerQuit();
+  await settled();
+  expect(quit.restart(), "a window is prompting").toBe(false);
+  second.webContents.edits = "none";
+  first.webContents.busy = true;
+  second.webContents.reply("guarded");
+  await settled();
+  expect(quit.restart(["orbelle://open"])).toBe(true);
+  calls.stopAccountWork.mockRejectedValueOnce(new Error("still stopping"));
+  first.webContents.reply("ready");
+  await settled();
+  first.webContents.busy = false;
+  quit.willQuit();
+  expect(calls.openLinks).toHaveBeenCalledExactlyOnceWith(["orbelle://open"]);
+  expect(calls.relaunch).not.toHaveBeenCalled();
+
+  triggerQuit();
+  await settled();
+  expect([state.ended, quit.restart(["orbelle://join/a"]), quit.restart()]).toEqual([true, true, true]);
+  quit.willQuit();
+  expect(calls.relaunch).toHaveBeenCalledExactlyOnceWith({
+    args: [...process.argv.slice(1), "orbelle://join/a"],
+  });
+});
+
+test.each([
+  ["an installer starts the application itself", {}, (quit: Quit) => quit.commit()],
+  ["the user is logging out", {}, (quit: Quit) => quit.sessionEnds()],
+  ["only the primary process is started by the user", {isAccountWindowChild: true}, () => {}],
+])("does not start again when %s", async (_reason, options, interrupt) => {
+  const {quit, triggerQuit, calls} = await setUp(options);
+  triggerQuit();
+  interrupt(quit);
+  await settled();
+  quit.restart();
+  quit.willQuit();
+  expect(calls.relaunch).not.toHaveBeenCalled();
 });

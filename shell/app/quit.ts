@@ -2,15 +2,17 @@ import {setImmediate as nextTurn} from "node:timers/promises";
 import {AccountWindowKeptError} from "../account/account-window-children.ts";
 import type {AccountWindows} from "../account/account-windows.ts";
 import type {App, Dialog} from "../electron-types.ts";
+import {isDeepLink} from "../links/deep-links.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
 import type {DesktopWork} from "./desktop-work.ts";
 import type {ProjectMemory} from "./features/project-memory.ts";
 import type {TobbleWiring} from "./features/tobble-wiring.ts";
 
 export interface QuitOptions {
-  readonly app: Pick<App, "quit" | "isReady">;
+  readonly app: Pick<App, "quit" | "isReady" | "isPackaged" | "relaunch">;
   readonly dialog: Pick<Dialog, "showErrorBox">;
-  readonly windows: Pick<AppWindows, "quit" | "abortCommittedQuit" | "all">;
+  readonly isAccountWindowChild: boolean;
+  readonly windows: Pick<AppWindows, "quit" | "abortCommittedQuit" | "all" | "lead">;
   readonly accountWindows: Pick<AccountWindows, "acceptWindows">;
   readonly features: {
     readonly memory?: Pick<ProjectMemory, "reopen">;
@@ -18,6 +20,8 @@ export interface QuitOptions {
   };
   readonly stopAccountWork: DesktopWork["stopAccountWork"];
   readonly restoreWindows: () => Promise<unknown>;
+  /** Delivers deep links and shows the lead window, as a second launch does. */
+  readonly openLinks: (links: readonly string[]) => void;
 }
 
 /**
@@ -33,17 +37,25 @@ export interface QuitOptions {
 export function createQuit({
   app,
   dialog,
+  isAccountWindowChild,
   windows,
   accountWindows,
   features,
   stopAccountWork,
   restoreWindows,
+  openLinks,
 }: QuitOptions) {
+  // Only the primary process is started by the user, and a development run ends with its terminal command.
+  const canRestart = app.isPackaged && !isAccountWindowChild;
   let localShutdownReady = false;
   let localShutdownPending = false;
   let localQuitRequested = false;
   /** Resolves `request` if the application keeps running. */
   let requested: PromiseWithResolvers<boolean> | undefined;
+  /** The deep links of a launch that arrived too late for this process. */
+  let nextLaunch: readonly string[] | undefined;
+  let isInstalling = false;
+  let isSessionEnding = false;
 
   function keepRunning(): void {
     requested?.resolve(false);
@@ -51,6 +63,12 @@ export function createQuit({
     localShutdownReady = false;
     localShutdownPending = false;
     localQuitRequested = false;
+    isInstalling = false;
+    isSessionEnding = false;
+    if (!nextLaunch) return;
+    // The windows are only shown again once the caller has returned.
+    setImmediate(openLinks, nextLaunch);
+    nextLaunch = undefined;
   }
 
   /** Restores whatever a failed quit had closed. */
@@ -102,6 +120,30 @@ export function createQuit({
     /** Lets the next quit proceed without preparation. */
     commit(): void {
       localShutdownReady = true;
+      isInstalling = true;
+    },
+
+    /**
+     * Handles a launch while the application is quitting and has no window left to show: starts it again after it has
+     * quit. Returns false if this process can still handle the launch.
+     */
+    restart(links: readonly string[] = []): boolean {
+      // An installer starts the application itself.
+      if (!canRestart || !localQuitRequested || isInstalling || windows.lead()) return false;
+      nextLaunch = [...(nextLaunch ?? []), ...links];
+      return true;
+    },
+
+    /** The user is logging out or shutting down the computer, so nothing may start again. */
+    sessionEnds(): void {
+      isSessionEnding = true;
+    },
+
+    /** Handles `will-quit`, after which the quit can no longer fail. */
+    willQuit(): void {
+      if (!nextLaunch || isSessionEnding) return;
+      const ownArguments = process.argv.slice(1).filter(argument => !isDeepLink(argument));
+      app.relaunch({args: [...ownArguments, ...nextLaunch]});
     },
 
     /** Handles `before-quit`: prevents the quit until preparation has finished. */
@@ -115,3 +157,5 @@ export function createQuit({
     },
   };
 }
+
+export type Quit = ReturnType<typeof createQuit>;

@@ -12,6 +12,7 @@ import {createTrusted, onlyTrusted} from "../bridge/sender-check.ts";
 import {registerWindowHandlers} from "../bridge/window-handlers.ts";
 import {configureDesktopIdentity, PRODUCT_NAME, readConfiguration} from "../configuration.ts";
 import type {BrowserWindow, DesktopRuntime} from "../electron-types.ts";
+import {isDeepLink} from "../links/deep-links.ts";
 import {registerInvitationSharing} from "../links/invitation-sharing.ts";
 import {enableErrorReports} from "../unexpected-errors.ts";
 import {createUpdateActions} from "../updates/update-actions.ts";
@@ -79,8 +80,8 @@ export function startShell(runtime: DesktopRuntime, {directory}: ShellOptions): 
     urlFor: windowUrl,
     wire: (window, record) => wiring.wireWindow(window, record),
     stopWindowWork: page => work.stopWindowWork(page),
-  });
     requestQuit: () => app.quit(),
+  });
   const wiring = createWindowWiring({
     windows,
     updaters,
@@ -157,11 +158,13 @@ export function startShell(runtime: DesktopRuntime, {directory}: ShellOptions): 
   const quit = createQuit({
     app,
     dialog,
+    isAccountWindowChild: profile.isChild,
     windows,
     accountWindows,
     features,
     stopAccountWork: work.stopAccountWork,
     restoreWindows: wiring.createWindow,
+    openLinks,
   });
   const updates = createUpdateActions({
     updaters,
@@ -172,16 +175,23 @@ export function startShell(runtime: DesktopRuntime, {directory}: ShellOptions): 
     quit,
   });
 
-  app.on("open-url", (event, url) => {
-    event.preventDefault();
-    links.deliverUrl(url);
-  });
-  app.on("second-instance", (_event, startArguments) => {
+  function openLinks(startArguments: readonly string[]): void {
     for (const argument of startArguments) links.deliverUrl(argument);
     links.focusLead();
+  }
+  app.on("open-url", (event, url) => {
+    event.preventDefault();
+    if (!quit.restart([url])) links.deliverUrl(url);
+  });
+  app.on("second-instance", (_event, startArguments) => {
+    const startLinks = startArguments.filter(isDeepLink);
+    if (!quit.restart(startLinks)) openLinks(startLinks);
   });
   app.on("before-quit", quit.beforeQuit);
-  app.on("will-quit", work.shutdown);
+  app.on("will-quit", () => {
+    work.shutdown();
+    quit.willQuit();
+  });
   app.on("window-all-closed", () => {
     // macOS applications keep running without windows.
     if (profile.isChild || process.platform !== "darwin") app.quit();
@@ -205,6 +215,7 @@ export function startShell(runtime: DesktopRuntime, {directory}: ShellOptions): 
         features,
         updaters,
         updates,
+        quit,
       }),
     )
     .catch(error => console.error(`${PRODUCT_NAME} could not open its windows.`, error));

@@ -1,4 +1,7 @@
 import {INVITATION_CODE} from "#shared/invitation-sharing.ts";
+
+export const isDeepLink = (argument: string) => /^orbelle:/i.test(argument);
+
 /** A deep link that only focuses the application. */
 export const OPEN_LINK = "orbelle://open";
 

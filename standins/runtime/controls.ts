@@ -62,6 +62,11 @@ export function createControls({
 
   return {
     quit: () => lifecycle.app.quit(),
+    /** Logs the user out of the computer, which quits every app. */
+    logOut: () => {
+      power.shutDown();
+      lifecycle.app.quit();
+    },
     /** Simulates a click on the Dock icon. */
     activate: () => lifecycle.activate(windows.all().some(({isOnScreen}) => isOnScreen())),
     /** Delivers a deep link the way macOS does. */

@@ -1,3 +1,4 @@
+import {spawn} from "node:child_process";
 import {existsSync, mkdirSync, readFileSync} from "node:fs";
 import {homedir, tmpdir} from "node:os";
 import {dirname, join, resolve} from "node:path";
@@ -36,6 +37,12 @@ function resolvePackage(program: string): {appPath: string; version: string} {
     : {appPath: dirname(program), version: rootManifest.devDependencies.electron};
 }
 
+/** Starts the app again once this process has ended. */
+function startAfterExit(args: readonly string[]): void {
+  const script = 'while kill -0 "$0" 2>/dev/null; do sleep 0.05; done; exec "$@"';
+  spawn("sh", ["-c", script, String(process.pid), process.execPath, ...args], {stdio: "ignore"}).unref();
+}
+
 /**
  * Electron's `app` and its lifecycle:
  *
@@ -61,6 +68,7 @@ export function createApp({settings, program, prepare, closeWindows}: AppOptions
   let ready = false;
   let quitting = false;
   let exitCode: number | undefined;
+  const relaunches: (readonly string[])[] = [];
 
   // Deferred so that the app's modules, which load in the same turn as this one, finish evaluating first.
   const whenReady = new Promise<void>((resolve, reject) => setImmediate(() => start().then(resolve, reject)));
@@ -116,6 +124,7 @@ export function createApp({settings, program, prepare, closeWindows}: AppOptions
     if (exitCode !== undefined) return;
     exitCode = code;
     emitter.emit("quit", createEvent(), code);
+    for (const args of relaunches) startAfterExit(args);
     // Chromium exits when its debugging pipe to this process closes.
     if (ready) process.exit(code);
   }
@@ -144,6 +153,9 @@ export function createApp({settings, program, prepare, closeWindows}: AppOptions
       whenReady: () => whenReady,
       quit,
       exit: (code = 0) => exit(code),
+      relaunch: ({args = process.argv.slice(1)} = {}) => {
+        relaunches.push(args);
+      },
       setAsDefaultProtocolClient: protocol => {
         protocols.push(protocol);
         return true;

@@ -64,7 +64,7 @@ export function createScreen(isReady: () => boolean) {
 }
 
 export function createPower() {
-  const emitter = strictEmitter("powerMonitor", ["resume", "suspend"]);
+  const emitter = strictEmitter("powerMonitor", ["resume", "shutdown", "suspend"]);
   const blockers = new Set<number>();
   let lastId = 0;
   return {
@@ -79,6 +79,7 @@ export function createPower() {
       isStarted: id => blockers.has(id),
     }),
     isKeptAwake: () => blockers.size > 0,
+    shutDown: () => emitter.emit("shutdown", createEvent()),
     sleepAndResume: () => {
       emitter.emit("suspend", createEvent());
       emitter.emit("resume", createEvent());
