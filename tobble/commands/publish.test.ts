@@ -211,7 +211,7 @@ test.for(Object.entries(WITHHELD))("publishes nothing with %s", async ([, [outco
 });
 
 test("takes a folder's own work off GitHub when the repository is made public", async () => {
-  const {checkout, upstream, workshop, publish, saved, setSsh} = setUp();
+  const {checkout, upstream, workshop, publish, tobble, saved, setSsh} = setUp();
   const colleague = "refs/heads/tobble/local-main-0d6e4079-abcdef";
   upstream.git("update-ref", colleague, "main");
   checkout.write({"a.txt": "uncommitted"});
@@ -224,8 +224,12 @@ test("takes a folder's own work off GitHub when the repository is made public", 
   setSsh(`case "$2" in git-upload-pack*) exec git upload-pack '${upstream.path}';; *) exit 1; esac`);
   expect(await publish()).toMatch(/may still be there.* tobble\/local-main-.* tobble\/local-topic-/);
   setSsh(serveRepository(upstream.path));
-  for (const _turn of ["first", "second"]) expect(await publish()).toMatch(/was removed from GitHub/);
+  // Without another turn, a refresh removes it within an hour.
+  utimesSync(join(checkout.path, ".git/tobble/branches"), 1, 1);
+  expect((await tobble(["refresh", "--json"])).code).toBe(0);
   expect(saved()).toBe(colleague);
+  expect((await tobble(["hooks"])).stdout).toMatch(/was removed from GitHub/);
+  expect(await publish()).toMatch(/was removed from GitHub/);
 });
 
 test("checks each push URL just before its push", async () => {

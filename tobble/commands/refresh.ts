@@ -3,7 +3,7 @@ import {asFailure} from "../failure.ts";
 import {fastForwardIfSafe, recoverCheckout} from "../fast-forward/fast-forward.ts";
 import type {Git} from "../git.ts";
 import {fetchBranch, listOrigin, timeoutFrom, trackingRef} from "../origin.ts";
-import {resumePublishing} from "../publishing/background.ts";
+import {followUpPublishing} from "../publishing/background.ts";
 import {assertGitHubOrigin, connectedRepository} from "../repository.ts";
 
 const UNCHANGED = {behind: 0, ahead: 0, fastForwarded: false};
@@ -12,7 +12,7 @@ export async function refresh(git: Git, args: string[], signal: AbortSignal): Pr
   const {json} = parseArgs({args, options: {json: {type: "boolean"}}}).values;
   try {
     const report = {ok: true, ...UNCHANGED, ...(await refreshCheckout(git, signal))};
-    await resumePublishing(git);
+    await followUpPublishing(git, signal);
     console.log(json ? JSON.stringify(report) : report.message);
   } catch (error) {
     const {reason, message} = asFailure(error);

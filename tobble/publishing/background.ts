@@ -1,6 +1,6 @@
 import {spawn} from "node:child_process";
 import {existsSync} from "node:fs";
-import {mkdir, readFile, rename, rm, stat, writeFile} from "node:fs/promises";
+import {mkdir, readFile, rename, rm, stat, utimes, writeFile} from "node:fs/promises";
 import {asFailure, Failure, type FailureReason} from "../failure.ts";
 import {type Checkout, locateCheckout} from "../fast-forward/checkout.ts";
 import {createGit, type Git} from "../git.ts";
@@ -8,13 +8,15 @@ import {isAgent} from "../hooks/agent-hooks.ts";
 import {takeLock} from "../lock-file.ts";
 import {connectedRepository} from "../repository.ts";
 import {publishWork} from "./publish.ts";
-import {PUBLIC, WITHDRAWN} from "./push-target.ts";
+import {findPrivateTargets, PUBLIC, WITHDRAWN} from "./push-target.ts";
 import {stateFiles} from "./state-files.ts";
 
 const MAX_RUN_MS = 30 * 60_000;
 /** Longer than any run. */
 export const MAX_LOCK_AGE_MS = 2 * MAX_RUN_MS;
 const CANCELLATION_POLL_MS = 200;
+const PRIVACY_CHECK_INTERVAL_MS = 60 * 60_000;
+const PRIVACY_CHECK_TIMEOUT_MS = 10_000;
 
 /** Failures after which the same work can be published later. */
 const TEMPORARY = new Set<FailureReason>(["offline", "slow", "rate-limited", "stopped"]);
@@ -37,14 +39,24 @@ export function startPublishing(agent?: string): void {
     .unref();
 }
 
-/** Publishes the last turn's work if GitHub could not be reached at its end. */
-export async function resumePublishing(git: Git): Promise<void> {
-  const {request, lock, result} = stateFiles(await locateCheckout(git));
+/**
+ * Called after each refresh. Publishes the last turn's work if GitHub could not be reached at its end, and takes
+ * published work off GitHub if the repository was made public since.
+ */
+export async function followUpPublishing(git: Git, signal: AbortSignal): Promise<void> {
+  const {request, lock, result, branches} = stateFiles(await locateCheckout(git));
+  if (existsSync(lock)) return;
   const requested = await timeOf(request);
-  if (!requested || existsSync(lock)) return;
   // Doubles the interval with each attempt: it may be the push that fails every time.
   const attempted = await timeOf(result);
-  if (Date.now() - attempted >= attempted - requested) startPublishing();
+  if (requested && Date.now() - attempted >= attempted - requested) startPublishing();
+
+  // Without another turn, nothing else would notice that the repository was made public.
+  const checked = await timeOf(branches);
+  if (!checked || Date.now() - checked < PRIVACY_CHECK_INTERVAL_MS) return;
+  const now = new Date();
+  await utimes(branches, now, now);
+  await findPrivateTargets(git, signal, PRIVACY_CHECK_TIMEOUT_MS).catch(() => {});
 }
 
 const timeOf = async (file: string): Promise<number> =>

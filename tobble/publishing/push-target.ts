@@ -1,3 +1,4 @@
+import {writeFile} from "node:fs/promises";
 import {devNull} from "node:os";
 import {GITHUB_HOSTS, isGitHubUrl} from "#shell/git/github-remote.ts";
 import {asFailure, Failure} from "../failure.ts";
@@ -7,6 +8,7 @@ import {configVariables} from "../git-environment.ts";
 import {listRemote} from "../origin.ts";
 import {PUBLISH_REMOTE, remoteVariables} from "./remote.ts";
 import {branchNames, type Removal, removeSavedBranches} from "./saved-branches.ts";
+import {stateFiles} from "./state-files.ts";
 
 /** The app's relay, which serves a private repository that was created with Lumora. */
 const RELAY_URL = /^https:\/\/[^/]+\/api\/tobble\/github\/repositories\/\d+\.git$/;
@@ -66,7 +68,8 @@ export async function findPrivateTargets(
 
 /**
  * Throws a "not-private" failure unless the repository is on GitHub, accessible to the user and to nobody without
- * credentials. If it is public, removes the work that the checkout has published there.
+ * credentials. If it is public, removes the work that the checkout has published there, and notes that as the result of
+ * publishing.
  */
 export async function confirmPrivate(
   git: Git,
@@ -84,8 +87,11 @@ export async function confirmPrivate(
     listRemote(target, PUBLISH_REMOTE, timeoutMs).catch(asFailure),
   ]);
   if (anonymous.code === 0) {
-    const removal = await removeSavedBranches(target, await locateCheckout(git), timeoutMs);
-    throw new Failure("not-private", describeRemoval(removal));
+    const checkout = await locateCheckout(git);
+    const removal = await removeSavedBranches(target, checkout, timeoutMs);
+    const message = describeRemoval(removal);
+    if (removal.branches.length > 0) await writeFile(stateFiles(checkout).result, message);
+    throw new Failure("not-private", message);
   }
   if (own instanceof Failure) {
     if (own.reason === "stopped") throw own;
