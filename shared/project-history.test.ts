@@ -73,7 +73,48 @@ test.each([
   ['gh secret set DB_PASSWORD --body "hunter2!x"', 'gh secret set DB_PASSWORD --body "[redacted]"'],
   ['let password = String::from("hunter2");', 'let password = String::from("[redacted]");'],
   ["The password is: hunter2", "The password is: [redacted]"],
+  ["password: CxXO38TdcAClvUO(UeaM and more", "password: [redacted] and more"],
+  [
+    "const secret = process.env.JWT_SECRET || 'hunter2';",
+    "const secret = process.env.JWT_SECRET || '[redacted]';",
+  ],
+  // Forms, tables and prose.
+  [
+    '{"element":"Password field","ref":"e12","text":"Summer2024"}',
+    '{"element":"Password field","ref":"e12","text":"[redacted]"}',
+  ],
+  [
+    "await page.getByLabel('Password').fill('Summer2024');",
+    "await page.getByLabel('Password').fill('[redacted]');",
+  ],
+  ['- textbox "Password" [ref=e14]: Summer2024', '- textbox "Password" [ref=e14]: [redacted]'],
+  [
+    "name,password,role\nada,Summer2024,admin\ngrace,Winter2023,guest",
+    "name,password,role\nada,[redacted],admin\ngrace,[redacted],guest",
+  ],
+  [
+    "| User | Password |\n|---|---|\n| ada | Summer2024 |",
+    "| User | Password |\n|---|---|\n| ada | [redacted] |",
+  ],
+  [
+    "INSERT INTO users (name, password) VALUES ('ada', 'Summer2024');",
+    "INSERT INTO users (name, password) VALUES ('ada', '[redacted]');",
+  ],
+  [
+    "Log in with ada@example.com and password Summer2024.",
+    "Log in with ada@example.com and password [redacted].",
+  ],
+  ["The password for the staging site is Summer2024", "The password for the staging site is [redacted]"],
+  ["Summer2024 is the new admin password", "[redacted] is the new admin password"],
+  ["Sign in as ada@example.com / Summer2024", "Sign in as ada@example.com / [redacted]"],
   // Headers, URLs and command lines.
+  ["echo 'letmein' | sudo -S ls", "echo '[redacted]' | sudo -S ls"],
+  [
+    String.raw`{\"cmd\":\"echo \\\"hunter2\\\" | sudo -S ls\"}`,
+    String.raw`{\"cmd\":\"echo \\\"[redacted]\\\" | sudo -S ls\"}`,
+  ],
+  ["docker login --password-stdin <<< hunter2", "docker login --password-stdin <<< [redacted]"],
+  ["redis-cli -a hunter2 ping", "redis-cli -a [redacted] ping"],
   [`https://hooks.slack.com/triggers/T01/123/${random} ok`, "https://hooks.slack.com/triggers/[redacted] ok"],
   [
     String.raw`hooks.slack.com\/services\/T01\/B02\/${random}\n`,
@@ -88,7 +129,11 @@ test.each([
   ["mysql -u root -phunter2 main", "mysql -u root -p[redacted] main"],
   ["postgres://app:hunter2@db.test/main", "postgres://[redacted]@db.test/main"],
   [String.raw`"https:\/\/app:p/w@db.test"`, String.raw`"https:\/\/[redacted]@db.test"`],
-  // Tokens with a known prefix.
+  // Tokens of known providers.
+  [`AWS Secret Access Key [None]: ${random}`, "AWS Secret Access Key [None]: [redacted]"],
+  [`AKIAIOSFODNN7EXAMPLE\n${random}`, "[redacted]\n[redacted]"],
+  [`The bot is 1234567890:AA${random.slice(7)}.`, "The bot is [redacted]."],
+  [`MTk4NTMwMDEyMzQ1Njc4OTAx.GaB3dE.${random.slice(2)} ok`, "[redacted] ok"],
   ...["proj", "svcacct", "admin", "None"].map(kind => [
     `sk-${kind}-${random}_x-${random} ok`,
     "[redacted] ok",
@@ -212,6 +257,11 @@ test.each([
   "if(a){token=read(b[0])}else{c=1}; {pass:!1}}for(let a of b); const token = 0xdeadbeef;",
   `-----BEGIN CERTIFICATE-----\n${`${keyLine}\n`.repeat(4)}-----END CERTIFICATE-----`,
   `${"4c0f".repeat(16)}\n`.repeat(4),
+  'requests.post(url, {token, id: "a1b2c3d4"}); cache_key: token:4f3c2b1a0d9e',
+  "writeToChild(token, endOfFile); expect(values.has(TOKEN_KEY)).toBe(false);",
+  "user, password,\nada, required,",
+  '{"element":"Search box","ref":"e3","text":"Summer2024"}',
+  "The password is hashed with argon2id. See docs/tokens.md#password-2",
   "Invalid password\n4f3c2b1a0 Fix token refresh\n8d7c6b5a9 Add login",
 ])("leaves text without secrets unchanged: %s", text => {
   expect(redactSecrets(stripControl(text))).toBe(text);

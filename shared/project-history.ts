@@ -1,3 +1,4 @@
+import {tokensWithoutPrefix} from "./secrets/known-tokens.ts";
 import {hidePrivateKeyLines, privateKeySpans} from "./secrets/private-keys.ts";
 import {secretSpans} from "./secrets/secret-search.ts";
 import {hideSpans} from "./secrets/spans.ts";
@@ -29,6 +30,10 @@ export function stripControl(text: string): string {
 /** Fast path: no rule matches a single short word, which most JSON keys and many values are. */
 const SHORT_WORD = /^[\w-]{0,19}$/;
 
+const SEARCHES = [privateKeySpans, tokensWithoutPrefix, secretSpans];
+/** Redacting one secret can reveal the context of another, which one or two more passes find. */
+const MAX_PASSES = 8;
+
 /**
  * Redacts private keys, tokens of known providers, credentials in headers, URLs and command lines, and values assigned
  * to names such as password. Idempotent, and linear in the length of any input.
@@ -38,8 +43,13 @@ const SHORT_WORD = /^[\w-]{0,19}$/;
  */
 export function redactSecrets(text: string): string {
   if (SHORT_WORD.test(text)) return text;
-  const withoutKeys = hideSpans(text, privateKeySpans(text));
-  return hideSpans(withoutKeys, secretSpans(withoutKeys));
+  let redacted = text;
+  for (let pass = 0; pass < MAX_PASSES; pass++) {
+    const next = SEARCHES.reduce((result, search) => hideSpans(result, search(result)), redacted);
+    if (next === redacted) break;
+    redacted = next;
+  }
+  return redacted;
 }
 
 /** Redacts each string of a list, and also private keys that are split across them, as in the lines of a diff hunk. */

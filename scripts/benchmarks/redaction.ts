@@ -22,7 +22,8 @@ const {values: options} = parseArgs({
   },
 });
 const SECRETS_PER_PHRASING = 25;
-const MAX_SHOWN = 60;
+const MAX_SHOWN = 100;
+const MAX_SHOWN_LENGTH = 300;
 
 const percent = (part: number, whole: number) => `${((100 * part) / whole).toFixed(2)} %`.padStart(9);
 
@@ -35,7 +36,8 @@ function printSurvival(title: string, contexts: typeof SECRET_CONTEXTS): void {
     const detail = worst.map(([kind, {length}]) => `${kind} ${length}`).join(", ");
     console.log(`  ${name.padEnd(32)}${percent(survivors.length, samples)} of ${samples}   ${detail}`);
     if (options.show === name)
-      for (const {kind, text} of survivors.slice(0, MAX_SHOWN)) console.log(`    ${kind}: ${text}`);
+      for (const {kind, remainder, record} of survivors.slice(0, MAX_SHOWN))
+        console.log(`    ${kind}: ${remainder}   in   ${record.slice(-MAX_SHOWN_LENGTH)}`);
   }
 }
 
@@ -58,7 +60,7 @@ for (const [name, read] of Object.entries(HARMLESS_TEXT)) {
   const lines = texts.reduce((sum, text) => sum + text.split("\n").length, 0);
   console.log(`  ${name.padEnd(32)}${percent(changed.length, lines)} of ${lines}`);
   if (options.show === name)
-    for (const line of changed.slice(0, MAX_SHOWN)) console.log(`    ${line.slice(0, 300)}`);
+    for (const line of changed.slice(0, MAX_SHOWN)) console.log(`    ${line.slice(0, MAX_SHOWN_LENGTH)}`);
 }
 
 timeRedaction(Number(options.megabytes) * 1_000_000);

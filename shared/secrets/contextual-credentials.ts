@@ -1,4 +1,6 @@
+import {Appearance} from "./appearance.ts";
 import {atLeast, endOfMatch, type SecretRule, spanAt} from "./secret-rule.ts";
+import {spanOf, valueAfter} from "./values.ts";
 
 /** A rule for a credential that follows a keyword and a separator. */
 const after = (
@@ -11,6 +13,15 @@ const after = (
   find: (text, _wordStart, wordEnd) => spanAt(credential, text, endOfMatch(separator, text, wordEnd), tail),
 });
 
+/** A rule for a conspicuous value that follows a keyword and a separator. */
+const behind = (words: readonly string[], separator: RegExp): SecretRule => ({
+  words,
+  find(text, _wordStart, wordEnd) {
+    const value = valueAfter(separator, text, wordEnd, Appearance.unusual);
+    return value ? [spanOf(text, value)] : [];
+  },
+});
+
 const sticky = (source: string) => new RegExp(source, "y");
 
 /** Separates a header's name from its value in raw HTTP, in source code and in HAR files. */
@@ -20,7 +31,10 @@ const TOKEN_CHARACTER = String.raw`[\w.~+/=|:-]`;
 const AUTHORIZATION = ["authorization", "_auth", '"auth'];
 const URL_SCHEME_END = ["://", String.raw`:\/\/`];
 
-/** Credentials that are recognisable by their position in a header, a URL or a command line. */
+/**
+ * Credentials that are recognisable by their position in a header, a URL, a form or a call.
+ * A change makes copied conversations start over: see `secret-search.ts`.
+ */
 export const CONTEXTUAL_CREDENTIALS: readonly SecretRule[] = [
   after(
     AUTHORIZATION,
@@ -38,13 +52,13 @@ export const CONTEXTUAL_CREDENTIALS: readonly SecretRule[] = [
     ["cookie"],
     new RegExp(String.raw`${HEADER_SEPARATOR}(?:\[(?!redacted)\\*["'\`]?)?`, "iy"),
     /[^\s=;,"'`\\(){}[]{1,128}=[^\s;,"'`\\(){}]*/y,
-    /; ?[^\s;,"'`\\(){}]+/y,
+    /; ?[^\s;,"'`\\(){}]+|[()](?=[\w%.])[^\s;,"'`\\(){}]*/y,
   ),
 
   // URL userinfo: `user:password` or a token, but not a bare user name or `host:port`.
   after(
     URL_SCHEME_END,
-    /(?=:?\w)(?=[^\s/?#@"'`<>\\[{]*:(?!\d{1,5}[/?#])|[\w-]{20}[\w-]*@)/y,
+    /(?=:?[\w%])(?=[^\s/?#@"'`<>\\[{]*:(?!\d{1,5}[/?#])|[\w-]{20}[\w-]*@)/y,
     /(?:[^\s/?#"'`<>\\[{]+|[^\s@"'`<>\\[{]{1,60})(?=@)/y,
   ),
   // Chat webhooks, bot URLs and signed URLs.
@@ -58,17 +72,28 @@ export const CONTEXTUAL_CREDENTIALS: readonly SecretRule[] = [
   after(["/bot"], /\d{8,30}:/y, /[\w-]{33}[\w-]*/y),
   after(["sig=", "signature="], /(?<=[?&](?:X-Amz-)?\w{1,40}=)/iy, /[\w%]{30}[\w%]*/y),
 
-  // `curl -u name:password`. `docker run -u 1000:1000` is not a credential.
-  after(
-    ["-u ", "-a ", "-user"],
-    /(?<=\s-{1,2}(?:[au] |(?:proxy-)?user))[ \t=]*["'`]?(?!\d+:\d)/y,
-    /\w[\w.@+-]*:[^\s"'`:[]+/y,
+  // `ada@example.com / Summer2024`, and `.pgpass` files.
+  behind(["@"], /[\w-]{1,60}(?:\.[\w-]{1,60}){1,5}(?: ?\/ |: )/y),
+  behind(["creds", "credentials"], /(?: are| is)?:? ?[\w.@+-]{1,60} ?\/ ?/iy),
+  behind([":5432:"], /[\w*-]{1,60}:[\w*-]{1,60}:/y),
+  // `htpasswd -b users ada Summer2024`
+  behind(["htpasswd"], / -\w{0,5}b\w{0,5} [^\s-]\S{0,100} [\w.@-]{1,60} /y),
+  // A form field without a label, as some browser tools describe it.
+  behind(
+    ["uid"],
+    /(?<=\{\s{0,20}\\*"uid)\\*"\s{0,4}:\s{0,4}\\*"[\w-]{1,20}\\*",\s{0,20}\\*"value\\*":\s{0,4}/y,
   ),
-  // `mysql -ppassword` and `sshpass -p password`.
-  after(["-p"], /(?<=mysql[^\r\n|;&[]{0,80}\s-p)["'`]?/y, /[^\s"'`$[][^\s"'`][^\s"'`]+/y),
+  behind(["action"], /\\*"\s{0,4}:\s{0,4}\\*"type\\*",\s{0,20}\\*"text\\*":\s{0,4}/y),
+  // The second argument of calls that sign or log in.
+  behind(
+    ["jwt.sign(", "jwt.verify(", "createhmac(", "login(", "signin(", "sign_in(", "auth=(", "basicauth("],
+    /[^,()\r\n]{1,100},\s{0,40}(?=\\*["'`])/y,
+  ),
+  behind(["credentials(", "credential("], /[^,()\r\n]{1,100},\s{0,40}(?=\\*["'`])/y),
+  // The words from which the keys of a wallet are derived.
   after(
-    ["-p"],
-    /(?<=(?:sshpass|docker login)[^\r\n|;&[]{0,80}\s-p)[ \t]*["'`]?/y,
-    /[^\s"'`$[][^\s"'`][^\s"'`]+/y,
+    ["mnemonic", "seed phrase", "recovery phrase"],
+    /["'`]?[ \t]{0,8}[:=][ \t]{0,8}["'`]?/y,
+    /(?:[a-z]{3,8} ){11,23}[a-z]{3,8}/y,
   ),
 ];

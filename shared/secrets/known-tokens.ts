@@ -1,4 +1,5 @@
 import {atLeast, endOfMatch, type SecretRule, spanAt} from "./secret-rule.ts";
+import type {Span} from "./spans.ts";
 
 /** A token starts at a word boundary, or right after an escape such as `\n`, `%3D` or `\u001b[32m`. */
 const WORD_START = /(?<!(?<!\\|%[\dA-F]|\\u00[\da-f]|\[[\d;]{0,20})[A-Za-z\d])/y;
@@ -29,6 +30,7 @@ const NEXT_BASE64_LINE = new RegExp(
   "y",
 );
 
+/** A change makes copied conversations start over: see `secret-search.ts`. */
 const FORMATS: readonly TokenFormat[] = [
   // These prefixes also start ordinary identifiers, so a long alphanumeric run is required.
   format(
@@ -83,3 +85,38 @@ export const KNOWN_TOKENS: readonly SecretRule[] = [
     },
   };
 });
+
+/** An AWS secret key has no prefix, but is usually printed close behind the id of its key. */
+const AWS_SECRET_BEHIND =
+  /(?:[^\w/+[]|\\{1,4}[nrt])(?:[^[]{0,80}?(?:[^\w/+[]|\\{1,4}[nrt]))?(?=[\w/+]{40}(?![\w/+=]))(?![a-f\d]{40})/y;
+const AWS_SECRET = /[A-Za-z\d/+]{40}/y;
+
+/** The segments of a Discord token: a base64-encoded number, a time and a signature. */
+const DISCORD_TOKEN = /(?:[MNO][DTjz][AEIMQUYcgk][w-z0-5]){5}[\w-]{1,8}\.[\w-]{6}\.[\w-]{27}[\w-]*/g;
+
+/** Tokens that have no prefix for a search by keywords. */
+export function* tokensWithoutPrefix(text: string): Generator<Span> {
+  for (const {0: token, index: start} of text.matchAll(DISCORD_TOKEN))
+    yield {start, end: start + token.length};
+}
+
+export const TOKENS_BY_POSITION: readonly SecretRule[] = [
+  {
+    words: ["akia", "asia"],
+    find(text, start) {
+      const [id] = spanAt(/A[KS]IA[A-Z\d]{16}/y, text, start);
+      const [secret] = id ? spanAt(AWS_SECRET, text, endOfMatch(AWS_SECRET_BEHIND, text, id.end)) : [];
+      return id && secret ? [id, secret] : [];
+    },
+  },
+  // Telegram: the id of the bot comes first.
+  {
+    words: [":aa"],
+    find(text, colon) {
+      const id = /(?<=(?:(?<!\w)|\\[nrt])(?<id>\d{8,10}))/y;
+      id.lastIndex = colon;
+      const start = colon - (id.exec(text)?.groups?.id?.length ?? 0);
+      return start < colon ? spanAt(/\d+:AA[\w-]{33}/y, text, start) : [];
+    },
+  },
+];

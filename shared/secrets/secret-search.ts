@@ -1,11 +1,32 @@
+import {COMMAND_SECRETS} from "./command-secrets.ts";
 import {CONTEXTUAL_CREDENTIALS} from "./contextual-credentials.ts";
-import {KNOWN_TOKENS} from "./known-tokens.ts";
+import {KNOWN_TOKENS, TOKENS_BY_POSITION} from "./known-tokens.ts";
 import {NAMED_SECRETS} from "./named-secrets.ts";
 import type {SecretRule} from "./secret-rule.ts";
 import type {Span} from "./spans.ts";
 import {createWordSearch} from "./word-search.ts";
 
-const RULES: readonly SecretRule[] = [...KNOWN_TOKENS, ...CONTEXTUAL_CREDENTIALS, ...NAMED_SECRETS];
+/**
+ * Finds secrets in text. Where secrets occur is kept apart from what they look like:
+ * - where: names (`secret-names.ts`, and how a value may follow one in `named-secrets.ts`, `value-links.ts` and
+ *   `columns.ts`), commands (`command-secrets.ts`), and headers, URLs and calls (`contextual-credentials.ts`)
+ * - what: known formats (`known-tokens.ts`, `private-keys.ts`) and conspicuous values (`appearance.ts`)
+ *
+ * The fields of tool calls are checked as text too, so there is one set of tables. `npm run bench -- redaction` measures
+ * which secrets survive in each context, and how much harmless text changes.
+ *
+ * A change to any of these tables makes copied conversations start over: a copy resumes at an offset into the redacted
+ * text, so each conversation whose text changes is uploaded again. Collect changes instead of releasing them singly.
+ */
+
+/** Of several rules for a keyword, the first that finds a secret wins. */
+const RULES: readonly SecretRule[] = [
+  ...TOKENS_BY_POSITION,
+  ...KNOWN_TOKENS,
+  ...CONTEXTUAL_CREDENTIALS,
+  ...COMMAND_SECRETS,
+  ...NAMED_SECRETS,
+];
 const WORDS = [...new Set(RULES.flatMap(({words}) => words))].map(word => ({
   length: word.length,
   rules: RULES.filter(({words}) => words.includes(word)),
@@ -23,7 +44,8 @@ export function* secretSpans(text: string): Generator<Span> {
       yield* secrets;
       const last = secrets.at(-1);
       if (last === undefined) continue;
-      scan.skipTo(last.end);
+      // A secret may also precede its keyword.
+      scan.skipTo(Math.max(hit.end, last.end));
       break;
     }
   }

@@ -7,13 +7,14 @@ export interface Span {
 /** Replaces every secret. No rule may match it, so that redaction is idempotent. */
 export const REDACTED = "[redacted]";
 
-/** Replaces each span with the marker. Spans must be sorted and must not overlap. */
+/** Replaces each span with the marker, in order. Skips a span that starts before the end of the previous one. */
 export function hideSpans(text: string, spans: Iterable<Span>): string {
-  let hidden = "";
-  let kept = 0;
-  for (const {start, end} of spans) {
-    hidden += text.slice(kept, start) + REDACTED;
-    kept = end;
+  const kept: string[] = [];
+  let end = 0;
+  for (const span of spans) {
+    if (span.start < end) continue;
+    kept.push(text.slice(end, span.start));
+    end = span.end;
   }
-  return kept === 0 ? text : hidden + text.slice(kept);
+  return end === 0 ? text : [...kept, text.slice(end)].join(REDACTED);
 }

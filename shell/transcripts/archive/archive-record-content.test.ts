@@ -63,6 +63,25 @@ test("redacts secret environment values and keeps their names", () => {
   });
 });
 
+test("redacts secrets in tool calls that only a label, another element or the program identifies", () => {
+  const calls = [
+    {element: "Password textbox", ref: "e5", text: "Summer2024"},
+    {fields: [{name: "Password", type: "textbox", value: "Summer2024"}]},
+    {env: [{name: "JWT_SECRET", value: "Summer2024"}]},
+    {uid: "3_14", value: "Summer2024"},
+    {command: ["tool", "login", "--password", "Summer2024"]},
+    {command: ["sshpass", "-p", "Summer2024", "ssh"]},
+  ];
+  for (const call of calls) {
+    const expected = JSON.stringify(call).replace("Summer2024", "[redacted]");
+    const notices = new Set<string>();
+    expect(JSON.stringify(sanitized(call, notices))).toBe(expected);
+    expect([...notices]).toEqual(["redacted-secret"]);
+  }
+  const harmless = [{element: "Search box", ref: "e3", text: "Summer2024"}, ["--port", "3000", "token"]];
+  expect(sanitized(harmless, new Set())).toEqual(harmless);
+});
+
 test("redacts a private key in the lines of an edit, keeping diff markers and other lines", () => {
   const {privateKey} = generateKeyPairSync("ec", {namedCurve: "P-256"});
   const pem = privateKey.export({type: "pkcs8", format: "pem"}).toString().trim().split("\n");

@@ -79,19 +79,47 @@ function speakerOf(role: unknown): RecordClass["speaker"] {
 
 const SECRET_KEY =
   /^(api[_-]?key|authorization|password|secret|access[_-]?token|refresh[_-]?token|private[_-]?key|token)$/i;
-const MAY_NAME_SECRET = /pass|pwd|secret|token|key|credential|auth/i;
+const MAY_NAME_SECRET = /pass|pwd|secret|token|key|credential|auth|type|uid/i;
+const VALUE_KEY = /text$|val(ue)?$|default$/i;
 const MAX_NAMED_SECRET_LENGTH = 4_096;
+const MAX_LABEL_LENGTH = 200;
+/** Finds the program to which a short option belongs. */
+const MAX_ARGUMENTS_BEFORE = 6;
 
 /**
- * Whether a property holds a secret, such as `DB_PASSWORD` in an environment. Many secrets are only recognisable by
- * their name, so key and value are checked together as an assignment.
+ * Whether a property holds a secret. Many secrets are only recognisable by their name, as `DB_PASSWORD` in an
+ * environment, or by a label beside them: `{name: "DB_PASSWORD", value: "…"}`. Both are checked as text, so that the
+ * same rules apply to tool calls and to what is written.
  */
-function containsSecret(key: string, value: unknown): boolean {
+function containsSecret(members: JsonRow, key: string): boolean {
   if (SECRET_KEY.test(key)) return true;
-  if (typeof value !== "string" || value.length > MAX_NAMED_SECRET_LENGTH || !MAY_NAME_SECRET.test(key))
-    return false;
-  return redactSecrets(`${key}=${JSON.stringify(value)}`) === `${key}="[redacted]"`;
+  const value = members[key];
+  if (typeof value !== "string" || value.length > MAX_NAMED_SECRET_LENGTH) return false;
+  if (MAY_NAME_SECRET.test(key) && isRedacted(`${key}=`, value)) return true;
+  if (!VALUE_KEY.test(key) || /\s/.test(value)) return false;
+  return Object.entries(members).some(
+    ([name, label]) =>
+      name !== key &&
+      typeof label === "string" &&
+      label.length <= MAX_LABEL_LENGTH &&
+      MAY_NAME_SECRET.test(name + label) &&
+      isRedacted(`{${JSON.stringify(name)}:${JSON.stringify(label)},${JSON.stringify(key)}:`, value),
+  );
 }
+
+/** Whether an element is the value of an option in a list of arguments, as in `["login", "--password", "…"]`. */
+function isSecretArgument(elements: readonly unknown[], index: number): boolean {
+  const value = elements[index];
+  const option = elements[index - 1];
+  if (typeof option !== "string" || !/^--?\w[\w-]{0,40}$/.test(option) || typeof value !== "string")
+    return false;
+  if (value.length > MAX_NAMED_SECRET_LENGTH) return false;
+  const before = elements.slice(Math.max(0, index - MAX_ARGUMENTS_BEFORE), index);
+  return isRedacted(`${before.join(" ").slice(-MAX_LABEL_LENGTH)} `, value);
+}
+
+const isRedacted = (context: string, value: string) =>
+  redactSecrets(context + JSON.stringify(value)).endsWith('"[redacted]"');
 
 /**
  * Copies a parsed row without control text, secrets, and encrypted or binary content. Adds a notice for each kind of
@@ -120,7 +148,7 @@ export function sanitized(row: unknown, notices: Set<string>): unknown {
       countNode();
       const name = cleanText(key);
       if (name in copy) refuseArchive("RECORD_TOO_COMPLEX");
-      if (containsSecret(key, value)) {
+      if (containsSecret(members, key)) {
         notices.add("redacted-secret");
         copy[name] = "[redacted]";
       } else if (key === "encrypted_content" || key === "signature")
@@ -137,7 +165,9 @@ export function sanitized(row: unknown, notices: Set<string>): unknown {
         .slice(0, MAX_NODES - nodes)
         .map(element => (typeof element === "string" ? stripControl(element) : "")),
     );
-    return elements.map((element, index) => copyValue(element, level, redacted[index]));
+    return elements.map((element, index) =>
+      copyValue(element, level, isSecretArgument(elements, index) ? "[redacted]" : redacted[index]),
+    );
   };
   const copyValue = (value: unknown, level: number, redacted?: string): unknown => {
     if (level > MAX_LEVELS) refuseArchive("RECORD_TOO_COMPLEX");

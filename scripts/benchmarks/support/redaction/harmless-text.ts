@@ -64,7 +64,7 @@ function generatedLines(random: Random, count: number): string {
     () => `pod/${word()}-service-${hex(9)}-${hex(5)}   1/1   Running   0   ${random.number(9)}d`,
     () => `etag: W/"${hex(4)}-${base64(20)}"`,
     () => `${hex(64)}  dist/${word()}.js`,
-    () => `${word()}_id=${uuid()}`,
+    () => `${random.pick(["token", "user", "session", "key"])}_id=${uuid()}`,
     () => `-rw-r--r-- 1 ada ada ${random.number(99_999)} Mar  1 12:00 ${word()}-${hex(6)}.json`,
     () =>
       `max_tokens: ${random.number(9_000)}, total_tokens: ${random.number(99_000)}, cache_key: ${word()}:${hex(12)}`,

@@ -10,11 +10,12 @@ const WORDS =
 const text = (random: Random, alphabet: string, length: number): string =>
   Array.from({length}, () => random.pick([...alphabet])).join("");
 
-/** A generated password with at least one character of each group, as password managers make them. */
+/** A generated password with characters of each group, as password managers make them. */
 function password(random: Random, length: number, ...groups: readonly string[]): string {
-  const characters = [...text(random, groups.join(""), length)];
-  for (const [index, group] of groups.entries()) characters[index * 2 + 1] = random.pick([...group]);
-  return characters.join("");
+  for (;;) {
+    const candidate = text(random, groups.join(""), length);
+    if (groups.every(group => [...group].some(character => candidate.includes(character)))) return candidate;
+  }
 }
 
 const bytes = (random: Random, length: number) => Buffer.from(Array.from({length}, () => random.number(256)));
@@ -38,7 +39,11 @@ export const PROVIDER_TOKENS = {
   "Telegram bot": random =>
     `${1 + random.number(8)}${text(random, DIGITS, 9)}:AA${text(random, `${ALPHANUMERIC}-_`, 33)}`,
   "Discord bot": random =>
-    `${random.pick(["M", "N", "O"])}${text(random, ALPHANUMERIC, 25)}.G${text(random, `${ALPHANUMERIC}-_`, 5)}.${text(random, `${ALPHANUMERIC}-_`, 38)}`,
+    [
+      Buffer.from(`1${text(random, DIGITS, 17 + random.number(2))}`).toString("base64url"),
+      `G${text(random, `${ALPHANUMERIC}-_`, 5)}`,
+      text(random, `${ALPHANUMERIC}-_`, 38),
+    ].join("."),
   GitHub: random => `${random.pick(["ghp", "gho", "ghs"])}_${text(random, ALPHANUMERIC, 36)}`,
   OpenAI: random => `sk-proj-${text(random, `${ALPHANUMERIC}-_`, 80)}`,
   Stripe: random => `sk_live_${text(random, ALPHANUMERIC, 24)}`,

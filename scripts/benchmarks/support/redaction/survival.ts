@@ -9,7 +9,11 @@ const MIN_REMAINDER = 4;
 
 export interface Survival {
   readonly samples: number;
-  readonly survivors: readonly {readonly kind: string; readonly text: string}[];
+  readonly survivors: readonly {
+    readonly kind: string;
+    readonly remainder: string;
+    readonly record: string;
+  }[];
 }
 
 /**
@@ -18,26 +22,19 @@ export interface Survival {
  */
 export function measureSurvival({kinds, samples}: SecretContext, seed: number, rounds: number): Survival {
   const random = createRandom(seed);
-  const survivors: {kind: string; text: string}[] = [];
+  const survivors: {kind: string; remainder: string; record: string}[] = [];
   let count = 0;
   for (const [kind, create] of Object.entries(kinds))
     for (const sample of samples)
       for (let round = 0; round < rounds; round++, count++) {
         const rowSeed = random.number(2 ** 31);
-        const [copy, other] = [create(random), create(random)].map(secret => {
+        const [record = "", other = ""] = [create(random), create(random)].map(secret => {
           const value = sample(secret);
-          const row =
-            typeof value === "string"
-              ? rowWithText(createRandom(rowSeed), value)
-              : rowWithToolCall(createRandom(rowSeed), value);
-          return JSON.stringify(sanitized(row, new Set()));
+          const row = typeof value === "string" ? rowWithText : rowWithToolCall;
+          return JSON.stringify(sanitized(row(createRandom(rowSeed), value), new Set()));
         });
-        const remainder = differingPart(copy ?? "", other ?? "").replaceAll(REDACTED, "");
-        if (remainder.length >= MIN_REMAINDER)
-          survivors.push({
-            kind,
-            text: `${remainder}   in   ${(copy ?? "").match(/"(?:input|text|content|output|arguments)":("|\{).*/)?.[0]}`,
-          });
+        const remainder = differingPart(record, other).replaceAll(REDACTED, "");
+        if (remainder.length >= MIN_REMAINDER) survivors.push({kind, remainder, record});
       }
   return {samples: count, survivors};
 }

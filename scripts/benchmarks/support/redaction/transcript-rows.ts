@@ -32,7 +32,7 @@ const codexRow = (payload: object) => ({
 });
 
 /** Returns a saved row of Claude Code or Codex in which a user, an agent or a tool wrote the text. */
-export function rowWithText(random: Random, text: string): object {
+export function rowWithText(random: Random, text: unknown): object {
   const callId = id(random, "call_");
   return random.pick([
     () => claudeRow(random, "user", [{type: "text", text}]),

@@ -1,0 +1,75 @@
+import {REDACTED} from "./spans.ts";
+
+/**
+ * What a value looks like, judged without its context. The context decides how conspicuous a value must be to count as
+ * a secret. A change makes copied conversations start over: see `secret-search.ts`.
+ */
+export const Appearance = {
+  /** A placeholder, a reference, a type, a number, a path or an expression. */
+  harmless: 0,
+  /** A word that could be an identifier or a simple password, such as `letmein`. */
+  word: 1,
+  /** With digits or punctuation that are rare in identifiers and prose, such as `Summer2024`. */
+  unusual: 2,
+  /** As generators make them. */
+  random: 3,
+} as const;
+
+const HARMLESS = new RegExp(
+  [
+    // Keywords and types.
+    "any|bool|boolean|bytes?|false|never|nil|none|null|number|object|optional|read|required|str|string|text|true",
+    String.raw`undefined|unknown|void|write|\w{0,20}(?:int|float)\d{1,3}\w{0,20}`,
+    // Numbers, versions, dates, times, colours, URLs, e-mail addresses and files.
+    String.raw`\d{1,5}[a-z%]{0,2}|0x[\da-f]{1,16}|[~^v]?\d+(?:\.[\dx*]+)+(?:[-+.]\w{1,12})*|\d+(?:_\d+)+|#[\da-f]{3,8}`,
+    String.raw`\d{4}-\d\d-\d\d(?:[t ].*)?|\d\d:\d\d.*|[a-z][a-z\d+]{1,12}://.*|[\w.+-]+@[\w-]+\.[\w.-]+`,
+    String.raw`(?:~|\.{0,2})/(?:[a-z_.-]{2,}(?:/.*)?)?`,
+    String.raw`[\w./-]+\.(?:[cm]?[jt]sx?|css|env|go|html?|java|json|lock|log|md|png|py|rb|rs|sh|svg|toml|txt|ya?ml)(?:[#:].*)?`,
+    // Properties of configuration objects, and variables.
+    String.raw`(?:args|config|env|opts|options|params|process|props|request|self|settings|this)\.[\w.]+`,
+    // Algorithms and standards.
+    String.raw`(?:aes|argon|base|es|http|ipv|md|oauth|rs|hs|sha|utf|web)[-_]?\d{1,4}\w{0,3}`,
+    // Placeholders that only describe the secret, such as `your-api-token`, and masks.
+    "(?:[a-z]{1,20}[-_ ]){0,6}(?:key|password|secret|token)(?:[-_ ][a-z]{1,20}){0,6}",
+    "[*•.x_-]+",
+  ]
+    .map(each => `^(?:${each})$`)
+    .join("|"),
+  "i",
+);
+
+/** Only the start of a long value is classified, which bounds the cost of every pattern here. */
+export const MAX_CLASSIFIED = 128;
+
+export function appearanceOf(value: string): number {
+  const start = value.slice(0, MAX_CLASSIFIED);
+  if (start.includes(REDACTED) || !/[\p{L}\d]/u.test(start) || HARMLESS.test(start))
+    return Appearance.harmless;
+  if (looksRandom(start)) return Appearance.random;
+  return looksUnusual(start) ? Appearance.unusual : Appearance.word;
+}
+
+/** Whether letters and digits alternate, symbols are mixed in, or capitals are scattered. */
+function looksRandom(value: string): boolean {
+  if (value.length < 8 || /\s/.test(value)) return false;
+  const changes = value.match(/[a-z](?=\d)|\d(?=[a-z])/gi)?.length ?? 0;
+  return changes >= 3 || (changes > 0 && /[!#$%^*?@~]/.test(value)) || isScrambled(value);
+}
+
+function looksUnusual(value: string): boolean {
+  const isMember = /^[a-z_$][\w$]*(?:\.[a-z_$][\w$]*)+$/i.test(value);
+  const isLabelOrConstant = /:$|^[A-Z_-][A-Z\d_-]+$/.test(value);
+  return value.length >= 6 && !isMember && !isLabelOrConstant && /[\d#$%^*+=~]|[^!]!/.test(value);
+}
+
+/** Whether letters are in both cases but hardly form words, unlike `camelCase`. */
+export function isScrambled(value: string, readableShare = 0.6): boolean {
+  if (!/[a-z][A-Z]/.test(value)) return false;
+  const letterCount = value.replace(/[^a-z]+/gi, "").length;
+  if (letterCount < 8) return false;
+  const words = value.match(/[A-Z]?[a-z]{2,}/g) ?? [];
+  const readable = words.filter(
+    word => word.length > 3 && /[aeiouy]/i.test(word) && !/[^aeiouy]{5}/i.test(word),
+  );
+  return readable.join("").length < readableShare * letterCount;
+}

@@ -1,0 +1,79 @@
+import {Appearance} from "./appearance.ts";
+import {endOfMatch, type SecretRule} from "./secret-rule.ts";
+import type {Span} from "./spans.ts";
+import {spanOf, valueAt} from "./values.ts";
+
+/**
+ * Secrets that are recognisable by the command that receives them.
+ * A change makes copied conversations start over: see `secret-search.ts`.
+ */
+
+/** Short options that take a password. A space at the end means that the value is a word of its own. */
+const PASSWORD_OPTIONS: readonly (readonly [option: string, programs: string])[] = [
+  ["-p ", String.raw`sshpass|(?:docker|podman|registry) login|mongo\w*|cqlsh`],
+  ["-p", String.raw`sshpass|mysql\w*|mariadb\w*|7z\w?|rar|unrar`],
+  ["-N ", "ssh-keygen"],
+  ["-P ", "zip|unzip|sqlcmd"],
+  ["-a ", "redis-cli"],
+  ["-w ", String.raw`ldap\w+`],
+];
+/** Options that take `name:password`. */
+const ACCOUNT_OPTIONS: readonly (readonly [option: string, programs: string])[] = [
+  ["-u ", "curl|http"],
+  ["-a ", "http"],
+  ["--user ", "curl"],
+  ["--proxy-user ", "curl"],
+];
+const IS_ACCOUNT = /^(?!\d+:\d)[\w.@+-]+:./;
+
+/** What may stand between a command and its option, or its input. */
+const ARGUMENTS = String.raw`\b[^\r\n|;&]{0,120}`;
+
+const optionRule =
+  (isValue: RegExp) =>
+  ([option, programs]: readonly [string, string]): SecretRule => {
+    const isOption = new RegExp(String.raw`(?<=\b(?:${programs})${ARGUMENTS}\s${option.trim()})`, "y");
+    const separator = option.endsWith(" ") ? /[ \t=]{1,8}/y : /(?=\S)/y;
+    return {
+      words: [` ${option.trim().toLowerCase()}`],
+      find(text, _start, end) {
+        const start =
+          endOfMatch(isOption, text, end) === undefined ? undefined : endOfMatch(separator, text, end);
+        return start === undefined ? [] : secretAt(text, start, isValue);
+      },
+    };
+  };
+
+/** Commands that read a secret from their standard input. */
+const READER = String.raw`\bsudo[^\r\n|;&]{0,40} -\w{0,5}S|\bchpasswd|--[\w-]{0,20}stdin|--with-token|\bsecrets? (?:create|put|set)|\b(?:cryptsetup|kinit|passwd|smbpasswd)\b`;
+const PIPE_TO_READER = new RegExp(String.raw`(?:\\*["'])?[ \t]{0,8}\|[^\r\n|;&]{0,120}?(?:${READER})`, "y");
+const AFTER_READER = new RegExp(String.raw`(?<=(?:${READER})[^\r\n|;&]{0,120}<<<)[ \t]{0,8}`, "y");
+/** The options and the format of `echo` and `printf`. */
+const PRINT_OPTIONS = /(?:[ \t]{1,8}-[neE]{1,3})?(?:[ \t]{1,8}\\*["']?%s(?:\\{1,4}n)?\\*["']?)?[ \t]{1,8}/y;
+
+export const COMMAND_SECRETS: readonly SecretRule[] = [
+  ...PASSWORD_OPTIONS.map(optionRule(/^...|^\$/)),
+  ...ACCOUNT_OPTIONS.map(optionRule(IS_ACCOUNT)),
+  {
+    words: ["echo", "printf"],
+    find(text, _start, end) {
+      const start = endOfMatch(PRINT_OPTIONS, text, end);
+      const [secret] = start === undefined ? [] : secretAt(text, start, /^/);
+      return secret && endOfMatch(PIPE_TO_READER, text, secret.end) !== undefined ? [secret] : [];
+    },
+  },
+  {
+    words: ["<<<"],
+    find(text, _start, end) {
+      const start = endOfMatch(AFTER_READER, text, end);
+      return start === undefined ? [] : secretAt(text, start, /^/);
+    },
+  },
+];
+
+function secretAt(text: string, start: number, isValue: RegExp): readonly Span[] {
+  const value = valueAt(text, start);
+  return value && value.appearance > Appearance.harmless && isValue.test(value.text)
+    ? [spanOf(text, value)]
+    : [];
+}

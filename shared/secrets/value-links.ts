@@ -1,0 +1,108 @@
+import {Appearance} from "./appearance.ts";
+import {endOfMatch} from "./secret-rule.ts";
+import {isOtherField, unquotedAppearance, type Value, valueAfter, valueAt} from "./values.ts";
+
+/**
+ * What may stand between a name and its secret if the value is not simply assigned. The less a context suggests a
+ * secret, the more the value has to look like one. Matching starts where the name ends.
+ * A change makes copied conversations start over: see `secret-search.ts`.
+ */
+
+interface Link {
+  readonly pattern: RegExp;
+  /** The least appearance of a secret behind it. */
+  readonly bar: number;
+}
+
+const {word, unusual, random} = Appearance;
+
+/** The rest of the label or selector that contains the name: `"Password field"`, `'#password-input'`. */
+const LABEL_REST = String.raw`(?:[\w -]{1,40}(?=\\*["'\`\]]))?`;
+const GAP = String.raw`(?:[\s,{]|\\{1,8}[nrt]){1,60}`;
+const SIGN = String.raw`\\*["']?\s{0,8}[:=]\s{0,8}`;
+const MEMBER = String.raw`${GAP}\\*["']?\w{1,30}${SIGN}(?:\\*["'][^"'\r\n]{0,60}["']|[\w.-]{1,40}|\[[^[\]]{0,60}\])`;
+const VALUE_NAME = String.raw`\\*["']?\w{0,20}(?:default|text|val|value)`;
+
+const LINKS: readonly Link[] = [
+  // `process.env.API_SECRET || "…"`
+  {pattern: /[ \t]{0,40}(?:\|\||\?\?)[ \t]{0,40}(?=\\*["'`])/y, bar: word},
+  // `password Summer2024`, `the password's Summer2024`
+  {pattern: /(?:'s)?[ \t]{1,4}/y, bar: unusual},
+  // `the password for the staging site is Summer2024`, `password for ada: Summer2024`
+  {
+    pattern: /(?:[ \t][\w@.'-]{1,40}){0,6}(?:[ \t](?:is|was|to|as)(?: now)?:?|:)[ \t]/iy,
+    bar: unusual,
+  },
+  // `getByLabel("Password").fill("…")`
+  {
+    pattern:
+      /[^\r\n;]{0,60}?\.(?:fill|press_?sequentially|send_?keys|set_?value|type|val)\(\s{0,8}(?=\\*["'`])/iy,
+    bar: unusual,
+  },
+  // `{"name": "API_KEY", "value": "…"}` and other entries and form fields, with further members between the two.
+  {
+    pattern: new RegExp(
+      String.raw`${LABEL_REST}(?:\\*["'\`\]]){0,4}(?:${MEMBER}){0,5}?${GAP}${VALUE_NAME}${SIGN}`,
+      "iy",
+    ),
+    bar: unusual,
+  },
+];
+
+/** Whatever else may stand there: `define("API_KEY", "…")`, `"tokens": ["…"]`. */
+const GLUE = new RegExp(
+  [
+    String.raw`\\{1,64}(?:u00[\da-f]{2}|[nrt"'\`])|%[\dA-F]{2}|&(?:quot|#\d+);|[^\w\s$]|[^\S\r\n]`,
+    // A line break only after punctuation.
+    String.raw`[\r\n](?<=[:=|>,"'\`[({\r\n-]\s{1,40})`,
+    // Flags of a regular expression.
+    String.raw`(?<=/)[gimsuy]{1,3}\b`,
+    // Members and options that set a value.
+    String.raw`\b(?:send|type|val|value|with|(?<=--)body)\b`,
+    // Types and constructors.
+    String.raw`\b(?:str|string|Some|(?<=::)from)\b`,
+    String.raw`\b(?:is|was)\b`,
+  ].join("|"),
+  "iy",
+);
+const MAX_GLUE = 40;
+const GLUE_START = new RegExp(
+  String.raw`s\b|_(?:base|dev|hash|(?<=secret_)id|live|new|old|prod|production|staging|test|value)\b|${LABEL_REST}`,
+  "iy",
+);
+const AFTER_SIGN = /(?<=[:=|](?:\s|\\{1,4}[nrt]){0,40})/y;
+
+/** Returns the secret that a link connects to the name before it. The first link with a secret behind it wins. */
+export function linkedValue(text: string, nameEnd: number): Value | undefined {
+  for (const {pattern, bar} of LINKS) {
+    const value = valueAfter(pattern, text, nameEnd, bar);
+    if (value) return value;
+  }
+  return valueBehindGlue(text, endOfMatch(GLUE_START, text, nameEnd) ?? nameEnd, unusual);
+}
+
+/** Several secrets may share one name, as in a list. */
+export const nextValue = (text: string, valueEnd: number): Value | undefined =>
+  valueBehindGlue(text, valueEnd, random);
+
+/** Walks over glue to the first value that is conspicuous enough. The bar is lower in quotes and behind a sign. */
+function valueBehindGlue(text: string, from: number, bar: number): Value | undefined {
+  let index = from;
+  for (let count = 0; count < MAX_GLUE; count++) {
+    const value = /["'`\\]/.test(text.charAt(index)) ? valueAt(text, index) : undefined;
+    const isSecret =
+      value?.quotedEnd !== undefined && unquotedAppearance(value.text) >= bar && !/\s/.test(value.text);
+    if (isSecret) return value;
+    const next = endOfMatch(GLUE, text, index);
+    if (next === undefined) {
+      // The name goes on.
+      if (index === from) return undefined;
+      const last = valueAt(text, index);
+      const isAnnounced = endOfMatch(AFTER_SIGN, text, index) !== undefined;
+      const isValue = last && last.appearance >= (isAnnounced ? bar : random) && !isOtherField(last.text);
+      return isValue ? last : undefined;
+    }
+    index = next;
+  }
+  return undefined;
+}

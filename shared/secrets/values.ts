@@ -1,0 +1,144 @@
+import {Appearance, appearanceOf, isScrambled, MAX_CLASSIFIED} from "./appearance.ts";
+import {endOfMatch, endOfRepeats} from "./secret-rule.ts";
+import {REDACTED, type Span} from "./spans.ts";
+
+/** Reads values out of text: where one starts and ends, and what it looks like. */
+
+export interface Value {
+  readonly start: number;
+  /** The start of the value, which is enough to classify it. */
+  readonly text: string;
+  readonly appearance: number;
+  /** The closing quote, or undefined for an unquoted value. */
+  readonly quotedEnd: number | undefined;
+}
+
+/** ANSI colours, as JSON and source code escape them. */
+export const COLORS = String.raw`(?:\\{1,8}(?:u001b|x1b|033|e)\[[\d;]{0,20}m){0,4}`;
+const OPENING = new RegExp(
+  String.raw`${COLORS}(?:[bfru]{1,2}(?=["']))?(?<quote>\\*(?:"""|'''|["'\`]))?`,
+  "iy",
+);
+
+/** Variables have better names than random text, so one short word in it does not make it a variable. */
+const MOSTLY = 0.75;
+
+/** A variable or a placeholder. What is written like a password after its `$` is neither. */
+const REFERENCE =
+  /\$(?:\w|\[redacted\]){1,100}->|(?:\$(?<variable>\w{1,100})|\$\{[^{}\n]{0,100}\}|\$\([^()\n]{0,100}\)\S{0,100}|\$?\{\{?[^{}"'`\n]{0,100}\}\}?|<[^<>"'`\n]{0,100}>|%\w(?=[\s"'`,;)]|$)|\[redacted\])(?=[\s"'`,;&|<>(){}[\]\\@/:.-]|$)/y;
+
+/** A separator such as `,` or `&` is part of an unquoted value unless another field follows it. */
+const UNQUOTED = String.raw`[^\s"'\`\\,;&|<]|<(?!/)|\\(?![nrtu"'\`\\/])|[,;&|](?![\s"'\`,;&|[]|$|quot;|#\d+;|[\w.$-]{1,40}\\*["'\`]?[=:])`;
+const UNQUOTED_PART = new RegExp(`(?:${UNQUOTED}){1,1024}`, "y");
+/** Reading on would be quadratic in `token:token:…`. */
+const UNQUOTED_START = new RegExp(`(?:${UNQUOTED}){1,${MAX_CLASSIFIED}}`, "y");
+
+const BRACKETS: Readonly<Record<string, string>> = {")": "(", "]": "[", "}": "{", ">": "<"};
+
+/** Returns the value that starts at an index, null if it is a reference, or undefined if there is none. */
+export function valueAt(text: string, index: number): Value | null | undefined {
+  OPENING.lastIndex = index;
+  const quote = OPENING.exec(text)?.groups?.quote;
+  const start = OPENING.lastIndex;
+  if (isReference(text, start)) return null;
+  if (quote !== undefined) {
+    const quotedEnd = endOfQuotedValue(text, start, quote);
+    const value = text.slice(start, Math.min(quotedEnd, start + MAX_CLASSIFIED));
+    return value === "" ? undefined : {start, text: value, appearance: appearanceOf(value), quotedEnd};
+  }
+  const value = withoutTrailingPunctuation(
+    text.slice(start, endOfMatch(UNQUOTED_START, text, start) ?? start),
+  );
+  return value === ""
+    ? undefined
+    : {start, text: value, appearance: unquotedAppearance(value), quotedEnd: undefined};
+}
+
+/** Returns the value behind a sticky pattern if it is conspicuous enough. */
+export function valueAfter(link: RegExp, text: string, index: number, bar: number): Value | undefined {
+  const start = endOfMatch(link, text, index);
+  const value = start === undefined ? undefined : valueAt(text, start);
+  const isSecret = value && value.appearance >= bar && !isOtherField(value.text) && !/\s/.test(value.text);
+  return isSecret ? value : undefined;
+}
+
+/** `port=5432`, but not the padding of base64, or just a number. */
+export const isOtherField = (value: string): boolean =>
+  /^(?:[a-z_-]{2,}|[A-Z_-]{2,})(?::|=(?!=?$))|^\d+$/.test(value);
+
+export function spanOf(text: string, {start, text: value, quotedEnd}: Value): Span {
+  const isWhole = value.length < MAX_CLASSIFIED;
+  return {
+    start,
+    end: quotedEnd ?? (isWhole ? start + value.length : endOfRepeats(UNQUOTED_PART, text, start)),
+  };
+}
+
+function isReference(text: string, start: number): boolean {
+  REFERENCE.lastIndex = start;
+  const reference = REFERENCE.exec(text);
+  const variable = reference?.groups?.variable;
+  return reference !== null && (variable === undefined || !isScrambled(variable, MOSTLY));
+}
+
+/** Drops the punctuation of the sentence or the code around a value. */
+function withoutTrailingPunctuation(value: string): string {
+  let end = value.length;
+  for (; end > 0; end--) {
+    const last = value.charAt(end - 1);
+    const opening = BRACKETS[last];
+    const isOutside = opening === undefined ? /[.,;:]/.test(last) : !value.includes(opening);
+    if (!isOutside) break;
+  }
+  return value.slice(0, end);
+}
+
+const BRACKET = /[()[\]{}<>]/g;
+/** `name(`, `name[` and `name<`, also behind an operator. */
+const EXPRESSION = /^[!+-]{0,2}(?<name>[a-z_$][\w$.]*)?[([{<]/i;
+
+/** `).toBe(` and the statements of minified code, which follow each other without a blank. */
+const CODE =
+  /[)\]}](?:\.[a-z]{2}|(?:case|catch|const|else|finally|for|function|if|let|return|switch|try|var|while)\b)/i;
+
+/** Distinguishes a password with brackets, such as `k9{Xq2}zP7`, from code, such as `createToken(user)`. */
+export function unquotedAppearance(value: string): number {
+  // Without quotes, letters in both cases are more likely an identifier.
+  if (/^[a-z_.]+$/i.test(value)) return Math.min(appearanceOf(value), Appearance.word);
+  const withoutBrackets = value.replace(BRACKET, "-");
+  const appearance = appearanceOf(withoutBrackets);
+  if (withoutBrackets === value || value.includes(REDACTED)) return appearanceOf(value);
+  if (CODE.test(value)) return Appearance.harmless;
+  const name = EXPRESSION.exec(value)?.groups?.name;
+  const isBalanced = Object.entries(BRACKETS).every(
+    ([closing, opening]) => value.split(opening).length === value.split(closing).length,
+  );
+  const isCode =
+    name !== undefined &&
+    appearanceOf(name) < Appearance.random &&
+    (isBalanced || appearance < Appearance.random) &&
+    !/[)\]}][a-z\d]/i.test(value);
+  return isCode ? Appearance.harmless : appearance;
+}
+
+/**
+ * Returns the index of the closing quote, or of the end of the line. Each level of escaping doubles backslashes and
+ * escapes quotes, so a quote opened after n backslashes closes after n (mod 2n + 2) of them.
+ */
+function endOfQuotedValue(text: string, start: number, quote: string): number {
+  const depth = quote.search(/[^\\]/);
+  const sign = quote.charAt(depth);
+  const ends = new RegExp(`[${sign}\\n]`, "g");
+  ends.lastIndex = start;
+  for (let found = ends.exec(text); found; found = ends.exec(text)) {
+    if (found[0] === "\n") return found.index;
+    let value = found.index;
+    while (value > start && text.charAt(value - 1) === "\\") value--;
+    const backslashes = found.index - value;
+    if (backslashes < depth) return value;
+    const isDoubled = depth === 0 && text.charAt(found.index + 1) === sign;
+    if (isDoubled) ends.lastIndex++;
+    else if (backslashes % (2 * depth + 2) === depth) return found.index - depth;
+  }
+  return text.length;
+}
