@@ -267,6 +267,20 @@ test.each([
   expect(redactSecrets(stripControl(text))).toBe(text);
 });
 
+test("keeps embedded images whole, but no secret that only follows base64", () => {
+  // A fixed pseudo-random image, in which the names of secrets occur by chance.
+  const bytes = Uint8Array.from(
+    {length: 60_000},
+    (_, index) => (Math.imul(index + 1, 2_654_435_761) >>> 13) & 0xff,
+  );
+  const data =
+    btoa(String.fromCharCode(...bytes.subarray(0, 30_000))) + "+pw/x7Kq2Lm9+token/a1b2c3d4e5f6/".repeat(20);
+  for (const image of [`data:image/png;base64,${data}`, JSON.stringify([{type: "image", data}])])
+    expect(redactSecrets(image)).toBe(image);
+  expect(redactSecrets(`data:image/png;base64,${data}password=hunter2`)).not.toContain("hunter2");
+  expect(redactSecrets(`data:image/png;base64,ghp_${random}`)).toBe("data:image/png;base64,[redacted]");
+});
+
 const words = (text: string) => text.trim().split(/\s+/);
 
 /** Fragments of secrets and of their context. */

@@ -1,3 +1,4 @@
+import {createBinaryRuns} from "./binary-runs.ts";
 import {COMMAND_SECRETS} from "./command-secrets.ts";
 import {CONTEXTUAL_CREDENTIALS} from "./contextual-credentials.ts";
 import {KNOWN_TOKENS, TOKENS_BY_POSITION} from "./known-tokens.ts";
@@ -37,8 +38,14 @@ const search = createWordSearch(WORDS.map(({word}) => word));
 /** Yields the secrets in a text, in order. One pass finds the keywords; rules run only where one occurs. */
 export function* secretSpans(text: string): Generator<Span> {
   const scan = search(text);
+  const endOfBinary = createBinaryRuns(text);
   for (let hit = scan.next(); hit; hit = scan.next()) {
     const {length = 0, rules = []} = WORDS[hit.word] ?? {};
+    const binaryEnd = endOfBinary(hit.end - length);
+    if (binaryEnd !== undefined) {
+      scan.skipTo(binaryEnd);
+      continue;
+    }
     for (const {find} of rules) {
       const secrets = find(text, hit.end - length, hit.end);
       yield* secrets;
