@@ -1,6 +1,7 @@
-import {chownSync, existsSync, mkdirSync, symlinkSync} from "node:fs";
+import {execFileSync} from "node:child_process";
+import {chmodSync, chownSync, existsSync, mkdirSync, symlinkSync} from "node:fs";
 import {dirname, join} from "node:path";
-import {afterEach, beforeEach, expect, test, vi} from "vitest";
+import {afterEach, beforeEach, expect, onTestFinished, test, vi} from "vitest";
 import {createGitWorkshop, type GitWorkshop, writeTestFiles} from "../git/testing/repositories.ts";
 import {identifyCheckout, sensitiveRootReason} from "./checkout-identity.ts";
 
@@ -65,6 +66,37 @@ test("handles plain folders, repositories that Git rejects, and missing folders"
   }
   vi.stubEnv("PATH", plain);
   expect(await identifyCheckout(path)).toMatchObject({available: true, git: true, branch: null, group: path});
+});
+
+/** Replaces a program by a shell script. The others stay on the path. */
+function replaceProgram(name: string, script: string): void {
+  const folder = join(workshop.folder, "programs");
+  writeTestFiles(folder, {[name]: `#!/bin/sh\n${script}\n`});
+  chmodSync(join(folder, name), 0o755);
+  if (!process.env.PATH?.startsWith(folder)) vi.stubEnv("PATH", `${folder}:${process.env.PATH}`);
+}
+
+test("waits for Git while macOS asks the user for access to the folder", async () => {
+  const {git, path} = workshop.repository("engine", {a: "a"});
+  git("config", "tobble.project", "pond");
+  const realGit = execFileSync("which", ["git"], {encoding: "utf8"}).trim();
+  replaceProgram("git", `case "$*" in *--show-toplevel*) sleep 3;; esac\nexec ${realGit} "$@"`);
+  expect(await identifyCheckout(path)).toMatchObject({available: true, tobbleProject: "pond"});
+});
+
+test("on macOS, starts Git only if the command line tools are installed", async () => {
+  const {path} = workshop.repository("engine", {a: "a"});
+  const platform = Object.getOwnPropertyDescriptor(process, "platform") ?? {};
+  Object.defineProperty(process, "platform", {...platform, value: "darwin"});
+  onTestFinished(() => void Object.defineProperty(process, "platform", platform));
+  const dialog = join(workshop.folder, "dialog");
+  replaceProgram("xcode-select", "exit 2");
+  replaceProgram("git", `touch ${dialog}`);
+  expect(await identifyCheckout(path)).toMatchObject({available: true, git: true, group: path});
+  expect(existsSync(dialog)).toBe(false);
+  replaceProgram("xcode-select", "exit 0");
+  await identifyCheckout(path);
+  expect(existsSync(dialog)).toBe(true);
 });
 
 test("reads the last origin URL, every push URL and the last connected project", async () => {

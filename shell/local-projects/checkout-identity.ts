@@ -3,10 +3,11 @@ import {devNull} from "node:os";
 import {basename, dirname, join, parse, resolve, sep} from "node:path";
 import {validAbsolute} from "#shared/files/plain-files.ts";
 import {SENSITIVE_DIRECTORIES} from "#shared/paths/secret-names.ts";
+import {canRunGit} from "../git/git-availability.ts";
 import {hasGitMarker} from "../git/git-marker.ts";
 import {PROJECT_ID, type RemoteKind, remoteKind} from "../git/github-remote.ts";
 import {userEnvironment} from "../git/sealed-git.ts";
-import {runBriefly} from "./brief-run.ts";
+import {runBriefly, TimeoutError} from "./brief-run.ts";
 
 export interface CheckoutIdentity {
   /** The canonical path, or the path as given if the folder is missing. */
@@ -19,6 +20,8 @@ export interface CheckoutIdentity {
   readonly git: boolean;
   /** A repository without a working tree. */
   readonly bare?: true;
+  /** The folder could not be read in time, so it was not identified. */
+  readonly unresponsive?: true;
   readonly remote: RemoteKind;
   readonly tobbleProject: string | null;
   /** The top level and the common Git directory, if Git reported them. */
@@ -26,6 +29,8 @@ export interface CheckoutIdentity {
   readonly gitCommon?: string;
 }
 
+/** For a folder's first query: macOS asks the user for access to Documents, for example, and blocks Git meanwhile. */
+const FIRST_TIMEOUT_MS = 30_000;
 const GIT_TIMEOUT_MS = 1_500;
 const PRIVATE_FOLDER =
   "This folder contains private tool or account settings. Choose a source project folder instead.";
@@ -34,10 +39,14 @@ const PRIVATE_FOLDER =
  * Runs a read-only Git query on an untrusted folder. The user's config applies, but nothing the repository
  * configures can run a command, prompt or write.
  */
-export function runGit(args: readonly string[], maxBytes: number): Promise<string> {
+export function runGit(
+  args: readonly string[],
+  maxBytes: number,
+  timeoutMs = GIT_TIMEOUT_MS,
+): Promise<string> {
   const settings = ["core.fsmonitor=false", "core.untrackedCache=false", `core.hooksPath=${devNull}`];
   return runBriefly("git", ["--no-pager", ...settings.flatMap(setting => ["-c", setting]), ...args], {
-    timeoutMs: GIT_TIMEOUT_MS,
+    timeoutMs,
     maxBytes,
     env: {
       ...userEnvironment(),
@@ -54,11 +63,14 @@ export async function identifyCheckout(folder: string): Promise<CheckoutIdentity
   const given = resolve(folder);
   const path = await canonicalFolder(given);
   if (path === undefined) return missingCheckout(given);
+  const git = await hasGitMarker(path);
+  const plain = {...withoutRepository(path), available: true, git};
+  // A bare repository has no `.git`.
+  const mayBeRepository = git || (await lstat(join(path, "HEAD")).catch(() => undefined)) !== undefined;
+  if (!mayBeRepository || !(await canRunGit())) return plain;
   const repository = await readRepository(path);
-  if (repository === undefined) {
-    const git = await hasGitMarker(path);
-    return {...withoutRepository(path), available: true, git, ...((await isBare(path, git)) && {bare: true})};
-  }
+  if (repository === "unresponsive") return unresponsiveCheckout(path);
+  if (repository === undefined) return (await isBare(path)) ? {...plain, bare: true} : plain;
   const {gitRoot, gitCommon} = repository;
   const branch = await readBranch(gitRoot);
   return {
@@ -79,6 +91,12 @@ export function missingCheckout(folder: string): CheckoutIdentity {
   return {...withoutRepository(folder), available: false, git: false};
 }
 
+/** The identity of a folder that may exist, but could not be read in time. */
+export const unresponsiveCheckout = (folder: string): CheckoutIdentity => ({
+  ...missingCheckout(folder),
+  unresponsive: true,
+});
+
 function withoutRepository(path: string) {
   return {path, rootPath: path, group: path, branch: null, remote: "none", tobbleProject: null} as const;
 }
@@ -95,20 +113,19 @@ export async function canonicalFolder(folder: string): Promise<string | undefine
 
 async function readRepository(
   folder: string,
-): Promise<{readonly gitRoot: string; readonly gitCommon: string} | undefined> {
+): Promise<{readonly gitRoot: string; readonly gitCommon: string} | "unresponsive" | undefined> {
   const query = ["rev-parse", "--path-format=absolute", "--show-toplevel", "--git-common-dir"];
   try {
-    const [root, common] = (await runGit(["-C", folder, ...query], 16_384)).trim().split("\n");
+    const output = await runGit(["-C", folder, ...query], 16_384, FIRST_TIMEOUT_MS);
+    const [root, common] = output.trim().split("\n");
     if (!validAbsolute(root) || !validAbsolute(common)) return undefined;
     return {gitRoot: await realpath(root), gitCommon: await realpath(common)};
-  } catch {
-    return undefined;
+  } catch (error) {
+    return error instanceof TimeoutError ? "unresponsive" : undefined;
   }
 }
 
-async function isBare(path: string, hasMarker: boolean): Promise<boolean> {
-  // Spares plain folders the query.
-  if (!hasMarker && !(await lstat(join(path, "HEAD")).catch(() => undefined))) return false;
+async function isBare(path: string): Promise<boolean> {
   const output = runGit(["-C", path, "rev-parse", "--is-bare-repository"], 4_096);
   return (await output.catch(() => "")).trim() === "true";
 }

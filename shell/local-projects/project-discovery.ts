@@ -18,6 +18,7 @@ import {
   identifyCheckout,
   missingCheckout,
   sensitiveRootReason,
+  unresponsiveCheckout,
 } from "./checkout-identity.ts";
 import {createChosenFolders} from "./chosen-folders.ts";
 import {createDiskCheck, type DiskCheck} from "./disk-check.ts";
@@ -163,7 +164,7 @@ export function createProjectDiscovery({
     const gone: string[] = [];
     for (const folder of [...chosen]) {
       const found = await identifyFolder(folder, unresponsive);
-      if (refusalOf(found) === null || unresponsive.has(folder)) catalogue.add(found, CHOSEN);
+      if (refusalOf(found) === null || found.identity.unresponsive) catalogue.add(found, CHOSEN);
       else gone.push(folder);
     }
     for (const folder of gone) chosen.delete(folder);
@@ -202,7 +203,7 @@ export function createProjectDiscovery({
   /** Identifies a folder. One on an unresponsive disk is reported as missing without being accessed. */
   async function identifyFolder(folder: string, unresponsive: ReadonlySet<string>): Promise<FoundFolder> {
     const identity = unresponsive.has(folder)
-      ? missingCheckout(resolve(folder))
+      ? unresponsiveCheckout(resolve(folder))
       : await identifyCheckout(folder);
     const unavailableReason = identity.bare ? BARE_REPOSITORY : await sensitiveRootReason(identity);
     if (!identity.available || unavailableReason !== null) return {identity, unavailableReason};

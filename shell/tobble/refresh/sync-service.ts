@@ -2,6 +2,7 @@ import {stat} from "node:fs/promises";
 import type {FolderRegistration, TobbleFolderFreshness, TobbleSyncState} from "#shared/bridge/tobble.ts";
 import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
 import {createSerialQueue} from "#shared/serial-queue.ts";
+import {canRunGit} from "#shell/git/git-availability.ts";
 import {type ConnectedFolder, createRegistryWriter, readRegistry} from "#shell/tobble/connected-folders.ts";
 import {connectEnvironment, type Environment, type GetRunner} from "../runner.ts";
 import {createRefreshSchedule, type ScheduleOptions} from "./refresh-schedule.ts";
@@ -102,6 +103,7 @@ export function createTobbleSyncService({
   const armNext = () => arm(isOnline() ? schedule.untilNextDue() : schedule.interval());
 
   async function refresh(path: string, isFirst: boolean, signal: AbortSignal): Promise<RefreshResult> {
+    if (!(await canRunGit())) return refreshFailure("error");
     const runner = await getRunner(path);
     const timeoutMs = isFirst ? FIRST_TIMEOUT_MS : LATER_TIMEOUT_MS;
     const env = {
