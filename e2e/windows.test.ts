@@ -133,6 +133,15 @@ test("a full-screen window stays on screen until it closes", async () => {
   expect(await desktop.windows()).toMatchObject([{title: "Lobby"}, {title: "notes", isBlackSpace: false}]);
 });
 
+test("a Dock click opens a window while the last one is still closing", async () => {
+  const desktop = await start();
+  await (await desktop.window()).evaluate("isBusy = true");
+  await desktop.closeWindow(1);
+  await expectWindows(desktop);
+  await desktop.activate();
+  await desktop.window();
+});
+
 test("a hung renderer delays a quit by seconds", async () => {
   const desktop = await start();
   await openProject(desktop, "Lobby", "notes");

@@ -60,7 +60,7 @@ export async function openShell(shell: ShellParts): Promise<void> {
 
   const catchUp = () => void features.tobble.catchUpTobble();
   app.on("activate", () => {
-    if (quit.restart() || windows.all().length > 0 || windows.isQuitting()) return;
+    if (quit.restart() || windows.lead() || windows.isQuitting()) return;
     wiring.createWindow().catch(() => {
       // The next activation retries.
     });
