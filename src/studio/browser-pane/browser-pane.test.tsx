@@ -19,15 +19,27 @@ async function renderPreview() {
     websocketProvider.destroy();
   });
   onTestFinished(studio.publishView());
+  // Takes over the port of the frame's script.
+  const {port1: port} = new MessageChannel();
+  const connected = new Promise<void>(resolve => {
+    const connect = (event: MessageEvent) => {
+      event.stopImmediatePropagation();
+      dispatchEvent(new MessageEvent("message", {source: event.source, ports: [port]}));
+      resolve();
+    };
+    addEventListener("message", connect, {once: true});
+  });
   connection.status.patch({provider});
   connection.files.set({"index.html": "<p>Hi</p>"});
   studio.openBrowserPane();
 
   const frame = await screen.getByTitle("Live project preview").findElement();
   if (!(frame instanceof HTMLIFrameElement)) throw new Error("The preview is not a frame.");
-  const post = (time: number, message: object, source = frame.contentWindow) => {
+  await connected;
+  const post = (time: number, message: object, target: EventTarget = port) => {
     clock.mockReturnValue(time);
-    dispatchEvent(new MessageEvent("message", {source, data: {type: "orbelle-preview-pointer", ...message}}));
+    const data = {type: "orbelle-preview-pointer", ...message};
+    target.dispatchEvent(new MessageEvent("message", {source: frame.contentWindow, data}));
   };
   const published = (field: string): unknown => provider.awareness?.getLocalState()?.[field] ?? null;
   return {screen, studio, frame, post, published};
@@ -57,7 +69,7 @@ test("maps the frame's pointer onto the whole pane, at most every 50 ms", async 
   expect(published("pointer")).toBeNull();
 });
 
-test("ignores malformed pointer messages and those of other windows", async () => {
+test("ignores malformed pointer reports and those that the page itself posts", async () => {
   const {post, published} = await renderPreview();
   post(100, {kind: "move", x: 0.5, y: 0.5}, window);
   post(200, {kind: "move", x: Number.NaN, y: 0.5});

@@ -1,10 +1,10 @@
-import {expect, onTestFinished, test} from "vitest";
+import {expect, onTestFinished, test, vi} from "vitest";
 import {page, userEvent} from "vitest/browser";
 import {renderInStudio} from "../testing/render-in-studio.tsx";
 import {BrowserPane} from "./browser-pane.tsx";
 
 const REPORTER = `<script>
-  const report = text => parent.postMessage({report: text}, "*");
+  const report = text => parent.postMessage({report: text}, "*", [new MessageChannel().port1]);
   addEventListener("load", () => report("loaded"));
   addEventListener("keydown", ({key}) => report(key));
 </script>`;
@@ -12,7 +12,9 @@ const REPORTER = `<script>
 /** Shows a page beside a focused message field, and collects what the page reports. */
 async function renderPreview(html: string) {
   const reports: unknown[] = [];
-  const onMessage = ({data}: MessageEvent) => data?.report && reports.push(data.report);
+  // The other messages can be too large to read.
+  const onMessage = (event: MessageEvent) =>
+    event.ports.length > 0 && event.data?.report && reports.push(event.data.report);
   addEventListener("message", onMessage);
   onTestFinished(() => removeEventListener("message", onMessage));
 
@@ -46,6 +48,19 @@ test.for([
     "<input><script>setInterval(() => document.querySelector('input').focus(), 30)</script>",
   ],
   ["focuses its window", "<script>setInterval(() => window.focus(), 30)</script>"],
+  [
+    "passes off its messages as clicks",
+    `<input><script>
+      const {port1, port2} = new MessageChannel();
+      parent.postMessage(null, "*", [port2]);
+      setInterval(() => {
+        const click = {type: "lumora:preview-input", isClick: true, at: Date.now()};
+        port1.postMessage(click);
+        parent.postMessage(click, "*");
+        document.querySelector("input").focus();
+      }, 30);
+    </script>`,
+  ],
   ["opens a dialog", "<dialog><input></dialog><script>document.querySelector('dialog').showModal()</script>"],
 ])("a page that %s gets no keys, and keeps running", async ([, html = ""]) => {
   const {message, frame, reports} = await renderPreview(html);
@@ -104,6 +119,19 @@ test("the page gets the keys once the user clicks or tabs into it, also after an
   await expect.poll(() => reports).toEqual(["b", "loaded", "d"]);
 });
 
+test("the frame reports the pointer, which its page cannot invent", async () => {
+  const {studio, show, preview} = await renderPreview("First");
+  const reportPointer = vi.spyOn(studio, "reportPointer");
+  await show(`<button>Press</button><script>
+    const move = new PointerEvent("pointermove", {bubbles: true, clientX: 10, clientY: 10});
+    setInterval(() => document.dispatchEvent(move), 30);
+  </script>`);
+  await wait(100);
+  expect(reportPointer).not.toHaveBeenCalled();
+  await preview.getByRole("button").hover();
+  await expect.poll(() => reportPointer.mock.lastCall?.[0]).toBe("preview");
+});
+
 test("a fragment link scrolls, and no other link replaces the page", async () => {
   const {message, frame, preview, reports} = await renderPreview(`
     <a href="#more">More</a> <a href="/">Home</a> <a href="about.html">About</a>
@@ -131,6 +159,52 @@ test("a page that floods the window with messages is stopped", async () => {
     setInterval(() => { for (let i = 0; i < 100; i++) parent.postMessage("", "*"); }, 10);
   </script>`);
   await expect.element(screen.getByText("The page was slowing down the window.")).toBeVisible();
+});
+
+test("a message of any size leaves the window responsive", async () => {
+  const {reports} = await renderPreview(`<script>
+    onload = () => setTimeout(() => {
+      parent.postMessage(Array.from({length: 700_000}, (_, index) => ({index, text: "x"})), "*");
+      report("sent");
+    }, 100);
+  </script>`);
+  let [longest, last] = [0, performance.now()];
+  const timer = setInterval(() => {
+    longest = Math.max(longest, performance.now() - last);
+    last = performance.now();
+  }, 5);
+  onTestFinished(() => clearInterval(timer));
+  await expect.poll(() => reports).toContain("sent");
+  await wait(50);
+  // Deserializing it takes many seconds.
+  expect(longest).toBeLessThan(2500);
+});
+
+test("a page that changes all the time restarts once per second, and shows its last state", async () => {
+  const {connection, reports} = await renderPreview("First");
+  const startedAt = performance.now();
+  for (let count = 1; count <= 20; count++) {
+    connection.files.set({"index.html": `${REPORTER}<script>report(${count})</script>`});
+    await wait(50);
+  }
+  await expect.poll(() => reports).toContain(20);
+  const restarts = reports.filter(report => typeof report === "number");
+  expect(restarts.length).toBeLessThanOrEqual(2 + (performance.now() - startedAt) / 1000);
+});
+
+test("a page that reloads itself still gets the keys once the user clicks in it", async () => {
+  const {preview, message, reports} = await renderPreview(
+    "<input><button onclick='location.reload()'>Play again</button>",
+  );
+  await wait(1100);
+  await preview.getByRole("button").click();
+  // Once for the page's own reload, and once for its new frame.
+  await expect.poll(() => reports).toEqual(["loaded", "loaded"]);
+  await message.click();
+  await preview.getByRole("textbox").click();
+  await wait(300);
+  await userEvent.keyboard("a");
+  await expect.poll(() => reports).toContain("a");
 });
 
 test("a page runs only while the preview is visible, and one that is too large says so", async () => {

@@ -1,38 +1,26 @@
-import {useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState} from "react";
-import * as z from "zod/mini";
+import {
+  Fragment,
+  type SyntheticEvent,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import {personalCursorCssDefault} from "#src/lib/people/personal/personal-cursor.ts";
 import {usePersonalCustomization} from "#src/lib/people/personal/personal-customization.ts";
-import {useEventListener} from "#src/lib/state/use-event-listener.ts";
+import {useThrottled} from "#src/lib/state/use-throttled.ts";
 import {clampFraction, pointWithin} from "#src/lib/studio/state/presence-publisher.ts";
 import {BROWSER_PANE_ID} from "#src/lib/studio/state/studio-focus.ts";
 import {createFocusGuard} from "#src/lib/workspace/preview/focus-guard.ts";
-import {
-  focusScript,
-  PREVIEW_INPUT_MESSAGE,
-  PREVIEW_INPUT_TOKEN,
-} from "#src/lib/workspace/preview/focus-script.ts";
-import {createMessageBudget, isFromFrame} from "#src/lib/workspace/preview/message-budget.ts";
-import {
-  DEFAULT_PREVIEW_CURSOR,
-  PREVIEW_CURSOR_MESSAGE,
-  PREVIEW_POINTER_MESSAGE,
-} from "#src/lib/workspace/preview/preview-document.ts";
+import {focusScript, PREVIEW_INPUT_MESSAGE} from "#src/lib/workspace/preview/focus-script.ts";
+import {type FrameReportsOptions, watchFrameReports} from "#src/lib/workspace/preview/frame-reports.ts";
+import {DEFAULT_PREVIEW_CURSOR, PREVIEW_CURSOR_MESSAGE} from "#src/lib/workspace/preview/preview-document.ts";
 import {useStudio} from "../studio-context.ts";
 
-const type = z.literal(PREVIEW_POINTER_MESSAGE);
-const previewMessageSchema = z.union([
-  z.object({type, kind: z.literal("leave")}),
-  z.object({type, kind: z.literal("move"), x: z.number(), y: z.number()}),
-  z.object({
-    type: z.literal(PREVIEW_INPUT_MESSAGE),
-    token: z.literal(PREVIEW_INPUT_TOKEN),
-    isClick: z.boolean(),
-    at: z.number(),
-  }),
-]);
-
-/** Accessing `data` deserializes the message, which takes long if it is large. */
-const readMessage = ({data}: MessageEvent) => z.safeParse(previewMessageSchema, data).data;
+/** Building a frame takes the window's time, and other members or agents may be writing the page. */
+const FRAME_INTERVAL_MS = 1000;
 
 interface PreviewCursorMessage {
   readonly type: typeof PREVIEW_CURSOR_MESSAGE;
@@ -51,7 +39,8 @@ export interface LivePreviewProps {
  * Runs the project's page. Any member or agent can write that page, so it gets no origin, and its messages are
  * untrusted input. Mount it only while it is visible.
  */
-export function LivePreview({html, onAbuse}: LivePreviewProps) {
+export function LivePreview({html: latestHtml, onAbuse}: LivePreviewProps) {
+  const html = useThrottled(latestHtml, FRAME_INTERVAL_MS);
   const {accountId, reportPointer, clearPointer} = useStudio();
   const frame = useRef<HTMLIFrameElement>(null);
   const cursor = personalCursorCssDefault(usePersonalCustomization(accountId)) ?? DEFAULT_PREVIEW_CURSOR;
@@ -60,10 +49,11 @@ export function LivePreview({html, onAbuse}: LivePreviewProps) {
     createFocusGuard({frame: () => frame.current, onAbuse: () => onAbuse("focus")}),
   );
   useLayoutEffect(() => guard.watch(), [guard]);
+  const [restarts, setRestarts] = useState(0);
   const page = useMemo(() => {
     const hasFocus = guard.hasFocus();
-    return {hasFocus, srcDoc: focusScript(hasFocus) + html};
-  }, [guard, html]);
+    return {restarts, hasFocus, srcDoc: focusScript(hasFocus) + html};
+  }, [guard, html, restarts]);
   // An update replaces the frame, also while the user types into it.
   useLayoutEffect(() => {
     if (page.hasFocus) guard.enter();
@@ -73,7 +63,13 @@ export function LivePreview({html, onAbuse}: LivePreviewProps) {
     const message: PreviewCursorMessage = {type: PREVIEW_CURSOR_MESSAGE, cursor: value};
     frame.current?.contentWindow?.postMessage(message, "*");
   };
-  const onLoad = () => {
+  const loadedAt = useRef(new WeakMap<HTMLIFrameElement, number>());
+  const onLoad = ({currentTarget}: SyntheticEvent<HTMLIFrameElement>) => {
+    const firstLoadAt = loadedAt.current.get(currentTarget);
+    // The page reloaded itself, and only a frame's first document can send reports. If it did so at once, it would again.
+    if (firstLoadAt !== undefined && performance.now() - firstLoadAt > FRAME_INTERVAL_MS)
+      return setRestarts(restarts + 1);
+    loadedAt.current.set(currentTarget, firstLoadAt ?? performance.now());
     sendPreviewCursor(cursor);
     // The new page gets no keys from the focus that its frame got before it had loaded.
     if (page.hasFocus && guard.hasFocus()) guard.enter();
@@ -90,29 +86,35 @@ export function LivePreview({html, onAbuse}: LivePreviewProps) {
         : undefined;
     });
 
-  const [budget] = useState(createMessageBudget);
-  const onMessage = (event: MessageEvent) => {
-    const element = frame.current;
-    if (!element || !isFromFrame(event.source, element.contentWindow)) return;
-    const startedAt = performance.now();
-    const message = event.source === element.contentWindow ? readMessage(event) : undefined;
-    if (!budget.spend(performance.now() - startedAt)) onAbuse("messages");
-    else if (message?.type === PREVIEW_INPUT_MESSAGE) guard.reported(message.isClick, message.at);
-    else if (message?.kind === "leave") clearPointer();
-    else if (message?.kind === "move") showPointer(element, message.x, message.y);
-  };
-  useEventListener(window, "message", onMessage);
+  const onReport = useEffectEvent<FrameReportsOptions["onReport"]>(report => {
+    if (report.type === PREVIEW_INPUT_MESSAGE) guard.reported(report.isClick, report.at);
+    else if (report.kind === "leave") clearPointer();
+    else if (frame.current) showPointer(frame.current, report.x, report.y);
+  });
+  const onFlood = useEffectEvent(() => onAbuse("messages"));
+  // A passive effect could run after the first message.
+  useLayoutEffect(
+    () =>
+      watchFrameReports({
+        frame: () => frame.current,
+        onReport: report => onReport(report),
+        onFlood: () => onFlood(),
+      }),
+    [],
+  );
 
   return (
-    <iframe
-      // Changing `srcDoc` in place would add an entry to the window's history for every edit.
-      key={html}
-      ref={frame}
-      className="live-preview"
-      title="Live project preview"
-      sandbox="allow-scripts"
-      srcDoc={page.srcDoc}
-      onLoad={onLoad}
-    />
+    <Fragment key={page.restarts}>
+      <iframe
+        // Changing `srcDoc` in place would add an entry to the window's history for every edit.
+        key={html}
+        ref={frame}
+        className="live-preview"
+        title="Live project preview"
+        sandbox="allow-scripts"
+        srcDoc={page.srcDoc}
+        onLoad={onLoad}
+      />
+    </Fragment>
   );
 }

@@ -1,27 +1,34 @@
-/** The `type` of the message in which the frame reports that the pointer is over it, or that the user clicked. */
+/** The `type` of the report that the pointer is over the frame, or that the user clicked. */
 export const PREVIEW_INPUT_MESSAGE = "lumora:preview-input";
+/** The `type` of the report of the pointer's place. */
+export const PREVIEW_POINTER_MESSAGE = "orbelle-preview-pointer";
 
-/** Proves that a report comes from this script. The page's own scripts never see it. */
-export const PREVIEW_INPUT_TOKEN = crypto.getRandomValues(new Uint32Array(4)).join("-");
+const POINTER_THROTTLE_MS = 50;
 
 /**
  * Markup for the start of a preview, before any code of the page. It reports the pointer and clicks, and keeps pages
  * that focus a field or open a dialog from taking the focus from the rest of the window. A page can get round the
- * latter; `createFocusGuard` handles that.
+ * latter; `createFocusGuard` handles that. It sends its reports through a port of its own, which the page's scripts
+ * cannot reach: see `watchFrameReports`.
  */
 export const focusScript = (hasFocus: boolean): string => `<script>(() => {
   "use strict";
   document.currentScript.remove();
-  const post = parent.postMessage.bind(parent);
+  const {port1, port2} = new MessageChannel();
+  parent.postMessage(null, "*", [port2]);
+  const post = port1.postMessage.bind(port1);
   const documentHasFocus = document.hasFocus.bind(document);
   const monotonicNow = performance.now.bind(performance);
   const {now} = Date;
-  const timeStampOf = Function.call.bind(Object.getOwnPropertyDescriptor(Event.prototype, "timeStamp").get);
+  // The page can replace every property of an event but \`isTrusted\`.
+  const getterOf = (owner, name) => Function.call.bind(Object.getOwnPropertyDescriptor(owner, name).get);
+  const timeStampOf = getterOf(Event.prototype, "timeStamp");
+  const [xOf, yOf] = ["clientX", "clientY"].map(name => getterOf(MouseEvent.prototype, name));
+  const [widthOf, heightOf] = ["innerWidth", "innerHeight"].map(name => getterOf(window, name));
   let isActive = ${hasFocus};
   const mayFocus = () => isActive || documentHasFocus();
 
   let clickedAt = -Infinity;
-  // The page can replace every property of an event but \`isTrusted\`.
   const reportInput = (target, type, isClick) => target.addEventListener(type, event => {
     if (!event.isTrusted) return;
     if (isClick) {
@@ -30,17 +37,30 @@ export const focusScript = (hasFocus: boolean): string => `<script>(() => {
     }
     // A busy page handles a click late, when the user may already be typing elsewhere.
     const at = now() - (monotonicNow() - timeStampOf(event));
-    post({type: "${PREVIEW_INPUT_MESSAGE}", token: "${PREVIEW_INPUT_TOKEN}", isClick, at}, "*");
+    post({type: "${PREVIEW_INPUT_MESSAGE}", isClick, at});
   }, {capture: target === window});
   reportInput(document.documentElement, "pointerenter", false);
   reportInput(window, "mousedown", true);
   reportInput(window, "pointerup", true);
 
+  let movedAt = -Infinity;
+  addEventListener("pointermove", event => {
+    if (!event.isTrusted || monotonicNow() - movedAt < ${POINTER_THROTTLE_MS}) return;
+    movedAt = monotonicNow();
+    const x = xOf(event) / (widthOf(window) || 1);
+    const y = yOf(event) / (heightOf(window) || 1);
+    post({type: "${PREVIEW_POINTER_MESSAGE}", kind: "move", x, y});
+  }, true);
+  const reportLeave = () => post({type: "${PREVIEW_POINTER_MESSAGE}", kind: "leave", x: 0, y: 0});
+  document.documentElement.addEventListener("pointerleave", ({isTrusted}) => isTrusted && reportLeave());
+
   // If the window takes the focus back before it hears of a click, the clicked field gets it again afterwards.
   let clickedField;
-  addEventListener("blur", ({target}) => {
-    if (target === window) isActive = false;
-    else if (monotonicNow() - clickedAt < 1000) clickedField = target;
+  addEventListener("blur", ({target, isTrusted}) => {
+    if (target === window) {
+      isActive = false;
+      if (isTrusted) reportLeave();
+    } else if (monotonicNow() - clickedAt < 1000) clickedField = target;
   }, true);
   addEventListener("focus", ({target}) => {
     if (target !== window) return;

@@ -5,13 +5,10 @@ type FileTexts = Readonly<Record<string, string>>;
 
 /** The `type` of the message that sets the frame's cursor. */
 export const PREVIEW_CURSOR_MESSAGE = "lumora:cursor";
-/** The `type` of the message in which the frame reports the pointer. */
-export const PREVIEW_POINTER_MESSAGE = "orbelle-preview-pointer";
 
 export const DEFAULT_PREVIEW_CURSOR = svgCursorCss(DEFAULT_CURSOR_SVG);
 
 const MAX_CURSOR_LENGTH = 16_000;
-const POINTER_THROTTLE_MS = 50;
 /** A page of a few kilobytes can include a large file thousands of times. */
 const MAX_DOCUMENT_LENGTH = 10_000_000;
 
@@ -20,21 +17,11 @@ const INJECTED_BLOCK = `<style>:where(html, body, a, button, summary, select) {c
 <script>(() => {
   const host = window.parent;
   const root = document.documentElement;
-  const report = (kind, x, y) => host.postMessage({type: "${PREVIEW_POINTER_MESSAGE}", kind, x, y}, "*");
-  let lastMove = -Infinity;
   window.addEventListener("message", ({source, data}) => {
     if (source !== host || data?.type !== "${PREVIEW_CURSOR_MESSAGE}") return;
     if (typeof data.cursor === "string" && data.cursor.length < ${MAX_CURSOR_LENGTH})
       root.style.setProperty("--lumora-cursor", data.cursor);
   });
-  document.addEventListener("pointermove", ({clientX, clientY}) => {
-    const now = performance.now();
-    if (now - lastMove < ${POINTER_THROTTLE_MS}) return;
-    lastMove = now;
-    report("move", clientX / Math.max(1, window.innerWidth), clientY / Math.max(1, window.innerHeight));
-  });
-  root.addEventListener("pointerleave", () => report("leave", 0, 0));
-  window.addEventListener("blur", () => report("leave", 0, 0));
   // The document has the application's base URL, so a link would replace the page with the application.
   window.addEventListener("click", event => {
     const link = event.composedPath().find(node => node.matches?.("a[href], area[href]"));
