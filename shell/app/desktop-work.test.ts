@@ -17,7 +17,7 @@ function setUp() {
   const scopes = createLocalFileScopes(({threadId}) => record(`files release ${threadId}`));
   const work = createDesktopWork({
     features: {
-      discovery: {fullImport: {shutdown: () => record("copies shutdown")}},
+      projectUpload: {shutdown: () => record("copies shutdown")},
       archive: {invalidate: page => record(page ? "archive invalidate one" : "archive invalidate")},
       tobble: {sync: {stop: () => record("refresh stop")}, connect: stoppable("connect")},
       github: {desktop: stoppable("github"), handlers: stoppable("github handlers")},

@@ -5,7 +5,7 @@ import type {StoppableWork} from "../windows/stoppable-work.ts";
 
 /** How each feature is stopped. Those that only run in the primary process are undefined elsewhere. */
 export interface StoppableFeatures {
-  readonly discovery: {readonly fullImport: {shutdown(): void} | null};
+  readonly projectUpload: {shutdown(): void} | null;
   readonly archive: {invalidate(page?: WindowPage): void};
   readonly tobble: {readonly sync: {stop(): void}; readonly connect?: StoppableWork};
   readonly github?: {
@@ -34,7 +34,7 @@ async function settleAll(stops: readonly (() => unknown)[]): Promise<void> {
 
 /** Stops work that must not outlive its window, its account or the application. */
 export function createDesktopWork({features, accountWindows, updaters}: DesktopWorkOptions) {
-  const {discovery, archive, localFiles, dictation, tobble, github, memory} = features;
+  const {projectUpload, archive, localFiles, dictation, tobble, github, memory} = features;
   const cancelRunningWork = [
     () => dictation.cancelAll(),
     () => tobble.connect?.invalidate(),
@@ -66,7 +66,7 @@ export function createDesktopWork({features, accountWindows, updaters}: DesktopW
     /** Called on `will-quit`. Only the synchronous part of each step is sure to run. */
     shutdown(): void {
       void settleAll([
-        () => discovery.fullImport?.shutdown(),
+        () => projectUpload?.shutdown(),
         () => tobble.connect?.shutdown(),
         () => github?.handlers.shutdown(),
         () => github?.desktop.shutdown(),
