@@ -26,7 +26,7 @@ const HARMLESS = new RegExp(
     String.raw`(?:~|\.{0,2})/(?:[a-z_.-]{2,}(?:/.*)?)?`,
     String.raw`[\w./-]+\.(?:[cm]?[jt]sx?|css|env|go|html?|java|json|lock|log|md|png|py|rb|rs|sh|svg|toml|txt|ya?ml)(?:[#:].*)?`,
     // Properties of configuration objects, and variables.
-    String.raw`(?:args|config|env|opts|options|params|process|props|request|self|settings|this)\.[\w.]+`,
+    String.raw`(?:args|config|env|opts|options|params|process|props|request|self|settings|this)\.[\w.]+|\$\w+->.*`,
     // Algorithms and standards.
     String.raw`(?:aes|argon|base|es|http|ipv|md|oauth|rs|hs|sha|utf|web)[-_]?\d{1,4}\w{0,3}`,
     // Placeholders that only describe the secret, such as `your-api-token`, and masks.
@@ -58,8 +58,15 @@ function looksRandom(value: string): boolean {
 
 function looksUnusual(value: string): boolean {
   const isMember = /^[a-z_$][\w$]*(?:\.[a-z_$][\w$]*)+$/i.test(value);
+  const isFunctionName = /^[a-z\d]+(?:_[a-z\d]+){2,}$/.test(value);
   const isLabelOrConstant = /:$|^[A-Z_-][A-Z\d_-]+$/.test(value);
-  return value.length >= 6 && !isMember && !isLabelOrConstant && /[\d#$%^*+=~]|[^!]!/.test(value);
+  return (
+    value.length >= 6 &&
+    !isMember &&
+    !isFunctionName &&
+    !isLabelOrConstant &&
+    /[\d#$%^*+=~]|[^!]!./.test(value)
+  );
 }
 
 /** Whether letters are in both cases but hardly form words, unlike `camelCase`. */

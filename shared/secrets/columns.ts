@@ -1,7 +1,7 @@
 import {Appearance} from "./appearance.ts";
 import {endOfMatch} from "./secret-rule.ts";
 import type {Span} from "./spans.ts";
-import {unquotedAppearance} from "./values.ts";
+import {isOtherField, unquotedAppearance} from "./values.ts";
 
 /** Reads the columns of CSV files, of tables in Markdown and terminals, and of SQL inserts. */
 
@@ -9,14 +9,14 @@ const MAX_HEADER = 300;
 const MAX_ROWS = 50;
 const MAX_ROW = 1_000;
 
-const SEPARATOR = String.raw`[,;|\t]|\\{1,4}t`;
+const SEPARATOR = String.raw`[,;|│\t]|\\{1,4}t`;
 const ROW_BREAK = String.raw`\)\s{0,20}(?:,|values)\s{0,20}\(|(?:\\{1,4}r)?\\{1,4}n|\r?\n`;
 const ROW_START = new RegExp(String.raw`\(|${ROW_BREAK}`, "i");
 const NEXT_ROW = new RegExp(ROW_BREAK, "i");
 const CELL_END = new RegExp(String.raw`\\*["'\`]?[ \t]{0,40}(?:${SEPARATOR}|${ROW_BREAK})`, "iy");
 const IS_NAME = /^[\s\w."'`\\-]*$/;
 /** The row of dashes below a header. */
-const IS_RULE = /^[\s|+:=-]*$/;
+const IS_RULE = /^[\s|+:=\u2500-\u257f-]*$/;
 /** Quotes and blanks around a value, with the code or JSON behind it. */
 const MARGINS = /^[\s"'`\\]+|\\*["'`].*$|\s+$/gs;
 
@@ -44,7 +44,8 @@ export function secretsInColumn(text: string, nameEnd: number): readonly Span[] 
     // The end of a JSON string may follow the last row.
     if (cells.length !== names.length && !(row.isLast && cells.length > names.length)) break;
     const secret = cells[column]?.replace(MARGINS, "") ?? "";
-    if (unquotedAppearance(secret) < Appearance.unusual || /\s|^\d+$/.test(secret)) continue;
+    if (unquotedAppearance(secret) < Appearance.unusual || /\s/.test(secret) || isOtherField(secret))
+      continue;
     const start = text.indexOf(secret, row.start + cells.slice(0, column).join(separator).length);
     secrets.push({start, end: start + secret.length});
   }

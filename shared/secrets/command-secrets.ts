@@ -45,7 +45,7 @@ const optionRule =
   };
 
 /** Commands that read a secret from their standard input. */
-const READER = String.raw`\bsudo[^\r\n|;&]{0,40} -\w{0,5}S|\bchpasswd|--[\w-]{0,20}stdin|--with-token|\bsecrets? (?:create|put|set)|\b(?:cryptsetup|kinit|passwd|smbpasswd)\b`;
+const READER = String.raw`\bsudo[^\r\n|;&]{0,40} -\w{0,5}S|\bchpasswd|--[\w-]{0,20}stdin|--with-token|\bsecrets? (?:create|put|set)|\b(?:cryptsetup|kinit|passwd|smbpasswd)\b|\bsu -`;
 const PIPE_TO_READER = new RegExp(String.raw`(?:\\*["'])?[ \t]{0,8}\|[^\r\n|;&]{0,120}?(?:${READER})`, "y");
 const AFTER_READER = new RegExp(String.raw`(?<=(?:${READER})[^\r\n|;&]{0,120}<<<)[ \t]{0,8}`, "y");
 /** The options and the format of `echo` and `printf`. */

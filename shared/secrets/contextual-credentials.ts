@@ -86,7 +86,7 @@ export const CONTEXTUAL_CREDENTIALS: readonly SecretRule[] = [
   behind(["action"], /\\*"\s{0,4}:\s{0,4}\\*"type\\*",\s{0,20}\\*"text\\*":\s{0,4}/y),
   // The second argument of calls that sign or log in.
   behind(
-    ["jwt.sign(", "jwt.verify(", "createhmac(", "login(", "signin(", "sign_in(", "auth=(", "basicauth("],
+    ["jwt.sign(", "verify(", "createhmac(", "login(", "signin(", "sign_in(", "auth=(", "basicauth("],
     /[^,()\r\n]{1,100},\s{0,40}(?=\\*["'`])/y,
   ),
   behind(["credentials(", "credential("], /[^,()\r\n]{1,100},\s{0,40}(?=\\*["'`])/y),

@@ -17,7 +17,7 @@ export const NAMED_SECRETS: readonly SecretRule[] = SECRET_NAMES.map(name => ({
     const column = name.isAmbiguous ? [] : secretsInColumn(text, end);
     if (column.length > 0) return column;
     const nameEnd = endOfName(text, end);
-    if (nameEnd === undefined) return [];
+    if (nameEnd === undefined) return secretBefore(text, wordStart);
     const assigned = assignedValue(text, nameEnd, name);
     if (assigned === null || (assigned === undefined && name.isAmbiguous)) return [];
     const secrets: Span[] = [];
@@ -32,7 +32,7 @@ export const NAMED_SECRETS: readonly SecretRule[] = SECRET_NAMES.map(name => ({
 
 /** `Summer2024 is the password`, `use Summer2024 as admin password` */
 const BEFORE_NAME =
-  /(?<=(?<value>[^\s"'`]{6,64})(?<rest>["'`]?[ \t](?:is|as)(?:[ \t][a-z]{1,12}){0,3}[ \t]))/iy;
+  /(?<=(?<value>[^\s"'`]{6,64})(?<rest>["'`]?[ \t](?:as|is)(?:[ \t](?:an?|its|my|our|the|your))?(?:[ \t](?:admin|database|login|new|root|test|user)){0,3}[ \t]))/iy;
 
 function secretBefore(text: string, nameStart: number): readonly Span[] {
   BEFORE_NAME.lastIndex = nameStart;

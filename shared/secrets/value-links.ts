@@ -23,16 +23,27 @@ const SIGN = String.raw`\\*["']?\s{0,8}[:=]\s{0,8}`;
 const MEMBER = String.raw`${GAP}\\*["']?\w{1,30}${SIGN}(?:\\*["'][^"'\r\n]{0,60}["']|[\w.-]{1,40}|\[[^[\]]{0,60}\])`;
 const VALUE_NAME = String.raw`\\*["']?\w{0,20}(?:default|text|val|value)`;
 
+const WORDS = String.raw`(?:[ \t][\w@.'()-]{1,40})`;
+
 const LINKS: readonly Link[] = [
   // `process.env.API_SECRET || "…"`
   {pattern: /[ \t]{0,40}(?:\|\||\?\?)[ \t]{0,40}(?=\\*["'`])/y, bar: word},
   // `password Summer2024`, `the password's Summer2024`
   {pattern: /(?:'s)?[ \t]{1,4}/y, bar: unusual},
-  // `the password for the staging site is Summer2024`, `password for ada: Summer2024`
+  // `password changed to Summer2024`, but not the verb of `pass to pod2html`
+  {pattern: new RegExp(String.raw`(?<!\bpass)${WORDS}{0,6}[ \t](?:as|to):?[ \t]`, "iy"), bar: unusual},
+  // `the password for the staging site is Summer2024`, `asks for a password, try Summer2024`
   {
-    pattern: /(?:[ \t][\w@.'-]{1,40}){0,6}(?:[ \t](?:is|was|to|as)(?: now)?:?|:)[ \t]/iy,
+    pattern: new RegExp(
+      String.raw`(?:${WORDS}{0,6}[ \t](?:be|is|was)|,?[ \t](?:enter|try|use))(?: now)?:?[ \t]`,
+      "iy",
+    ),
     bar: unusual,
   },
+  // `password for ada: Summer2024`, `use the following password to log in:`
+  {pattern: new RegExp(String.raw`${WORDS}{0,6}:(?:\s|\\{1,8}[nrt]){1,8}`, "y"), bar: unusual},
+  // `SECRET = Buffer.from("…")`
+  {pattern: /[ \t]{0,8}=[ \t]{0,8}[\w$.:]{1,40}\([ \t]{0,8}(?=\\*["'`])/y, bar: unusual},
   // `getByLabel("Password").fill("…")`
   {
     pattern:

@@ -62,9 +62,9 @@ export function valueAfter(link: RegExp, text: string, index: number, bar: numbe
   return isSecret ? value : undefined;
 }
 
-/** `port=5432`, but not the padding of base64, or just a number. */
+/** `port=5432`, but not the padding of base64, an option, or just a number. */
 export const isOtherField = (value: string): boolean =>
-  /^(?:[a-z_-]{2,}|[A-Z_-]{2,})(?::|=(?!=?$))|^\d+$/.test(value);
+  /^(?:[a-z_-]{2,}|[A-Z_-]{2,}|-D\w+)(?::|=(?!=?$))|^--[a-z]|^\d+$/.test(value);
 
 export function spanOf(text: string, {start, text: value, quotedEnd}: Value): Span {
   const isWhole = value.length < MAX_CLASSIFIED;
@@ -115,8 +115,8 @@ export function unquotedAppearance(value: string): number {
   );
   const isCode =
     name !== undefined &&
-    appearanceOf(name) < Appearance.random &&
-    (isBalanced || appearance < Appearance.random) &&
+    unquotedAppearance(name) < Appearance.random &&
+    (isBalanced || appearance < Appearance.random || !/\d/.test(value)) &&
     !/[)\]}][a-z\d]/i.test(value);
   return isCode ? Appearance.harmless : appearance;
 }
