@@ -1,5 +1,6 @@
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
+import {threads} from "#standins/service/conversation/threads.ts";
 import {friends} from "#standins/service/people/friends.ts";
 import {humanChat} from "#standins/service/people/human-chat.ts";
 import {party} from "#standins/service/people/party.ts";
@@ -7,7 +8,14 @@ import {rooms} from "#standins/service/projects/rooms.ts";
 import {collaboration} from "#standins/service/workspace/collaboration.ts";
 import {launchBrowsers, startWebService} from "./support/browser.ts";
 import {launchDesktopFor, signInDesktop} from "./support/desktop.ts";
-import {accessibilityViolations, sendMessage, startExampleProject, waitUntilLive} from "./support/studio.ts";
+import {
+  accessibilityViolations,
+  composerField,
+  messagesWith,
+  sendMessage,
+  startExampleProject,
+  waitUntilLive,
+} from "./support/studio.ts";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", {name, exact: true});
 const chatMessages = (page: Page) => page.locator(".chat-message:not(.pending) .chat-message-text");
@@ -156,4 +164,29 @@ test("chat counts unread messages, pages, and delivers once through a lost respo
   expect(studio && studio.x + studio.width).toBeLessThanOrEqual(panel?.x ?? 0);
   await page.keyboard.press("Escape");
   await page.locator(".human-chat-toggle:focus[aria-expanded=false]").waitFor();
+});
+
+test("what a member types while following another stays in the session in which it was begun", async () => {
+  const {service, room, ada, mira, open} = await startExampleProject();
+  threads(service.core).create(room, ada.user, "Duck research");
+  const [adas, miras] = await Promise.all([open(ada), open(mira)]);
+  const title = (name: string) => adas.getByRole("heading", {level: 1, name});
+  await button(adas, "A page for the pond").click();
+  await button(miras, "A page for the pond").click();
+  await button(adas, "Project details and actions").click();
+  await button(adas, "2 people in this room").click();
+  await button(adas, "Follow").click();
+  await adas.keyboard.press("Escape");
+  const following = adas.getByText("Following Mira");
+  await following.waitFor();
+
+  await composerField(adas).focus();
+  await adas.keyboard.type("please never ");
+  await button(miras, "Duck research").click();
+  await sendMessage(miras, "Which ducks?");
+  await adas.keyboard.type("delete the database");
+  await adas.keyboard.press("Enter");
+  await messagesWith(adas, "user", "please never delete the database").waitFor();
+  await title("A page for the pond").waitFor();
+  expect(await following.count()).toBe(0);
 });

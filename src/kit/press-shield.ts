@@ -1,5 +1,4 @@
-/** A press this soon after a change on screen was still meant for what was there before. */
-const REACTION_MS = 500;
+import {REACTION_MS} from "#src/lib/focus.ts";
 
 /**
  * Lets presses pass through an element that has just appeared, moved or changed its meaning, to what is behind it.

@@ -1,3 +1,6 @@
+/** A press or a key this soon after a change on screen was still meant for what was there before. */
+export const REACTION_MS = 500;
+
 const CONTROLS = "button, input, select, textarea, a[href], [tabindex]";
 
 const hasLayout = (element: Element) => element.getClientRects().length > 0;

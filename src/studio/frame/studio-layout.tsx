@@ -9,6 +9,7 @@ import {SIDEBAR_ID} from "../sidebar/sidebar.tsx";
 import {useStudio, useStudioState} from "../studio-context.ts";
 import {ChatPane} from "./chat-pane.tsx";
 import {StatusBar} from "./status-bar.tsx";
+import {useKeptScreen} from "./use-kept-screen.ts";
 import "./studio-layout.css";
 
 const RAIL_WIDTH_PX = 56;
@@ -30,6 +31,7 @@ export function StudioLayout({hasRail, sidebar, header, tabs}: StudioLayoutProps
   const panes = useRef<HTMLDivElement>(null);
   const [inputMethod, setInputMethod] = useState<"pointer" | "keyboard">("pointer");
   const railWidth = hasRail ? RAIL_WIDTH_PX : 0;
+  useKeptScreen(panes);
 
   const noteKeyboard = ({key}: KeyboardEvent) => {
     if (/^(Tab|Arrow)/.test(key)) setInputMethod("keyboard");

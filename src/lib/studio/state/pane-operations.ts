@@ -1,6 +1,5 @@
 import {runLeaveGuards} from "#src/lib/app/leaving/leave-guards.ts";
 import {removeKnowledgeLink} from "#src/lib/app/windows/window-address.ts";
-import {memberView} from "#src/lib/people/presence/presence-fields.ts";
 import type {StudioCore} from "./studio-core.ts";
 import {focusComposer, focusVisiblePane} from "./studio-focus.ts";
 import type {StudioState, WorkspaceView} from "./studio-state.ts";
@@ -8,7 +7,7 @@ import type {StudioState, WorkspaceView} from "./studio-state.ts";
 type Panes = Pick<StudioState, "projectOpen" | "mobilePane">;
 
 const BROWSER_OPEN = {projectOpen: true, mobilePane: "work", knowledgeOpen: false} as const;
-const BROWSER_CLOSED: Panes = {projectOpen: false, mobilePane: "chat"};
+export const BROWSER_CLOSED: Panes = {projectOpen: false, mobilePane: "chat"};
 
 /** Opens and closes the Studio's panes, and remembers them for the next visit. */
 export function createPaneOperations({connection, state, save, closeMobileSidebar}: StudioCore) {
@@ -33,17 +32,6 @@ export function createPaneOperations({connection, state, save, closeMobileSideba
   const openBrowserPane = (): void => {
     navigate(BROWSER_OPEN);
     if (connection.room.get().projectRepository) setView("code");
-  };
-
-  // Following is transient, so it saves nothing.
-  const mirrorFollowedMember = () => {
-    const {followedMemberId} = state.get();
-    const view = followedMemberId && memberView(connection.presence.get(), followedMemberId);
-    if (!view) return;
-    const {threadId, filePath, pane} = view;
-    const panes: Partial<StudioState> =
-      pane === "chat" ? BROWSER_CLOSED : {projectOpen: true, mobilePane: "work", view: pane};
-    state.patch({followNewest: false, threadId, filePath, ...panes});
   };
 
   return {
@@ -98,14 +86,5 @@ export function createPaneOperations({connection, state, save, closeMobileSideba
       save({filesVisible});
       state.patch({filesVisible});
     },
-
-    /** Mirrors a member's session, file and pane from now on; null stops. */
-    followMember(followedMemberId: string | null): void {
-      state.patch({followedMemberId});
-      mirrorFollowedMember();
-    },
-
-    /** Returns a dispose function. */
-    watchFollowedMember: (): (() => void) => connection.presence.subscribe(mirrorFollowedMember),
   };
 }

@@ -8,6 +8,7 @@ import {
   saveWorkspacePreferences,
 } from "#src/lib/workspace/preferences/workspace-preferences.ts";
 import type {RoomConnection} from "../room/room-stores.ts";
+import {createFollowing} from "./following.ts";
 import {withNotice, withoutNotice} from "./notices.ts";
 import {createPaneOperations} from "./pane-operations.ts";
 import {createPresencePublisher} from "./presence-publisher.ts";
@@ -92,6 +93,7 @@ export function createStudioController({accountId, session, connection, onMessag
     onMessageSent,
     ...createSessionOperations(core),
     ...panes,
+    ...createFollowing(core),
     ...createPresencePublisher(core),
 
     /** Pins the transcript, hides "Jump to latest" and asks the pane to scroll to the end. */
