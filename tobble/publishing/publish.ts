@@ -4,7 +4,7 @@ import {devNull, homedir} from "node:os";
 import {join} from "node:path";
 import type {ManifestHead} from "#shared/complete-copy/manifest-records.ts";
 import {within} from "#shared/files/plain-files.ts";
-import {saveBranch} from "#shell/github/preparation/publishing.ts";
+import {saveBranch} from "#shell/github/preparation/save-branch.ts";
 import {Failure} from "../failure.ts";
 import {type Checkout, OPERATION_MARKERS} from "../fast-forward/checkout.ts";
 import {installFolderIn} from "../fast-forward/install.ts";

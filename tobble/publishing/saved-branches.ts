@@ -1,5 +1,5 @@
 import {appendFile, mkdir, readFile} from "node:fs/promises";
-import {cloneTag} from "#shell/github/preparation/publishing.ts";
+import {cloneTag} from "#shell/github/preparation/save-branch.ts";
 import {asFailure, type Failure} from "../failure.ts";
 import type {Checkout} from "../fast-forward/checkout.ts";
 import type {Git} from "../git.ts";

@@ -4,7 +4,7 @@ import {expect, test, vi} from "vitest";
 import {writeTestFiles} from "#shell/git/testing/repositories.ts";
 import {protectedContents} from "../testing/folder-contents.ts";
 import {setUpGithub} from "../testing/github-setup.ts";
-import {saveBranch} from "./publishing.ts";
+import {saveBranch} from "./save-branch.ts";
 
 const userFiles = (folder: string) =>
   Object.entries(protectedContents(folder)).filter(([name]) => !name.startsWith(".git/"));
