@@ -61,6 +61,15 @@ test.each([
   );
 });
 
+test("ids and times may be numbers", () => {
+  const sent = {...message, id: 1, threadId: 2, authorId: 3, completedAt: Date.UTC(2026, 0, 2)};
+  expect(roomSchema.parse({...room, id: 4, revision: "5", messages: [sent]})).toMatchObject({
+    id: "4",
+    revision: 5,
+    messages: [{id: "1", threadId: "2", authorId: "3", completedAt: "2026-01-02T00:00:00.000Z"}],
+  });
+});
+
 test("an imported session keeps its history whatever the type of its generation and counts", () => {
   const {imported} = threadSchema.parse({id: 7, imported: {messageCount: "120", generation: "g-2"}});
   expect(imported).toEqual({messageCount: 120, tailCount: 0, generation: "g-2"});

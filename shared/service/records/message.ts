@@ -11,6 +11,7 @@ import {
   numberOrZero,
   numeric,
   stringOrEmpty,
+  timestamp,
   withFallback,
 } from "../lenient.ts";
 
@@ -80,10 +81,10 @@ export const messageSchema = z.object({
   role: z.enum(MESSAGE_ROLES),
   status: withFallback(z.enum(MESSAGE_STATUSES), "unknown"),
   content: stringOrEmpty,
-  createdAt: stringOrEmpty,
-  completedAt: lenientString,
+  createdAt: withFallback(timestamp, ""),
+  completedAt: lenientTime,
   /** The model has finished, while tools may still run. */
-  modelCompletedAt: lenientString,
+  modelCompletedAt: lenientTime,
   authorId: lenientId,
   authorName: lenientString,
   authorImage: lenient(z.nullable(z.string())),

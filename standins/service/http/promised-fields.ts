@@ -106,7 +106,8 @@ const RESPONSES: Readonly<Record<string, Promised>> = {
   "GET /rooms/:/threads/:/questions": {questions: [question]},
   "POST /rooms/:/threads/:/questions/:/answer": {question},
   "GET /rooms/:/threads/:/context": {
-    capability: {available: KEPT, nativeSessionId: ANY_TYPE, sessionRevision: ANY_TYPE},
+    capability: {available: KEPT, nativeSessionId: KEPT, sessionRevision: KEPT},
+    maintenance: KEPT,
   },
   "GET /models": {models: [{id: KEPT, supportsTools: KEPT}]},
   "GET /party/projects/:/visibility": {visible: KEPT},

@@ -7,6 +7,7 @@ import {
   lenientList,
   lenientNumber,
   lenientString,
+  lenientTime,
   numberOrZero,
   stringOrEmpty,
   withFallback,
@@ -42,7 +43,7 @@ const ownProjectSchema = z.object({
   id,
   activeRuns: numberOrZero,
   waitingQuestions: numberOrZero,
-  lastRunEndedAt: lenientString,
+  lastRunEndedAt: lenientTime,
   lastRunOutcome: lenientString,
 });
 export type PartyOwnProject = Readonly<z.infer<typeof ownProjectSchema>>;

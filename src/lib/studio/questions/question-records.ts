@@ -5,6 +5,7 @@ import {
   lenientList,
   lenientString,
   stringOrEmpty,
+  timestamp,
   withFallback,
 } from "#shared/service/lenient.ts";
 
@@ -34,7 +35,7 @@ export const questionRequestSchema = z.object({
   id,
   /** "pending", "answered", or anything else once it is no longer waiting. */
   status: stringOrEmpty,
-  expiresAt: stringOrEmpty,
+  expiresAt: withFallback(timestamp, ""),
   questions: lenientList(questionSchema),
   answers: lenientList(questionAnswerSchema),
 });
@@ -42,6 +43,6 @@ export type QuestionRequest = Readonly<z.infer<typeof questionRequestSchema>>;
 
 export const isPending = ({status}: QuestionRequest): boolean => status === "pending";
 
-/** Pending, and not yet expired by the device's clock. */
+/** Pending, and not yet expired by the device's clock. Without an expiry time, the service decides. */
 export const isAnswerable = (request: QuestionRequest, now: number = Date.now()): boolean =>
-  isPending(request) && Date.parse(request.expiresAt) > now;
+  isPending(request) && !(Date.parse(request.expiresAt) <= now);
