@@ -3,7 +3,7 @@ import "./styles/base.css";
 import {AppRoot} from "./app/app-root.tsx";
 import {startUpdatePolling} from "./lib/app/updates/update-polling.ts";
 import {bridge} from "./lib/bridge.ts";
-import {pendingMessageStore} from "./lib/studio/sending/pending-messages.ts";
+import {pendingMessageStore} from "./lib/studio/composer/pending-messages.ts";
 
 /**
  * React listens for every event type on its root containers. A listener for `animationiteration`, which we

@@ -1,12 +1,12 @@
 import {createContext, type ReactNode, use, useLayoutEffect, useMemo} from "react";
 import type {ModelInfo} from "#shared/service/records.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
-import {useRoom} from "#src/lib/studio/room/room-context.ts";
 import {
   type ComposerController,
   createComposerController,
-} from "#src/lib/studio/sending/composer-controller.ts";
-import type {SessionSend} from "#src/lib/studio/sending/composer-core.ts";
+} from "#src/lib/studio/composer/composer-controller.ts";
+import type {SessionSend} from "#src/lib/studio/composer/composer-core.ts";
+import {useRoom} from "#src/lib/studio/room/room-context.ts";
 import {useStudio, useStudioState} from "../studio-context.ts";
 
 const ComposerContext = createContext<ComposerController | null>(null);

@@ -1,9 +1,9 @@
 import {Notice, TextButton} from "#src/kit/controls.tsx";
 import {replaceEffortDefault} from "#src/lib/models/effort/effort-options.ts";
+import type {ComposerView} from "#src/lib/studio/composer/composer-core.ts";
+import {retryKeepsOtherSettings, startsRun} from "#src/lib/studio/composer/send-message.ts";
+import type {AiSettings} from "#src/lib/studio/composer/use-ai-settings.ts";
 import {useRoom} from "#src/lib/studio/room/room-context.ts";
-import type {ComposerView} from "#src/lib/studio/sending/composer-core.ts";
-import {retryKeepsOtherSettings, startsRun} from "#src/lib/studio/sending/send-message.ts";
-import type {AiSettings} from "#src/lib/studio/sending/use-ai-settings.ts";
 import {DecidingLabel} from "#src/models/routing/smart-routing-toggle.tsx";
 
 export interface ComposerNoticesProps {

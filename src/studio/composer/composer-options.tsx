@@ -1,9 +1,9 @@
 import {SegmentedControl, type SegmentedOption} from "#src/kit/segmented-control.tsx";
 import {EFFORT_LABELS} from "#src/lib/models/effort/effort-levels.ts";
+import type {Destination} from "#src/lib/studio/composer/composer-controller.ts";
+import type {ComposerView} from "#src/lib/studio/composer/composer-core.ts";
+import type {AiSettings} from "#src/lib/studio/composer/use-ai-settings.ts";
 import {useConnectionStatus} from "#src/lib/studio/room/room-context.ts";
-import type {Destination} from "#src/lib/studio/sending/composer-controller.ts";
-import type {ComposerView} from "#src/lib/studio/sending/composer-core.ts";
-import type {AiSettings} from "#src/lib/studio/sending/use-ai-settings.ts";
 import {EffortPicker} from "#src/models/effort-picker.tsx";
 import {HarnessPicker} from "#src/models/harness-picker.tsx";
 import {SmartRoutingToggle} from "#src/models/routing/smart-routing-toggle.tsx";

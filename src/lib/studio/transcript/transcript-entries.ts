@@ -1,6 +1,6 @@
 import type {Message, RunBoundary} from "#shared/service/records.ts";
 import {splitsSurrogatePair} from "#src/lib/text/text-limits.ts";
-import {isSameSubmission} from "../sending/pending-send.ts";
+import {isSameSubmission} from "../composer/pending-send.ts";
 import {hasText, isLiveStreamingReply} from "./message-checks.ts";
 
 /** A message, or the part of a reply between two messages that were sent while it streamed. */

@@ -1,6 +1,6 @@
 import {isLive, type Member, type Message} from "#shared/service/records.ts";
 import {shallowEqual} from "#src/lib/state/shallow-equal.ts";
-import {mayStopReply} from "../sending/send-targets.ts";
+import {mayStopReply} from "../composer/send-targets.ts";
 import {isUndeliveredSteering} from "./message-checks.ts";
 import type {TranscriptEntry, TranscriptState} from "./transcript-entries.ts";
 
