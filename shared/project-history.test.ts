@@ -267,6 +267,12 @@ test.each([
   expect(redactSecrets(stripControl(text))).toBe(text);
 });
 
+test("redacts a column of any length", () => {
+  const table = (password: (row: number) => string) =>
+    ["name,password", ...Array.from({length: 300}, (_, row) => `ada${row},${password(row)}`)].join("\n");
+  expect(redactSecrets(table(row => `Summer${2_000 + row}`))).toBe(table(() => "[redacted]"));
+});
+
 test("keeps embedded images whole, but no secret that only follows base64", () => {
   // A fixed pseudo-random image, in which the names of secrets occur by chance.
   const bytes = Uint8Array.from(
@@ -317,6 +323,14 @@ test("runs in linear time on hostile input", () => {
       a A : --a --a- --token token: token=" token=\" token=a token=a< password={ secret=< a_key=" tokens_a_a ://a: ://a:b
       \neyJ eyJaaaaaaaa. eyJaaaaaaaa.aaaaaaaa. SG. SG.aaaaaaaaaaaaaaaa xoxb- eyJ- ghs_- int1 cookie:a= cookie:a=b;
     `),
+    ...[
+      "a,password\n",
+      "| password |\n",
+      "echo a | sudo ",
+      "password is ",
+      'password", "a": "b"',
+      "AAAA/token",
+    ],
     ...["\x1b[", "\x1b(", "token ", "token\n", "secret = a", "bearer ", " -u a:", " -p", "-----BEGIN A"],
     ...[
       "-----BEGIN PRIVATE KEY-----a ",

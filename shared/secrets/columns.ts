@@ -6,7 +6,8 @@ import {isOtherField, unquotedAppearance} from "./values.ts";
 /** Reads the columns of CSV files, of tables in Markdown and terminals, and of SQL inserts. */
 
 const MAX_HEADER = 300;
-const MAX_ROWS = 50;
+/** Gives up on a column after as many rows without a secret, which keeps the search linear. */
+const MAX_OTHER_ROWS = 15;
 const MAX_ROW = 1_000;
 
 const SEPARATOR = String.raw`[,;|│\t]|\\{1,4}t`;
@@ -38,7 +39,9 @@ export function secretsInColumn(text: string, nameEnd: number): readonly Span[] 
   if (!names.every((name, index) => index === 0 || IS_NAME.test(name))) return [];
 
   const secrets: Span[] = [];
+  let otherRows = 0;
   for (const row of rows) {
+    if (otherRows++ === MAX_OTHER_ROWS) break;
     if (IS_RULE.test(row.text)) continue;
     const cells = row.text.split(separator);
     // The end of a JSON string may follow the last row.
@@ -48,6 +51,7 @@ export function secretsInColumn(text: string, nameEnd: number): readonly Span[] 
       continue;
     const start = text.indexOf(secret, row.start + cells.slice(0, column).join(separator).length);
     secrets.push({start, end: start + secret.length});
+    otherRows = 0;
   }
   return secrets;
 }
@@ -60,7 +64,7 @@ interface Row {
 
 /** Yields the rest of the row at an index and the rows after it, as far as they are short. */
 function* rowsFrom(text: string, from: number): Generator<Row, undefined> {
-  for (let start = from, count = 0; count < MAX_ROWS && start < text.length; count++) {
+  for (let start = from; start < text.length; ) {
     const rest = text.slice(start, start + MAX_ROW);
     const end = NEXT_ROW.exec(rest);
     if (end === null && rest.length === MAX_ROW) break;

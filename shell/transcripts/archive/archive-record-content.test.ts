@@ -82,6 +82,16 @@ test("redacts secrets in tool calls that only a label, another element or the pr
   expect(sanitized(harmless, new Set())).toEqual(harmless);
 });
 
+test("sanitises an object with thousands of labels and values in linear time", () => {
+  const members = Array.from({length: 10_000}, (_, index) => [
+    index % 2 ? `value${index}_text` : `name${index}`,
+    "token-label",
+  ]);
+  const start = process.threadCpuUsage();
+  sanitized(Object.fromEntries(members), new Set());
+  expect(process.threadCpuUsage(start).user).toBeLessThan(2_000_000);
+});
+
 test("redacts a private key in the lines of an edit, keeping diff markers and other lines", () => {
   const {privateKey} = generateKeyPairSync("ec", {namedCurve: "P-256"});
   const pem = privateKey.export({type: "pkcs8", format: "pem"}).toString().trim().split("\n");

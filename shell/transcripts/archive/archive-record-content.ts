@@ -79,10 +79,14 @@ function speakerOf(role: unknown): RecordClass["speaker"] {
 
 const SECRET_KEY =
   /^(api[_-]?key|authorization|password|secret|access[_-]?token|refresh[_-]?token|private[_-]?key|token)$/i;
-const MAY_NAME_SECRET = /pass|pwd|secret|token|key|credential|auth|type|uid/i;
+const MAY_NAME_SECRET = /pass|pwd|secret|token|key|credential|auth/i;
+/** Browser tools describe a form field by its id alone: `{uid: "3_14", value: "…"}`. */
+const MAY_BE_FORM_FIELD = /^(?:action|uid)$/;
 const VALUE_KEY = /text$|val(ue)?$|default$/i;
 const MAX_NAMED_SECRET_LENGTH = 4_096;
 const MAX_LABEL_LENGTH = 200;
+/** Entries and form fields have few members. In larger objects, comparing each with all others would take too long. */
+const MAX_LABELLED_MEMBERS = 24;
 /** Finds the program to which a short option belongs. */
 const MAX_ARGUMENTS_BEFORE = 6;
 
@@ -91,18 +95,21 @@ const MAX_ARGUMENTS_BEFORE = 6;
  * environment, or by a label beside them: `{name: "DB_PASSWORD", value: "…"}`. Both are checked as text, so that the
  * same rules apply to tool calls and to what is written.
  */
-function containsSecret(members: JsonRow, key: string): boolean {
+function containsSecret(
+  key: string,
+  value: unknown,
+  members: readonly (readonly [string, unknown])[],
+): boolean {
   if (SECRET_KEY.test(key)) return true;
-  const value = members[key];
   if (typeof value !== "string" || value.length > MAX_NAMED_SECRET_LENGTH) return false;
   if (MAY_NAME_SECRET.test(key) && isRedacted(`${key}=`, value)) return true;
-  if (!VALUE_KEY.test(key) || /\s/.test(value)) return false;
-  return Object.entries(members).some(
+  if (!VALUE_KEY.test(key) || /\s/.test(value) || members.length > MAX_LABELLED_MEMBERS) return false;
+  return members.some(
     ([name, label]) =>
       name !== key &&
       typeof label === "string" &&
       label.length <= MAX_LABEL_LENGTH &&
-      MAY_NAME_SECRET.test(name + label) &&
+      (MAY_NAME_SECRET.test(name + label) || MAY_BE_FORM_FIELD.test(name)) &&
       isRedacted(`{${JSON.stringify(name)}:${JSON.stringify(label)},${JSON.stringify(key)}:`, value),
   );
 }
@@ -114,7 +121,9 @@ function isSecretArgument(elements: readonly unknown[], index: number): boolean 
   if (typeof option !== "string" || !/^--?\w[\w-]{0,40}$/.test(option) || typeof value !== "string")
     return false;
   if (value.length > MAX_NAMED_SECRET_LENGTH) return false;
-  const before = elements.slice(Math.max(0, index - MAX_ARGUMENTS_BEFORE), index);
+  const before = elements
+    .slice(Math.max(0, index - MAX_ARGUMENTS_BEFORE), index)
+    .filter(element => typeof element === "string");
   return isRedacted(`${before.join(" ").slice(-MAX_LABEL_LENGTH)} `, value);
 }
 
@@ -144,11 +153,12 @@ export function sanitized(row: unknown, notices: Set<string>): unknown {
 
   const copyMembers = (members: JsonRow, level: number): JsonRow => {
     const copy: Record<string, unknown> = Object.create(null);
-    for (const [key, value] of Object.entries(members)) {
+    const entries = Object.entries(members);
+    for (const [key, value] of entries) {
       countNode();
       const name = cleanText(key);
       if (name in copy) refuseArchive("RECORD_TOO_COMPLEX");
-      if (containsSecret(members, key)) {
+      if (containsSecret(key, value, entries)) {
         notices.add("redacted-secret");
         copy[name] = "[redacted]";
       } else if (key === "encrypted_content" || key === "signature")
