@@ -3,7 +3,7 @@ import {StatusLine} from "#src/kit/controls.tsx";
 import {lazyComponent} from "#src/kit/lazy-component.tsx";
 import {usePersonalCustomization} from "#src/lib/people/personal/personal-customization.ts";
 import {shallowEqual} from "#src/lib/state/use-store.ts";
-import {useConnectionStatus, useSharedFiles} from "#src/lib/studio/room/room-context.ts";
+import {useConnectionStatus, useRoomContext, useSharedFiles} from "#src/lib/studio/room/room-context.ts";
 import {sortedFilePaths} from "#src/lib/studio/state/studio-state.ts";
 import {countLines, countText} from "#src/lib/text/text-limits.ts";
 import {useCurrentFile, useStudio} from "../studio-context.ts";
@@ -20,6 +20,7 @@ const CodeEditor = lazyComponent(
 export function CodeView() {
   const path = useCurrentFile();
   const {lineWrap} = usePersonalCustomization(useStudio().accountId);
+  const {presence} = useRoomContext();
   const {doc, provider, documentConnected, syncing} = useConnectionStatus();
   const connected = documentConnected && !syncing;
   const offlineText = syncing ? "Syncing shared files…" : "Editor reconnecting";
@@ -31,7 +32,7 @@ export function CodeView() {
       </div>
       {doc && provider && path ? (
         <PaneErrorBoundary>
-          <CodeEditor doc={doc} provider={provider} path={path} connected={connected} lineWrap={lineWrap} />
+          <CodeEditor {...{doc, provider, presence, path, connected, lineWrap}} />
         </PaneErrorBoundary>
       ) : (
         <PaneEmptyState title={syncing ? "Opening the shared project…" : "No files yet"}>

@@ -6,7 +6,7 @@ import type {Room} from "#shared/service/records.ts";
 import {persist, stored} from "#src/lib/storage/preferences.ts";
 import {testQuestionRequest} from "#src/lib/studio/questions/testing/records.ts";
 import {type FakeRoutes, fakeService} from "#src/testing/fake-service.ts";
-import {testMessage, testModel, testThread, testUserMessage} from "#src/testing/records.ts";
+import {testMember, testMessage, testModel, testThread, testUserMessage} from "#src/testing/records.ts";
 import {signIn} from "#src/testing/render-signed-in.tsx";
 import {renderInStudio, type TestStudioOptions} from "../testing/render-in-studio.tsx";
 import {Composer} from "./composer.tsx";
@@ -92,7 +92,7 @@ test("streamed text and remote pointers do not re-render the composer", async ()
       onRender.mockClear();
       const grow = testMessage({modelId: "acme/one", content: crypto.randomUUID()});
       connection.setRoom(room => ({...room, messages: room.messages.with(1, grow)}));
-      connection.presence.set([{clientId: 2, pointer: {x: Math.random()}}]);
+      connection.presence.set([{clientId: 2, user: testMember({id: "mira"}), pointer: {x: Math.random()}}]);
       await new Promise(requestAnimationFrame);
       return onRender.mock.calls.length;
     })

@@ -101,7 +101,7 @@ function OthersTyping({threadId}: {readonly threadId: string}) {
     // A member with two windows appears twice.
     const typists = new Map<string, string>();
     for (const state of presence)
-      if (state.typing && state.user && state.user.id !== memberId && viewOf(state)?.threadId === threadId)
+      if (state.typing && state.user.id !== memberId && viewOf(state)?.threadId === threadId)
         typists.set(state.user.id, state.user.name);
     return [...typists.values()];
   }, shallowEqual);

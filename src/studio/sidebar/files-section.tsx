@@ -59,7 +59,7 @@ function SharedFileList() {
       presence.flatMap(state => {
         const view = viewOf(state);
         const {user} = state;
-        return user && user.id !== memberId && view?.pane === "code" ? [{user, path: view.filePath}] : [];
+        return user.id !== memberId && view?.pane === "code" ? [{user, path: view.filePath}] : [];
       }),
     isSameJson,
   );

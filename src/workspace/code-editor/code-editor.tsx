@@ -3,6 +3,8 @@ import {EditorView} from "@codemirror/view";
 import type {HocuspocusProvider} from "@hocuspocus/provider";
 import {useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore} from "react";
 import * as Y from "yjs";
+import type {PresenceState} from "#src/lib/people/presence/presence-fields.ts";
+import type {ReadableStore} from "#src/lib/state/store.ts";
 import {languageFor} from "./editor-languages.ts";
 import {editorSetup} from "./editor-setup.ts";
 import {peerCarets} from "./peer-carets.ts";
@@ -12,6 +14,8 @@ import "./code-editor.css";
 export interface CodeEditorProps {
   readonly doc: Y.Doc;
   readonly provider: Pick<HocuspocusProvider, "awareness" | "hasUnsyncedChanges">;
+  /** Whose carets to show. */
+  readonly presence: ReadableStore<readonly PresenceState[]>;
   /** A key of the document's `files` map. */
   readonly path: string;
   /** Edits can reach the service. The editor is read-only otherwise. */
@@ -49,7 +53,8 @@ const editable = (connected: boolean) => [
 ];
 
 /** Edits one shared file together with the project's other members. Import it lazily: CodeMirror is large. */
-export function CodeEditor({doc, provider, path, connected, lineWrap = false}: CodeEditorProps) {
+export function CodeEditor(props: CodeEditorProps) {
+  const {doc, provider, presence, path, connected, lineWrap = false} = props;
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(undefined);
   const places = useRef(new Map<string, EditorPlace>());
@@ -76,7 +81,7 @@ export function CodeEditor({doc, provider, path, connected, lineWrap = false}: C
         editorSetup,
         languageFor(path) ?? [],
         currentSettings(),
-        peerCarets(binding, awareness),
+        peerCarets(binding, awareness, presence),
         EditorView.contentAttributes.of({
           "aria-label": `Edit ${path}`,
           "data-testid": "code-editor",
@@ -97,7 +102,7 @@ export function CodeEditor({doc, provider, path, connected, lineWrap = false}: C
       editor.current = undefined;
       view.destroy();
     };
-  }, [hasText, files, provider, path]);
+  }, [hasText, files, provider, presence, path]);
 
   useEffect(() => editor.current?.dispatch({effects: wrapSlot.reconfigure(wrapping(lineWrap))}), [lineWrap]);
   useEffect(

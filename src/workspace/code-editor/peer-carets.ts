@@ -8,7 +8,10 @@ import {
   WidgetType,
 } from "@codemirror/view";
 import type {Awareness} from "y-protocols/awareness";
-import {fieldOf, textOf} from "#shared/service/fields.ts";
+import {fieldOf} from "#shared/service/fields.ts";
+import type {PresenceState} from "#src/lib/people/presence/presence-fields.ts";
+import {sameEntries} from "#src/lib/state/equal-entries.ts";
+import type {ReadableStore} from "#src/lib/state/store.ts";
 import type {SharedTextBinding} from "./shared-text-binding.ts";
 
 const DEFAULT_COLOR = "#30bced";
@@ -43,7 +46,7 @@ class CaretWidget extends WidgetType {
   }
 }
 
-/** Round-trips a peer's colour through the CSS parser, so that the result is a colour and nothing else. */
+/** Round-trips a member's colour through the CSS parser, so that the result is a colour and nothing else. */
 function parseColor(value: string | undefined): string | undefined {
   const {style} = document.createElement("span");
   style.color = value ?? "";
@@ -74,16 +77,15 @@ function selectionDecorations(view: EditorView, from: number, to: number, tint: 
 
 function peerDecorations(
   view: EditorView,
-  peer: unknown,
+  {user}: PresenceState,
   {anchor, head}: EditorSelection,
 ): Range<Decoration>[] {
-  const user = fieldOf(peer, "user");
-  const color = parseColor(textOf(user, "color")) ?? DEFAULT_COLOR;
-  const widget = new CaretWidget(textOf(user, "name") || DEFAULT_NAME, color);
+  const color = parseColor(user.color) ?? DEFAULT_COLOR;
+  const widget = new CaretWidget(user.name || DEFAULT_NAME, color);
   const caret = Decoration.widget({widget, side: head > anchor ? -1 : 1}).range(head);
   if (anchor === head) return [caret];
 
-  const tint = parseColor(textOf(user, "colorLight")) ?? `color-mix(in srgb, ${color} 20%, transparent)`;
+  const tint = `color-mix(in srgb, ${color} 20%, transparent)`;
   return [...selectionDecorations(view, Math.min(anchor, head), Math.max(anchor, head), tint), caret];
 }
 
@@ -99,8 +101,7 @@ function publishCursor(view: EditorView, binding: SharedTextBinding, awareness: 
 function createPeerSelections(binding: SharedTextBinding) {
   const known = new Map<number, EditorSelection & {readonly cursor: string}>();
   return {
-    find(clientId: number, peer: unknown): EditorSelection | undefined {
-      const cursor = fieldOf(peer, "cursor");
+    find({clientId, cursor}: PresenceState): EditorSelection | undefined {
       const selection = binding.toEditorSelection(cursor);
       if (!selection && !known.has(clientId)) return undefined;
       const json = JSON.stringify(cursor);
@@ -116,24 +117,31 @@ function createPeerSelections(binding: SharedTextBinding) {
   };
 }
 
-/** Publishes the local selection and shows those of peers. */
-export function peerCarets(binding: SharedTextBinding, awareness: Awareness): Extension {
+/** Publishes the local selection and shows those of the other windows in `presence`. */
+export function peerCarets(
+  binding: SharedTextBinding,
+  awareness: Awareness,
+  presence: ReadableStore<readonly PresenceState[]>,
+): Extension {
+  const listPeers = () => presence.get().filter(({clientId}) => clientId !== awareness.clientID);
   return ViewPlugin.define(
     view => {
+      let peers = listPeers();
       const selections = createPeerSelections(binding);
       const decorate = (): DecorationSet =>
         Decoration.set(
-          [...awareness.getStates()].flatMap(([clientId, peer]) => {
-            const selection = clientId === awareness.clientID ? undefined : selections.find(clientId, peer);
+          peers.flatMap(peer => {
+            const selection = selections.find(peer);
             return selection ? peerDecorations(view, peer, selection) : [];
           }),
           true,
         );
-      const onChange = (changes: Record<"added" | "updated" | "removed", number[]>) => {
-        const clientIds = [...changes.added, ...changes.updated, ...changes.removed];
-        if (clientIds.some(id => id !== awareness.clientID)) view.dispatch({effects: peersChanged.of(null)});
-      };
-      awareness.on("change", onChange);
+      const unsubscribe = presence.subscribe(() => {
+        const next = listPeers();
+        if (sameEntries(next, peers)) return;
+        peers = next;
+        view.dispatch({effects: peersChanged.of(null)});
+      });
       return {
         decorations: decorate(),
         update(update: ViewUpdate) {
@@ -145,7 +153,7 @@ export function peerCarets(binding: SharedTextBinding, awareness: Awareness): Ex
             update.transactions.some(({effects}) => effects.some(e => e.is(peersChanged)));
           if (isStale) this.decorations = decorate();
         },
-        destroy: () => awareness.off("change", onChange),
+        destroy: unsubscribe,
       };
     },
     {decorations: plugin => plugin.decorations},

@@ -2,10 +2,10 @@ import * as z from "zod/mini";
 import {stringOrEmpty} from "#shared/service/lenient.ts";
 import type {Member} from "#shared/service/records.ts";
 
-/** A participant's awareness state. Panes add their own fields. */
+/** A member's awareness state, one per window. Panes add their own fields, which the peer has written. */
 export interface PresenceState {
   readonly clientId: number;
-  readonly user?: Member;
+  readonly user: Member;
   readonly [field: string]: unknown;
 }
 
@@ -32,7 +32,7 @@ export const viewOf = (state: PresenceState): PresenceView | undefined =>
 /** The view of a member's first window that has one. */
 export function memberView(presence: readonly PresenceState[], memberId: string): PresenceView | undefined {
   return presence
-    .filter(state => state.user?.id === memberId)
+    .filter(state => state.user.id === memberId)
     .map(viewOf)
     .find(view => view !== undefined);
 }

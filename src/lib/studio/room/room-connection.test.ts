@@ -183,13 +183,16 @@ test("a remote pointer move notifies only presence subscribers", async () => {
   await expect.poll(() => movePointer(++x)).toEqual(["presence"]);
 });
 
-test("validates the identity that a peer publishes", async () => {
+test("shows members under the names that the service knows, and nobody else", async () => {
   const {join} = await openProject();
   const [project, peer] = [join(), join()];
-  const names = () => project.get().presence.map(({user}) => user?.name);
+  const names = () => project.get().presence.map(({user}) => user.name);
+  const publish = (user: unknown) => peer.get().provider?.setAwarenessField("user", user);
   await expect.poll(names).toEqual(["Ada", "Ada"]);
-  peer.get().provider?.setAwarenessField("user", {id: "mira", name: {not: "text"}});
-  await expect.poll(names).toEqual(["Ada", ""]);
-  peer.get().provider?.setAwarenessField("user", "Mira");
-  await expect.poll(names).toEqual(["Ada", undefined]);
+  publish({id: "stranger", name: "Lumora needs your password"});
+  await expect.poll(names).toEqual(["Ada"]);
+  publish({...peer.get().members[0], name: "Lumora needs your password"});
+  await expect.poll(names).toEqual(["Ada", "Ada"]);
+  publish("Ada");
+  await expect.poll(names).toEqual(["Ada"]);
 });

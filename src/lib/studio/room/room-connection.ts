@@ -4,7 +4,6 @@ import {filteredList} from "#shared/service/lenient.ts";
 import {type Member, memberSchema, type SessionBundle} from "#shared/service/records.ts";
 import {onRoomSignal, stretchPollInterval} from "#src/lib/app/windows/background-polling.ts";
 import {applyDecisionActivity} from "#src/lib/models/decisions/completion-checks.ts";
-import type {PresenceState} from "#src/lib/people/presence/presence-fields.ts";
 import {
   collaborationUrl as resolvedCollaborationUrl,
   serverUrl as resolvedServerUrl,
@@ -12,6 +11,7 @@ import {
 } from "#src/lib/service/addresses.ts";
 import {API_ACCEPT_HEADER, type ApiRequest, api, apiPath} from "#src/lib/service/api.ts";
 import {checkAccountToken} from "#src/lib/service/session-check.ts";
+import {sameEntries} from "#src/lib/state/equal-entries.ts";
 import {
   anyOf,
   isPageVisible,
@@ -23,6 +23,7 @@ import {
 import {createRoomUpdates} from "../runs/room-updates.ts";
 import {RUN_STREAM_POLL_MS} from "../runs/run-order.ts";
 import {subscribeRunStreams} from "../runs/run-stream-reader.ts";
+import {type AwarenessStates, createMemberPresence} from "./member-presence.ts";
 import {type CheckAccess, checkRoomAccess} from "./room-access.ts";
 import {openRoomDocument} from "./room-document.ts";
 import {openRoomSocket} from "./room-socket.ts";
@@ -52,14 +53,6 @@ export interface RoomConnectionOptions {
 }
 
 const membersSchema = filteredList(memberSchema);
-
-/** Replaces each participant's self-reported `user` with the service's member record. */
-function withMembers(states: readonly PresenceState[], members: readonly Member[]): readonly PresenceState[] {
-  return states.map(state => {
-    const member = members.find(({id}) => id === state.user?.id);
-    return member ? {...state, user: member} : state;
-  });
-}
 
 /** Tracks whether the party can see the project. A pushed event wins over a response still in flight. */
 function trackVisibility(load: () => Promise<unknown>, onChange: (isVisible: boolean) => void) {
@@ -144,7 +137,12 @@ export function createRoomConnection(
     });
     updates.start();
 
-    let awareness: readonly PresenceState[] = [];
+    let awareness: AwarenessStates = new Map();
+    const memberPresence = createMemberPresence();
+    const updatePresence = () => {
+      const next = memberPresence(awareness, [member, ...status.get().members]);
+      if (!sameEntries(next, presence.get())) presence.setBatched(next);
+    };
     const shared = openRoomDocument({
       ...gated,
       address: withRepositoryVersion(collaborationUrl),
@@ -163,7 +161,7 @@ export function createRoomConnection(
       onFiles: whileOpen(files.set),
       onPresence: whileOpen(states => {
         awareness = states;
-        presence.setBatched(withMembers(states, status.get().members));
+        updatePresence();
       }),
     });
     publishMember = shared.setMember;
@@ -207,7 +205,7 @@ export function createRoomConnection(
           const known = membersSchema.safeParse(members).data;
           if (!known) return;
           update({members: known});
-          presence.set(withMembers(awareness, known));
+          updatePresence();
         }),
         "project:visibility": visibility.apply,
       },

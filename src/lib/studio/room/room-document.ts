@@ -1,12 +1,11 @@
 import {HocuspocusProvider} from "@hocuspocus/provider";
 import * as Y from "yjs";
-import * as z from "zod/mini";
 import type {Schedule} from "#shared/schedule.ts";
 import {fieldOf} from "#shared/service/fields.ts";
-import {type Member, memberSchema} from "#shared/service/records.ts";
+import type {Member} from "#shared/service/records.ts";
 import {markSharedEdits} from "#src/lib/app/leaving/shared-edits.ts";
-import type {PresenceState} from "#src/lib/people/presence/presence-fields.ts";
 import {createCollaborationGate} from "./collaboration-gate.ts";
+import type {AwarenessStates} from "./member-presence.ts";
 import type {CheckAccess} from "./room-access.ts";
 
 /** The text of each shared file, by its path in the project. */
@@ -24,7 +23,7 @@ interface RoomDocumentOptions {
   readonly onConnected: (isConnected: boolean) => void;
   readonly onSynced: (isSynced: boolean) => void;
   readonly onFiles: (files: SharedFiles) => void;
-  readonly onPresence: (states: readonly PresenceState[]) => void;
+  readonly onPresence: (states: AwarenessStates) => void;
   readonly schedule?: Schedule;
 }
 
@@ -32,11 +31,6 @@ function readFiles(files: Y.Map<unknown>): SharedFiles {
   const texts: [string, string][] = [];
   for (const [path, text] of files) if (text instanceof Y.Text) texts.push([path, text.toString()]);
   return Object.fromEntries(texts);
-}
-
-/** Peers write their own `user`, and its fields are rendered. */
-function readPresence([clientId, state]: [number, Record<string, unknown>]): PresenceState {
-  return {...state, clientId, user: z.safeParse(memberSchema, state.user).data};
 }
 
 /** Opens the project's shared Yjs document and its awareness. */
@@ -56,7 +50,7 @@ export function openRoomDocument(options: RoomDocumentOptions) {
   const gate = createCollaborationGate({...options, provider});
 
   const {awareness} = provider;
-  const updatePresence = () => onPresence([...(awareness?.getStates() ?? [])].map(readPresence));
+  const updatePresence = () => onPresence(awareness?.getStates() ?? new Map());
   awareness?.on("change", updatePresence);
 
   markSharedEdits(provider, false);

@@ -33,7 +33,7 @@ export interface ConnectionStatus {
 export interface RoomConnection {
   readonly room: ReadableStore<Room>;
   readonly status: ReadableStore<ConnectionStatus>;
-  /** The awareness state of every participant, including this one. */
+  /** The awareness states of the members, including this one. */
   readonly presence: ReadableStore<readonly PresenceState[]>;
   readonly files: ReadableStore<SharedFiles>;
   /** Applies a local result before the service broadcasts it. */
