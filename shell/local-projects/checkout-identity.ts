@@ -23,14 +23,15 @@ export interface CheckoutIdentity {
   /** The folder could not be read in time, so it was not identified. */
   readonly unresponsive?: true;
   readonly remote: RemoteKind;
+  readonly originUrl?: string;
   readonly tobbleProject: string | null;
   /** The top level and the common Git directory, if Git reported them. */
   readonly gitRoot?: string;
   readonly gitCommon?: string;
 }
 
-/** For a folder's first query: macOS asks the user for access to Documents, for example, and blocks Git meanwhile. */
-const FIRST_TIMEOUT_MS = 30_000;
+/** macOS asks the user for access to Documents, for example, and blocks Git meanwhile. */
+const IDENTIFY_TIMEOUT_MS = 30_000;
 const GIT_TIMEOUT_MS = 1_500;
 const PRIVATE_FOLDER =
   "This folder contains private tool or account settings. Choose a source project folder instead.";
@@ -68,22 +69,24 @@ export async function identifyCheckout(folder: string): Promise<CheckoutIdentity
   // A bare repository has no `.git`.
   const mayBeRepository = git || (await lstat(join(path, "HEAD")).catch(() => undefined)) !== undefined;
   if (!mayBeRepository || !(await canRunGit())) return plain;
-  const repository = await readRepository(path);
-  if (repository === "unresponsive") return unresponsiveCheckout(path);
-  if (repository === undefined) return (await isBare(path)) ? {...plain, bare: true} : plain;
-  const {gitRoot, gitCommon} = repository;
-  const branch = await readBranch(gitRoot);
-  return {
-    path,
-    rootPath: basename(gitCommon) === ".git" ? dirname(gitCommon) : gitRoot,
-    group: gitCommon,
-    available: true,
-    branch,
-    git: true,
-    gitRoot,
-    gitCommon,
-    ...(await readRemote(gitRoot)),
-  };
+  try {
+    const repository = await readRepository(path);
+    if (repository === undefined) return (await isBare(path)) ? {...plain, bare: true} : plain;
+    const {gitRoot, gitCommon} = repository;
+    return {
+      path,
+      rootPath: basename(gitCommon) === ".git" ? dirname(gitCommon) : gitRoot,
+      group: gitCommon,
+      available: true,
+      branch: await readBranch(gitRoot),
+      git: true,
+      gitRoot,
+      gitCommon,
+      ...(await readRemote(gitRoot)),
+    };
+  } catch {
+    return unresponsiveCheckout(path);
+  }
 }
 
 /** The identity of a missing or inaccessible folder. */
@@ -111,44 +114,50 @@ export async function canonicalFolder(folder: string): Promise<string | undefine
   }
 }
 
-async function readRepository(
-  folder: string,
-): Promise<{readonly gitRoot: string; readonly gitCommon: string} | "unresponsive" | undefined> {
-  const query = ["rev-parse", "--path-format=absolute", "--show-toplevel", "--git-common-dir"];
+/** Returns an empty text if Git fails, and throws only if it does not respond. */
+async function queryGit(folder: string, args: readonly string[], maxBytes: number): Promise<string> {
   try {
-    const output = await runGit(["-C", folder, ...query], 16_384, FIRST_TIMEOUT_MS);
-    const [root, common] = output.trim().split("\n");
-    if (!validAbsolute(root) || !validAbsolute(common)) return undefined;
-    return {gitRoot: await realpath(root), gitCommon: await realpath(common)};
+    return await runGit(["-C", folder, ...args], maxBytes, IDENTIFY_TIMEOUT_MS);
   } catch (error) {
-    return error instanceof TimeoutError ? "unresponsive" : undefined;
+    if (error instanceof TimeoutError) throw error;
+    return "";
   }
 }
 
-async function isBare(path: string): Promise<boolean> {
-  const output = runGit(["-C", path, "rev-parse", "--is-bare-repository"], 4_096);
-  return (await output.catch(() => "")).trim() === "true";
+async function readRepository(
+  folder: string,
+): Promise<{readonly gitRoot: string; readonly gitCommon: string} | undefined> {
+  const query = ["rev-parse", "--path-format=absolute", "--show-toplevel", "--git-common-dir"];
+  const [root, common] = (await queryGit(folder, query, 16_384)).trim().split("\n");
+  if (!validAbsolute(root) || !validAbsolute(common)) return undefined;
+  const folders = Promise.all([realpath(root), realpath(common)]);
+  return folders.then(
+    ([gitRoot, gitCommon]) => ({gitRoot, gitCommon}),
+    () => undefined,
+  );
 }
+
+const isBare = async (path: string) =>
+  (await queryGit(path, ["rev-parse", "--is-bare-repository"], 4_096)).trim() === "true";
 
 /** The short name of the current branch, unless HEAD is detached. */
-async function readBranch(gitRoot: string): Promise<string | null> {
-  const output = runGit(["-C", gitRoot, "symbolic-ref", "--quiet", "--short", "HEAD"], 4_096);
-  return (await output.catch(() => "")).trim() || null;
-}
+const readBranch = async (gitRoot: string) =>
+  (await queryGit(gitRoot, ["symbolic-ref", "--quiet", "--short", "HEAD"], 4_096)).trim() || null;
 
 /** Reads a repository's remote URLs and the project it is connected to. */
-export async function readRemote(
+async function readRemote(
   gitRoot: string,
-): Promise<Pick<CheckoutIdentity, "remote" | "tobbleProject">> {
+): Promise<Pick<CheckoutIdentity, "remote" | "originUrl" | "tobbleProject">> {
   const keys = "^(remote\\.origin\\.(url|pushurl)|tobble\\.project)$";
-  const output = runGit(["-C", gitRoot, "config", "--get-regexp", keys], 65_536);
   // `git config` exits non-zero when none of the keys is set.
-  const lines = (await output.catch(() => "")).split("\n");
+  const lines = (await queryGit(gitRoot, ["config", "--get-regexp", keys], 65_536)).split("\n");
   const valuesOf = (key: string) =>
     lines.filter(line => line.startsWith(`${key} `)).map(line => line.slice(key.length + 1));
+  const originUrl = valuesOf("remote.origin.url").at(-1);
   const project = valuesOf("tobble.project").at(-1);
   return {
-    remote: remoteKind(valuesOf("remote.origin.url").at(-1), valuesOf("remote.origin.pushurl")),
+    remote: remoteKind(originUrl, valuesOf("remote.origin.pushurl")),
+    ...(originUrl && {originUrl}),
     tobbleProject: project !== undefined && PROJECT_ID.test(project) ? project : null,
   };
 }

@@ -15,7 +15,6 @@ import {registry} from "../files/bounded-read.ts";
 import {ReviewError} from "../git/review-errors.ts";
 import {
   canonicalFolder,
-  identifyCheckout,
   missingCheckout,
   sensitiveRootReason,
   unresponsiveCheckout,
@@ -25,6 +24,7 @@ import {createDiskCheck, type DiskCheck} from "./disk-check.ts";
 import {createFolderHistory} from "./folder-history.ts";
 import {isInPlace} from "./folder-identity.ts";
 import {EXCLUDED_DIRECTORIES, privateName, validRelative} from "./folder-rules.ts";
+import {createIdentityCache} from "./identity-cache.ts";
 import {claudeCandidates, codexCandidates, type RegistryCandidate} from "./local-registries.ts";
 import type {CheckoutRecord} from "./project-catalogue.ts";
 import {createProjectCatalogue, type FoundFolder} from "./project-catalogue.ts";
@@ -109,6 +109,7 @@ export function createProjectDiscovery({
   const catalogue = createProjectCatalogue();
   const {folders: chosen, loadChosen, saveChosen} = createChosenFolders(chosenFoldersFile);
   const history = createFolderHistory(folderHistoryFile, now);
+  const identifyCheckout = createIdentityCache();
   const previews = createProjectPreviews({getCheckout, scanEntries, scanBytes, now});
   const snapshots = createGitProjectExport({
     getCheckout,
