@@ -20,8 +20,8 @@ afterEach(() => {
 });
 
 /** Observes the folder as a newly started application would. */
-async function observe() {
-  const history = createFolderHistory(join(workshop.folder, "data/history.json"), Date.now);
+async function observe(now = Date.now) {
+  const history = createFolderHistory(join(workshop.folder, "data/history.json"), now);
   await history.load();
   const presence = await history.observe(await identifyCheckout(folder));
   await history.save();
@@ -116,6 +116,16 @@ test.each<[change: string, make: () => void, change: () => void | Promise<void>]
     },
   ],
   [
+    "a repository whose history was started again",
+    makeRepository,
+    async () => {
+      rmSync(join(folder, ".git"), {recursive: true});
+      await observe();
+      repository.git("init", "--quiet");
+      repository.commit("Fresh start");
+    },
+  ],
+  [
     "unreadable for Git",
     makeRepository,
     () => {
@@ -202,4 +212,19 @@ test.each<[replacement: string, make: () => void, replace: () => void]>([
     true,
     true,
   ]);
+});
+
+test.each([
+  ["behind", -1],
+  ["ahead", 1],
+])("a clock that was %s when the folder was replaced mixes up no records", async (_, direction) => {
+  makeRepository();
+  await observe();
+  const importedAt = Date.now();
+  await observe();
+  remove();
+  workshop.repository("demo", {"other.md": "Other"});
+  await observe(() => Date.now() + direction * 1e10);
+  const {recorded} = await observe();
+  expect([importedAt, Date.now()].map(time => includesTime(recorded, time))).toEqual([false, true]);
 });

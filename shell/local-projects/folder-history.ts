@@ -1,3 +1,4 @@
+import {isDeepStrictEqual} from "node:util";
 import * as z from "zod/mini";
 import type {Period} from "#shared/bridge/local-projects.ts";
 import {validAbsolute} from "#shared/files/plain-files.ts";
@@ -145,7 +146,7 @@ export function createFolderHistory(file: string | undefined, now: () => number)
   }
 
   async function recognise(identity: CheckoutIdentity): Promise<FolderPresence> {
-    const {path, gitRoot} = identity;
+    const {path, git, gitRoot} = identity;
     const marks = await readMarks(identity);
     const folders = paths.get(path) ?? [];
     const last = folders.at(-1);
@@ -155,13 +156,20 @@ export function createFolderHistory(file: string | undefined, now: () => number)
 
     const former = known === "unclear" ? undefined : known;
     const time = now();
-    const stays = [...(former?.stays ?? [])];
+    // The clock can have been ahead when the folder was found, or be behind now.
+    const stays = (former?.stays ?? []).map(({cameAt, foundAt}) => ({
+      cameAt: Math.min(cameAt, time),
+      foundAt: Math.min(foundAt, time),
+    }));
     if (!last) stays.push({cameAt: 0, foundAt: 0});
-    else if (former !== last) stays.push({cameAt: Math.min(time, replacedAt(last, marks)), foundAt: time});
+    else if (former !== last) {
+      const foundAt = Math.max(time, last.seenAt);
+      stays.push({cameAt: Math.min(foundAt, replacedAt(last, marks)), foundAt});
+    }
     const isUnchanged = former !== undefined && hasCommits(former) && isUntouched(former.marks, marks);
-    const content = gitRoot === undefined || isUnchanged ? undefined : await readContent(gitRoot);
+    const content = gitRoot === undefined || isUnchanged ? undefined : await readContent(gitRoot, identity);
     const folder: KnownFolder = {
-      marks: {repository: former?.marks.repository, ...marks},
+      marks: {repository: git ? former?.marks.repository : undefined, ...marks},
       content: content ?? former?.content ?? {commits: []},
       seenAt: time,
       stays,
@@ -169,7 +177,7 @@ export function createFolderHistory(file: string | undefined, now: () => number)
     const present = [...folders.filter(other => other !== former), folder].slice(-MAX_FOLDERS_PER_PATH);
     paths.delete(path);
     paths.set(path, present);
-    hasNews ||= former !== last || content !== undefined;
+    hasNews ||= former !== last || !isDeepStrictEqual(former?.content, folder.content);
     return presenceOf(present, folder);
   }
 

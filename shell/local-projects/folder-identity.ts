@@ -1,4 +1,5 @@
-import {stat} from "node:fs/promises";
+import {lstat, readdir, stat} from "node:fs/promises";
+import {join} from "node:path";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {type CheckoutIdentity, runGit} from "./checkout-identity.ts";
 
@@ -32,6 +33,7 @@ export interface RepositoryContent {
 export interface FolderIdentity {
   readonly marks: FolderMarks;
   readonly content: RepositoryContent;
+  readonly seenAt: number;
 }
 
 async function markOf(path: string): Promise<DirectoryMark> {
@@ -76,45 +78,65 @@ function remoteDigest(url: string): string {
   return sha256Hex(address.toLowerCase());
 }
 
+const remoteOf = ({originUrl}: CheckoutIdentity) => (originUrl ? remoteDigest(originUrl) : undefined);
+
 /** Returns undefined if Git fails. */
-export async function readContent(gitRoot: string): Promise<RepositoryContent | undefined> {
-  try {
-    const history = ["rev-list", `--max-count=${MAX_COMMITS}`, "--branches"];
-    const commits = (await runGit(["-C", gitRoot, ...history], OUTPUT_BYTES)).split("\n").filter(Boolean);
-    // `git config` exits non-zero when the key is not set.
-    const config = runGit(["-C", gitRoot, "config", "--get", "remote.origin.url"], OUTPUT_BYTES);
-    const url = (await config.catch(() => "")).trim();
-    return {commits, ...(url && {remote: remoteDigest(url)})};
-  } catch {
-    return undefined;
+export async function readContent(
+  gitRoot: string,
+  identity: CheckoutIdentity,
+): Promise<RepositoryContent | undefined> {
+  const history = ["-C", gitRoot, "rev-list", `--max-count=${MAX_COMMITS}`, "--branches"];
+  return runGit(history, OUTPUT_BYTES).then(
+    commits => ({commits: commits.split("\n").filter(Boolean), remote: remoteOf(identity)}),
+    () => undefined,
+  );
+}
+
+/**
+ * Whether the directory still has a file that has not changed since. Ignores hidden ones, which remain when a folder is
+ * emptied for another project.
+ */
+async function keepsFiles(
+  known: DirectoryMark,
+  {path, inode}: DirectoryMark,
+  since: number,
+): Promise<boolean> {
+  if (known.inode !== inode) return false;
+  for (const name of await readdir(path)) {
+    if (name.startsWith(".")) continue;
+    const status = await lstat(join(path, name)).catch(() => undefined);
+    // Unlike the modification time, it cannot be set, so a copied or moved file has a new one.
+    if (status && status.ctimeMs < since) return true;
   }
+  return false;
 }
 
 /** Whether this is the known folder. Undefined if that cannot be determined now. */
 export async function isSameFolder(
-  {marks: known, content: {remote, commits}}: FolderIdentity,
-  {git, gitRoot}: CheckoutIdentity,
+  {marks: known, content, seenAt}: FolderIdentity,
+  identity: CheckoutIdentity,
   present: FolderMarks,
 ): Promise<boolean | undefined> {
+  const isKept = () => keepsFiles(known.folder, present.folder, seenAt);
   // A plain folder is known by its directory, which `git init` keeps.
-  if (!known.repository) return isSameDirectory(known.folder, present.folder) ?? true;
-  if (!git) return false;
+  if (!known.repository) return (isSameDirectory(known.folder, present.folder) ?? true) || (await isKept());
   // Git can fail for a moment, for example while its tools are being updated.
-  const repository = present.repository ?? (await markOf(known.repository.path).catch(() => undefined));
+  const repository =
+    present.repository ??
+    (identity.git ? await markOf(known.repository.path).catch(() => undefined) : undefined);
   const isSameRepository = repository && isSameDirectory(known.repository, repository);
-  if (isSameRepository) return true;
-  const content = gitRoot === undefined ? undefined : await readContent(gitRoot);
-  if (gitRoot === undefined || !content) return undefined;
+  // People delete `.git` to start the history again.
+  if (isSameRepository || (await isKept())) return true;
+  if (!identity.git) return false;
+  if (identity.gitRoot === undefined) return undefined;
 
+  const remote = remoteOf(identity);
   if (remote !== undefined && remote === content.remote) return true;
   // Projects that began as clones of one template share its commits, but not the latest one.
-  const expected = remote && content.remote ? commits.slice(0, 1) : commits;
+  const expected = remote && content.remote ? content.commits.slice(0, 1) : content.commits;
   if (expected.length === 0) return isSameRepository ?? true;
-  const search = runGit(
-    ["-C", gitRoot, "rev-list", "--no-walk", "--ignore-missing", ...expected],
-    OUTPUT_BYTES,
-  );
-  return search.then(
+  const search = ["-C", identity.gitRoot, "rev-list", "--no-walk", "--ignore-missing", ...expected];
+  return runGit(search, OUTPUT_BYTES).then(
     found => found !== "",
     () => undefined,
   );
