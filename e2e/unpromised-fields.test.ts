@@ -63,6 +63,10 @@ test.each<UnpromisedFields>(["absent", "null", "retyped"])(
     await page.getByRole("navigation", {name: "Sessions"}).getByText("New session").click();
     await sendMessage(page, "When is high tide?");
     await messagesWith(page, "assistant", "You wrote: “When is high tide?”").waitFor();
+    await sendMessage(page, "/question");
+    await page.getByRole("radio", {name: /Warm/}).check();
+    await button(page, "Send answer").click();
+    await messagesWith(page, "assistant", "You chose “Warm”.").waitFor();
     await button(page, "More message options").click();
     await button(page, /^Session usage/).click();
     await shown(page, "Context window");
