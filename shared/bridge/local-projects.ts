@@ -30,8 +30,8 @@ export interface DiscoveredCheckout {
   /** The project that this checkout is connected to. */
   readonly tobbleProject: string | null;
   /**
-   * Set if another folder has been at this path: what was recorded for the path outside these periods belongs to that
-   * one.
+   * What was recorded for the path outside these periods belongs to another folder that has been there. Absent for an
+   * unavailable folder, and in older applications.
    */
   readonly presence?: readonly Period[];
 }

@@ -1,5 +1,6 @@
-import {mkdirSync, readdirSync, renameSync, rmSync, writeFileSync} from "node:fs";
+import {mkdirSync, readdirSync, renameSync, rmSync, utimesSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
+import {setTimeout as delay} from "node:timers/promises";
 import {afterEach, beforeEach, expect, test, vi} from "vitest";
 import {includesTime} from "#shared/bridge/local-projects.ts";
 import {createGitWorkshop, type GitWorkshop, type TestRepository} from "../git/testing/repositories.ts";
@@ -212,6 +213,35 @@ test.each<[replacement: string, make: () => void, replace: () => void]>([
     true,
     true,
   ]);
+});
+
+test("a record from before the folder was first seen applies unless the folder is younger", async () => {
+  const importedAt = Date.now();
+  await delay(20);
+  const applies = async () => {
+    const {recorded} = await observe();
+    rmSync(join(workshop.folder, "data"), {recursive: true});
+    return includesTime(recorded, importedAt);
+  };
+  makePlainFolder();
+  expect(await applies()).toBe(false);
+  utimesSync(join(folder, "notes.md"), 1, 1); // Restored from a backup.
+  expect(await applies()).toBe(true);
+  remove();
+  workshop.repository("demo");
+  repository.git(
+    "commit",
+    "--quiet",
+    "--allow-empty",
+    "--message=New",
+    `--date=@${Math.ceil(Date.now() / 1000)}`,
+  );
+  expect(await applies()).toBe(false);
+  remove();
+  makeRepository();
+  expect(await applies()).toBe(true);
+  repository.git("checkout", "--quiet", "--orphan", "fresh");
+  expect(await applies()).toBe(true);
 });
 
 test.each([

@@ -6,7 +6,14 @@ import {createSerialQueue} from "#shared/serial-queue.ts";
 import {boundedRead} from "../files/bounded-read.ts";
 import {replacePrivateFile} from "../files/private-files.ts";
 import type {CheckoutIdentity} from "./checkout-identity.ts";
-import {type FolderMarks, isSameDirectory, isSameFolder, readContent, readMarks} from "./folder-identity.ts";
+import {
+  type FolderMarks,
+  isSameDirectory,
+  isSameFolder,
+  oldestTrace,
+  readContent,
+  readMarks,
+} from "./folder-identity.ts";
 
 const MAX_PATHS = 1_000;
 const MAX_FOLDERS_PER_PATH = 8;
@@ -40,10 +47,10 @@ export interface FolderPresence {
   readonly marks: FolderMarks;
   /** When the folder was found at the path; differs between the folders there. */
   readonly since: number;
-  /** Whatever was recorded for the path in these periods belongs to this folder. Undefined: at any time. */
-  readonly recorded?: readonly Period[] | undefined;
-  /** Conversations that began at the path in these periods belong to this folder. Undefined: at any time. */
-  readonly inUse?: readonly Period[] | undefined;
+  /** Whatever was recorded for the path in these periods belongs to this folder. */
+  readonly recorded: readonly Period[];
+  /** Conversations that began at the path in these periods belong to this folder. */
+  readonly inUse: readonly Period[];
 }
 
 export interface FolderHistory {
@@ -61,8 +68,7 @@ function periodsOf(
   folders: readonly KnownFolder[],
   folder: KnownFolder,
   start: "cameAt" | "foundAt",
-): readonly Period[] | undefined {
-  if (folders.length === 1) return undefined;
+): readonly Period[] {
   const stays = folders
     .flatMap(owner => owner.stays.map(stay => ({owner, ...stay})))
     .sort((a, b) => a.foundAt - b.foundAt);
@@ -111,7 +117,8 @@ async function findKnown(
 
 /**
  * Remembers which folders have been at each path, so that what was recorded for one is not applied to another that took
- * its place. Without a usable file, or for a path seen for the first time, the present folder counts as the only one.
+ * its place. Without a usable file, or for a path seen for the first time, the present folder counts as the only one
+ * since its oldest content was made.
  */
 export function createFolderHistory(file: string | undefined, now: () => number): FolderHistory {
   const paths = new Map<string, readonly KnownFolder[]>();
@@ -161,7 +168,8 @@ export function createFolderHistory(file: string | undefined, now: () => number)
       cameAt: Math.min(cameAt, time),
       foundAt: Math.min(foundAt, time),
     }));
-    if (!last) stays.push({cameAt: 0, foundAt: 0});
+    // An earlier version may have recorded a folder that was replaced before this one was first seen.
+    if (!last) stays.push({cameAt: 0, foundAt: await oldestTrace(identity, marks)});
     else if (former !== last) {
       const foundAt = Math.max(time, last.seenAt);
       stays.push({cameAt: Math.min(foundAt, replacedAt(last, marks)), foundAt});
@@ -190,7 +198,7 @@ export function createFolderHistory(file: string | undefined, now: () => number)
     load,
     async keyOf(path) {
       await load();
-      const arrivedAt = paths.get(path)?.at(-1)?.stays[0]?.foundAt;
+      const arrivedAt = paths.get(path)?.at(-1)?.stays[0]?.cameAt;
       return arrivedAt ? `${path}\0${arrivedAt}` : path;
     },
     observe(identity) {

@@ -111,6 +111,32 @@ async function keepsFiles(
   return false;
 }
 
+/** When the oldest thing in a folder was made: its first commit, a file or the folder itself. Zero if unknown. */
+export async function oldestTrace(
+  {path, git, gitRoot, gitCommon}: CheckoutIdentity,
+  {folder}: FolderMarks,
+): Promise<number> {
+  const times = [folder.createdAt];
+  for (const name of await readdir(path)) {
+    const status = await lstat(join(path, name)).catch(() => undefined);
+    if (status) times.push(status.mtimeMs);
+  }
+  if (git) {
+    if (gitRoot === undefined || gitCommon === undefined) return 0;
+    const isShallow = await stat(join(gitCommon, "shallow")).catch(() => undefined);
+    if (isShallow) return 0;
+    const roots = ["log", "--all", "--max-parents=0", "--no-show-signature", "--format=%at"];
+    const dates = await runGit(["-C", gitRoot, ...roots], OUTPUT_BYTES).catch(() => "0");
+    times.push(
+      ...dates
+        .split("\n")
+        .filter(Boolean)
+        .map(seconds => Number(seconds) * 1000),
+    );
+  }
+  return Math.max(0, Math.min(...times));
+}
+
 /** Whether this is the known folder. Undefined if that cannot be determined now. */
 export async function isSameFolder(
   {marks: known, content, seenAt}: FolderIdentity,

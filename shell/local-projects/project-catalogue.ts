@@ -90,7 +90,7 @@ export function createProjectCatalogue(): ProjectCatalogue {
       lastUsedAt: null,
       remote,
       tobbleProject,
-      ...(presence?.recorded && {presence: presence.recorded}),
+      ...(presence && {presence: presence.recorded}),
     };
     project.checkouts.push(checkout);
     checkouts.set(id, {checkout, name: project.name, git, presence});

@@ -168,19 +168,23 @@ export function entryFor(
   return entry?.roomId === roomId && entry.serverUrl === serverUrl ? entry : undefined;
 }
 
-/** An absent `presence` means that no other folder is known to have been at the path. */
 export type RecordedFolder = Pick<DiscoveredCheckout, "path" | "presence">;
+
+/** Whether the path's entry is about another folder, which this one has replaced. */
+export const hasReplacedImported = (
+  {entries}: ImportedCheckouts,
+  {path, presence}: RecordedFolder,
+): boolean => entries[path] !== undefined && !includesTime(presence, Date.parse(entries[path].importedAt));
 
 /** The folder's project on this service. `roomIds` are the account's projects; null trusts the record. */
 export function linkedRoomFor(
   record: ImportedCheckouts,
-  {path, presence}: RecordedFolder,
+  folder: RecordedFolder,
   serverUrl: string,
   roomIds: ReadonlySet<string> | null,
 ): string | undefined {
-  const entry = record.entries[path];
-  if (entry?.serverUrl !== serverUrl || !includesTime(presence, Date.parse(entry.importedAt)))
-    return undefined;
+  const entry = record.entries[folder.path];
+  if (entry?.serverUrl !== serverUrl || hasReplacedImported(record, folder)) return undefined;
   return !roomIds || roomIds.has(entry.roomId) ? entry.roomId : undefined;
 }
 

@@ -10,7 +10,7 @@ import {
   suitsGithub,
 } from "../import-bridge.ts";
 import {type ImportStageName, importStageLabel, isCancellableStage} from "../import-stages.ts";
-import {entryFor, linkedRoomFor} from "../imported-checkouts.ts";
+import {entryFor, hasReplacedImported, linkedRoomFor} from "../imported-checkouts.ts";
 import type {BusyRow, ImportsState, RowOffer} from "./imports-state.ts";
 
 const PENDING_ELSEWHERE =
@@ -66,10 +66,13 @@ export function awaitsGithub({bridge, githubAvailable}: RowContext, checkout: Im
 }
 
 /** Importing the folder also connects it to GitHub. */
-export function importsWithConnect({bridge, githubAvailable}: RowContext, checkout: ImportCheckout): boolean {
+export function importsWithConnect(
+  {bridge, githubAvailable, record}: RowContext,
+  checkout: ImportCheckout,
+): boolean {
   if (!hasGithubBridge(bridge)) return offersConnect(bridge, checkout);
   // A new private repository would need the name that the former folder's has taken.
-  const isNameTaken = checkout.remote === "none" && checkout.presence !== undefined;
+  const isNameTaken = checkout.remote === "none" && hasReplacedImported(record, checkout);
   return githubAvailable === true && !checkout.tobbleProject && suitsGithub(checkout) && !isNameTaken;
 }
 

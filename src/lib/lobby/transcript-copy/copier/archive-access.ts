@@ -62,7 +62,7 @@ export function createArchiveAccess(options: ArchiveAccessOptions) {
     if (checkoutId && !force) return checkoutId;
     checkStop();
     const checkout = await findCheckout(bridge, checkoutPath);
-    checkoutId = checkout && (!checkout.presence || isLinked(checkout)) ? checkout.id : undefined;
+    checkoutId = checkout && isLinked(checkout) ? checkout.id : undefined;
     if (!checkoutId) throw new RunFailure("FOLDER_UNAVAILABLE");
     return checkoutId;
   }

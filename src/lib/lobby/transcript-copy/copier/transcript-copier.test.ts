@@ -45,7 +45,7 @@ async function setUp(...files: FakeSessionFile[]) {
       return runTranscriptCopy({
         roomId: room.id,
         checkoutPath: FOLDER,
-        isLinked: () => false,
+        isLinked: () => true,
         bridge: archive.bridge,
         api: createTranscriptApiClient({serverUrl: service.address(), token}),
         capability: TRANSCRIPT_CAPABILITY,
@@ -206,9 +206,9 @@ test.each([
 test.each([
   [false, 0],
   [true, 1],
-])("copies from a folder that replaced another one only if it is linked: %s", async (isLinked, copied) => {
+])("copies only from a folder that is linked: %s", async (isLinked, copied) => {
   const {copy, archive} = await setUp(session("a", 1));
-  const discoverProjects = async () => discovery(testCheckout({presence: []}));
+  const discoverProjects = async () => discovery(testCheckout());
   const result = await copy({bridge: {...archive.bridge, discoverProjects}, isLinked: () => isLinked});
   expect(result).toMatchObject({copied, failed: isLinked ? [] : [{code: "FOLDER_UNAVAILABLE"}]});
 });

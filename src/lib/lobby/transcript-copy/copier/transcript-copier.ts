@@ -45,7 +45,7 @@ export interface TranscriptCopyInput {
   readonly checkoutPath: string;
   /** Looked up by path when absent or stale. */
   readonly checkoutId?: string;
-  /** Whether a folder that was found at the path is the project's. Asked only if others have been there. */
+  /** Whether the folder that was found at the path is the project's, and not one that replaced it. */
   readonly isLinked: (checkout: DiscoveredCheckout) => boolean;
   readonly bridge: HistoryArchiveBridge & Pick<ShellBridge, "readTranscriptHints">;
   /** Read through the bridge when absent. */
