@@ -239,6 +239,13 @@ test("a branch that is created while the default branch moves keeps its files", 
   expect(userState(checkout).files).toEqual(files);
 });
 
+test("keeps what a soft reset right after a fast-forward has staged", async () => {
+  const {checkout, refresh, beforeGit} = setUp();
+  beforeGit("*update-index?-q*", "git reset --soft HEAD~1");
+  await refresh();
+  expect(checkout.git("status", "--porcelain")).toBe("M  a.txt\nA  new.asar\nA  new.txt");
+});
+
 test("a fast-forward that has begun finishes even if the refresh is killed", async () => {
   const {checkout, workshop, tip, tobble, beforeGit} = setUp();
   const [started, proceed] = [join(workshop.home, "started"), join(workshop.home, "proceed")];

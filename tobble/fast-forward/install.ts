@@ -81,7 +81,7 @@ async function finishUpdate(git: Git, checkout: Checkout): Promise<void> {
   discard(checkout);
   // Moving a file changes its timestamps in the file system, which Git would notice.
   await git.run(["update-index", "-q", "--refresh"], {cwd: topLevel});
-  if (isComplete) await undoForNewBranch(git, checkout, {from, to});
+  if (isComplete) await undoForNewBranch(git, checkout, {branch, from, to});
 }
 
 /**
@@ -90,13 +90,14 @@ async function finishUpdate(git: Git, checkout: Checkout): Promise<void> {
  */
 async function undoForNewBranch(
   git: Git,
-  {topLevel}: Checkout,
-  {from, to}: Pick<Journal, "from" | "to">,
+  checkout: Checkout,
+  {branch, from, to}: Pick<Journal, "branch" | "from" | "to">,
 ): Promise<void> {
   await sleep(SWITCH_MS);
-  if ((await git.commitOf("HEAD")) !== from) return;
+  // On the same branch, this is a `git reset --soft`, whose staged changes are intended.
+  if ((await git.commitOf("HEAD")) !== from || (await isIdleOn(git, checkout, branch))) return;
   // Changes nothing if that would overwrite an edit.
-  await git.run(["read-tree", "-m", "-u", to, from], {cwd: topLevel, timeoutMs: null});
+  await git.run(["read-tree", "-m", "-u", to, from], {cwd: checkout.topLevel, timeoutMs: null});
 }
 
 /** Takes Git's lock on the index, which is also the new index. Returns false if Git is using it. */
