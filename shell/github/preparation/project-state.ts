@@ -110,12 +110,9 @@ export async function assertNoCredentialHistory(git: GitRunner, mirror: string):
 
 /** Refuses a mirror if a branch, a tag or the working commit has a file that GitHub would not accept. */
 export async function assertFileSizes(git: GitRunner, mirror: string, workingCommit: string): Promise<void> {
-  const run = (...command: string[]) => git.local("--git-dir", mirror, ...command);
-  const format = "--batch-check=%(objectsize) %(objectname)";
-  const objects = (await run("cat-file", "--batch-all-objects", "--unordered", format)).split("\n");
-  const oversized = objects.map(line => line.split(" ")).filter(([size]) => Number(size) > MAX_FILE_BYTES);
-  if (oversized.length === 0) return;
-  // Other refs, such as those of another remote, are not published.
-  const published = await run("rev-list", "--objects", "--branches", "--tags", workingCommit);
-  if (oversized.some(([, oid = ""]) => published.includes(oid))) throw new PreparationError("oversizedFile");
+  const filter = [`--filter=blob:limit=${MAX_FILE_BYTES + 1}`, "--filter-print-omitted"];
+  const published = ["--objects", "--branches", "--tags", workingCommit];
+  // Prints only what the filter omits: a list of all objects can exceed the output limit.
+  if (await git.local("--git-dir", mirror, "rev-list", "--quiet", ...filter, ...published))
+    throw new PreparationError("oversizedFile");
 }
