@@ -4,6 +4,7 @@ import {join} from "node:path";
 import {credentialRuleByName, isPrivateKeyHead} from "#shared/complete-copy/credential-rules.ts";
 import {isErrno} from "#shared/files/errno.ts";
 import {openPlainFile, readInto} from "#shared/files/plain-files.ts";
+import {conflictsWith} from "#shared/paths/path-conflicts.ts";
 import {credentialContent, keepBytes} from "#shell/complete-export/files/content-checks.ts";
 import {Failure} from "../failure.ts";
 import {createGit, type Git} from "../git.ts";
@@ -135,16 +136,10 @@ async function compareWithLastSnapshot(git: Git, baseTree: string, changes: Read
       .map(({path}) => path),
   );
   // To Git, resetting a file also means removing the one that has taken the place of its folder.
-  const folders = new Set([...unchanged].flatMap(foldersOf));
-  const outdated = entries.filter(
-    ({path}) =>
-      !unchanged.has(path) && !folders.has(path) && !foldersOf(path).some(folder => unchanged.has(folder)),
-  );
+  const isReset = conflictsWith(unchanged);
+  const outdated = entries.filter(({path}) => !isReset(path));
   return {unchanged, outdated: outdated.map(({reset}) => reset)};
 }
-
-const foldersOf = (path: string): string[] =>
-  Array.from(path.matchAll(/\//g), ({index}) => path.slice(0, index));
 
 /** Runs a command that passes changed files through the user's clean filters. */
 async function readWorkingTree(git: Git, args: readonly string[], input?: string): Promise<string> {

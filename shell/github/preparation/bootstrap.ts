@@ -1,6 +1,7 @@
 import {link, mkdir} from "node:fs/promises";
 import {join} from "node:path";
 import {isErrno} from "#shared/files/errno.ts";
+import {conflictsWith} from "#shared/paths/path-conflicts.ts";
 import {DEFAULT_FOLDER_EXCLUDES, WORKING_REF} from "#shell/complete-export/complete-export.ts";
 import {fsyncDirectory, writeNewFile} from "#shell/files/private-files.ts";
 import {layoutFor, type RepositoryLayout} from "#shell/git/repository-layout.ts";
@@ -43,30 +44,44 @@ export async function bootstrapCheckout(
 
 /**
  * Lets a repository without commits continue from the published snapshot: Git would refuse to push a first commit of
- * its own. Stages the snapshot, except where the user has staged something else, and returns a function that makes it
- * the default branch's first commit.
+ * its own. `stage` adds the files that are not staged yet, and `commit` makes the snapshot the default branch's first
+ * commit.
  */
-export async function stageFirstCommit(
+export async function prepareFirstCommit(
   attempt: CreationAttempt,
   {gitDir}: RepositoryLayout,
   receipt: CreationReceipt,
-): Promise<() => Promise<void>> {
-  const {git, scratch, capture} = attempt;
+) {
+  const {git, folder, scratch, capture} = attempt;
   const {commit} = capture.working;
-  const repository = ["--git-dir", gitDir];
+  // To write the index, Git reads the files that could have changed since their timestamps were recorded.
+  const repository = ["-C", folder, "--git-dir", gitDir];
   await git.local(...repository, "bundle", "unbundle", workingBundle(attempt));
-  const staged = (await git.local(...repository, "write-tree")).trim();
-  // Entries of the second tree replace those of the first.
-  await git.local(...repository, "read-tree", commit, staged);
+  const listFiles = async (tree: string) =>
+    (await git.local(...repository, "ls-tree", "-r", "-z", tree)).split("\0").slice(0, -1);
 
-  return async () => {
-    // Not cancellable: the repository has its origin by now, so no later attempt would do this.
-    const {local} = createGitRunner(scratch, new AbortController().signal);
-    const branch = defaultBranchOf(receipt);
-    await local(...repository, "symbolic-ref", "HEAD", branch);
-    await local(...repository, "update-ref", branch, commit, NO_COMMIT);
+  return {
+    async stage(): Promise<void> {
+      // Unlike the index, the tree lacks the files of `git add --intent-to-add`.
+      const staged = await listFiles((await git.local(...repository, "write-tree")).trim());
+      const isStaged = conflictsWith(new Set(staged.map(pathOf)));
+      const added = (await listFiles(commit)).filter(entry => !isStaged(pathOf(entry)));
+      const input = added.map(entry => `${entry}\0`).join("");
+      await git.feed(input, ...repository, "update-index", "-z", "--index-info");
+    },
+
+    async commit(): Promise<void> {
+      // Not cancellable: the repository has its origin by now, so no later attempt would do this.
+      const {local} = createGitRunner(scratch, new AbortController().signal);
+      const branch = defaultBranchOf(receipt);
+      await local(...repository, "symbolic-ref", "HEAD", branch);
+      await local(...repository, "update-ref", branch, commit, NO_COMMIT);
+    },
   };
 }
+
+/** The path in an entry of `git ls-tree`. */
+const pathOf = (entry: string) => entry.slice(entry.indexOf("\t") + 1);
 
 function workingBundle({capture}: CreationAttempt): string {
   const bundle = capture.parts.find(part => part.name === "working");

@@ -19,6 +19,7 @@ interface RunOptions {
   readonly timeoutMs: number;
   /** Exit code 1, a configuration query without a match, returns empty output. */
   readonly allowAbsent?: boolean;
+  readonly input?: string;
 }
 
 const LOCAL: RunOptions = {protocol: "file", settings: [], timeoutMs: LOCAL_TIMEOUT_MS};
@@ -28,12 +29,13 @@ export type GitRunner = ReturnType<typeof createGitRunner>;
 /** Runs Git without any of the user's configuration or environment, with the private folder `control` as HOME. */
 export function createGitRunner(control: string, signal: AbortSignal) {
   async function run(command: readonly string[], options: RunOptions): Promise<string> {
-    const {protocol, settings, timeoutMs, allowAbsent} = options;
+    const {protocol, settings, timeoutMs, allowAbsent, input} = options;
     const flags = [`protocol.${protocol}.allow=always`, ...settings].flatMap(setting => ["-c", setting]);
     const {code, stdout, failure} = await runProcess("git", [...gitFlags, ...flags, ...command], {
       cwd: control,
       env: {...environment(control), GIT_ALLOW_PROTOCOL: protocol},
       signal,
+      input,
       timeoutMs,
       killGraceMs: KILL_GRACE_MS,
       stdout: {maxBytes: MAX_OUTPUT_BYTES},
@@ -49,6 +51,9 @@ export function createGitRunner(control: string, signal: AbortSignal) {
 
   return {
     local: (...command: string[]) => run(command, LOCAL),
+
+    /** Like `local`, with standard input. */
+    feed: (input: string, ...command: string[]) => run(command, {...LOCAL, input}),
 
     /** Always name a `--git-dir`: Git would otherwise read the configuration of a repository around `control`. */
     async relay({url, helperCommand}: GitTransport, ...command: string[]): Promise<string> {

@@ -67,17 +67,40 @@ test("a repository without commits continues from the published one, and keeps w
   const {workshop, create, remote} = await setUpGithub();
   const project = workshop.repository("engine");
   project.git("switch", "--orphan", "master");
-  project.write({"same.txt": "same", "edited.txt": "staged", "deleted.txt": "staged"});
+  project.write({"same.txt": "same", "edited.txt": "staged", "deleted.txt": "staged", folder: "staged"});
+  project.write({"hidden.txt": "staged"});
   project.git("add", "--all");
+  project.git("update-index", "--skip-worktree", "hidden.txt");
   project.write({"edited.txt": "edited", "deleted.txt": null, "src/new.txt": "untracked"});
+  project.write({"hidden.txt": "private", folder: null, "folder/inner.txt": "untracked"});
   const before = userFiles(project.path);
+  const index = project.git("ls-files", "--stage", "-v");
 
+  project.write({".git/config.lock": ""});
+  await expect(create(project.path)).rejects.toThrow("EEXIST");
+  expect(project.git("ls-files", "--stage", "-v")).toBe(index);
+  project.write({".git/config.lock": null});
   await create(project.path);
 
   expect(userFiles(project.path)).toEqual(before);
-  expect(project.git("status", "--porcelain", "--branch")).toBe("## main\nAD deleted.txt\nMM edited.txt");
-  expect(project.git("show", ":edited.txt", ":deleted.txt")).toBe("stagedstaged");
-  expect(remote().git("ls-tree", "-r", "--name-only", "main")).toBe("edited.txt\nsame.txt\nsrc/new.txt");
+  expect(project.git("status", "--porcelain", "--branch").split("\n")).toEqual([
+    "## main",
+    "AD deleted.txt",
+    "MM edited.txt",
+    "AD folder",
+    "D  folder/inner.txt",
+  ]);
+  expect(project.git("ls-files", "--stage", "-v").split("\n")).toEqual(
+    expect.arrayContaining(index.split("\n")),
+  );
+  expect(remote().git("ls-tree", "-r", "--name-only", "main").split("\n")).toEqual([
+    "edited.txt",
+    "folder/inner.txt",
+    "hidden.txt",
+    "same.txt",
+    "src/new.txt",
+  ]);
+  project.git("reset", "--quiet", "folder");
 
   const commit = project.commit("Second", {"same.txt": "changed"});
   project.git("push", remote().path, "main");

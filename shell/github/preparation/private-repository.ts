@@ -16,7 +16,7 @@ import type {GithubClient} from "../client/github-client.ts";
 import {relayUrl} from "../relay.ts";
 import {isSameName, type RepositoryName} from "../repository-names.ts";
 import type {CreationAttempt} from "./attempt.ts";
-import {bootstrapCheckout, stageFirstCommit} from "./bootstrap.ts";
+import {bootstrapCheckout, prepareFirstCommit} from "./bootstrap.ts";
 import {loadCapture, recordedIdentity} from "./capture.ts";
 import {
   type CreationFolder,
@@ -115,11 +115,20 @@ export async function createPrivateRepository(request: CreationRequest): Promise
     await publish(attempt, {mirror, carriedRefs: fresh.manifest.refs, receipt, transport});
 
     await attempt.assertSource();
-    const commitFirst =
-      layout && hasNoCommits(fresh.manifest) && (await stageFirstCommit(attempt, layout, receipt));
+    const firstCommit =
+      layout && hasNoCommits(fresh.manifest) ? await prepareFirstCommit(attempt, layout, receipt) : undefined;
     const checkout = layout ?? (await bootstrapCheckout(attempt, receipt));
-    await configure(attempt, {layout: checkout, receipt, transport, assertSameAccount});
-    if (commitFirst) await commitFirst();
+    await configure(attempt, {
+      layout: checkout,
+      receipt,
+      transport,
+      async publicationAccount() {
+        // Not earlier: a creation that stops must leave the index as it was.
+        await firstCommit?.stage();
+        await assertSameAccount();
+      },
+    });
+    await firstCommit?.commit();
     await creation.log({phase: "complete", repositoryId: receipt.id});
     return {owner: receipt.owner, name: receipt.name};
   } finally {
@@ -181,12 +190,12 @@ interface ConfigureOptions {
   readonly layout: RepositoryLayout;
   readonly receipt: CreationReceipt;
   readonly transport: GitTransport;
-  readonly assertSameAccount: () => Promise<void>;
+  readonly publicationAccount: () => Promise<void>;
 }
 
 async function configure(
   attempt: CreationAttempt,
-  {layout, receipt, transport, assertSameAccount}: ConfigureOptions,
+  {layout, receipt, transport, publicationAccount}: ConfigureOptions,
 ): Promise<void> {
   const {folder, scratch, signal, creation, capture} = attempt;
   // Not the capture's fingerprint: a plain folder has become a checkout since.
@@ -209,6 +218,6 @@ async function configure(
       if (!isSameJSON(configurationSchema.safeParse(stored).data, value))
         throw new PreparationError("configRecordChanged");
     },
-    publicationAccount: assertSameAccount,
+    publicationAccount,
   });
 }
