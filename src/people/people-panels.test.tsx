@@ -198,3 +198,41 @@ test("a conversation stops counting as read when the focus leaves through a remo
   chat.receive("human-chat:message", {channel, message: testChatMessage(1)});
   await expect.element(button("Open message from Mira in Tides")).toBeVisible();
 });
+
+test("a long conversation draws its end, and earlier messages on request without moving the reader", async () => {
+  const load = vi.fn(() => ({messages: [testChatMessage(1)], hasMore: false}));
+  const {chat} = await renderPanels({"GET /human-chat/projects/tides/messages": load});
+  const channel = testChannel({kind: "project", id: "tides", name: "Tides"});
+  const receive = (from: number, to: number) => {
+    for (let sequence = from; sequence <= to; sequence++)
+      chat.receive("human-chat:message", {channel, message: testChatMessage(sequence)});
+  };
+  const log = () => page.getByRole("log").element();
+  const notes = () => [...log().querySelectorAll(".chat-message-text")].map(note => note.textContent);
+  const topOf = (note: string) => page.getByText(note, {exact: true}).element().getBoundingClientRect().top;
+  chat.receive("human-chat:state", {channels: [channel]});
+  await button("Chats").click();
+  await expectText("Note 1");
+  receive(2, 350);
+  await expect.poll(notes).toHaveLength(100);
+  await expect.element(page.getByText("Note 350")).toBeInViewport();
+
+  log().scrollTo(0, 0);
+  await expect.element(button("Jump to latest")).toBeVisible();
+  const top = topOf("Note 251");
+  receive(351, 360);
+  await expect.poll(notes).toHaveLength(110);
+  expect(topOf("Note 251")).toBe(top);
+  await button("Load earlier messages").click();
+  await expect.poll(() => [notes().length, Math.round(topOf("Note 251") - top)]).toEqual([160, 0]);
+  for (let count = 210; count <= 360; count += 50) {
+    await button("Load earlier messages").click();
+    await expect.poll(notes).toHaveLength(count);
+  }
+  await expect.element(button("Load earlier messages")).not.toBeInTheDocument();
+  expect(load).toHaveBeenCalledOnce();
+
+  await button("Jump to latest").click();
+  await expect.poll(notes).toHaveLength(110);
+  await expect.element(page.getByText("Note 360")).toBeInViewport();
+});

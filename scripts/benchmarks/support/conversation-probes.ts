@@ -53,17 +53,25 @@ export async function attachProbes(page: Page) {
   // Thread time leaves out the time in which other processes had the core.
   await session.send("Performance.enable", {timeDomain: "threadTicks"});
 
-  const busyMs = async () => {
+  const totalMs = async (...names: readonly string[]) => {
     const {metrics} = await session.send("Performance.getMetrics");
-    return 1000 * (metrics.find(metric => metric.name === "TaskDuration")?.value ?? 0);
+    return metrics.reduce((total, {name, value}) => total + (names.includes(name) ? 1000 * value : 0), 0);
   };
 
   return {
     /** The main thread's CPU time during `work`, including style, layout and paint. */
     async cpuMs(work: () => Promise<unknown>): Promise<number> {
-      const before = await busyMs();
+      const before = await totalMs("TaskDuration");
       await work();
-      return (await busyMs()) - before;
+      return (await totalMs("TaskDuration")) - before;
+    },
+
+    /** The part of `cpuMs` that scripts, styles and layout take, without animation frames and paint. */
+    async scriptAndLayoutMs(work: () => Promise<unknown>): Promise<number> {
+      const names = ["ScriptDuration", "RecalcStyleDuration", "LayoutDuration"];
+      const before = await totalMs(...names);
+      await work();
+      return (await totalMs(...names)) - before;
     },
 
     /** The tasks of the renderer's main thread during `work`. No other page may be open. */

@@ -1,5 +1,5 @@
 import {X} from "lucide-react";
-import {type RefObject, useEffect, useState} from "react";
+import {type RefObject, useEffect, useLayoutEffect, useState} from "react";
 import {IconButton} from "#src/kit/controls.tsx";
 import {shieldFromPresses, shieldOnChange} from "#src/kit/press-shield.ts";
 import type {HumanChatToast} from "#src/lib/people/chat/chat-notices.ts";
@@ -22,6 +22,14 @@ export interface ChatNoticesProps {
 export function ChatNotices({chat, panelHeader, onOpen}: ChatNoticesProps) {
   const {toasts, announcement} = chat;
   const [toastTop, setToastTop] = useState(DEFAULT_TOAST_TOP_PX);
+  const hasToasts = toasts.length > 0;
+
+  // For the header below them. A `:has()` on the page's root would restyle the whole page with every new element.
+  useLayoutEffect(() => {
+    const root = document.documentElement;
+    root.toggleAttribute("data-chat-toasts", hasToasts);
+    return () => root.removeAttribute("data-chat-toasts");
+  }, [hasToasts]);
 
   useEffect(() => {
     const header = panelHeader?.current;
@@ -34,7 +42,7 @@ export function ChatNotices({chat, panelHeader, onOpen}: ChatNoticesProps) {
 
   return (
     <>
-      {toasts.length > 0 && (
+      {hasToasts && (
         <fieldset
           ref={shieldOnChange}
           className="chat-toasts"

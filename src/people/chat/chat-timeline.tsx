@@ -13,6 +13,7 @@ import {useLatest} from "#src/lib/state/use-latest.ts";
 import {useEnteringAnimation} from "#src/lib/studio/transcript/use-entering-animation.ts";
 import {formatClockTime, formatDateTime} from "#src/lib/text/time.ts";
 import {Avatar} from "../avatar.tsx";
+import {useRecentMessages} from "./use-recent-messages.ts";
 import "./chat-timeline.css";
 
 const FOLLOW_THRESHOLD_PX = 40;
@@ -33,11 +34,12 @@ const isoTime = (ms: number): string | undefined => new Date(ms).toJSON() ?? und
 /** A conversation's messages. Key it by channel. */
 export function ChatTimeline({chat, channel, userId, following, onFollowing, onJump}: ChatTimelineProps) {
   const {messages, pending, loaded, loading, loadingOlder, hasMore, error} = chat.conversation;
+  const {recent, hasHidden, showEarlier} = useRecentMessages(messages, following);
   const log = useRef<HTMLDivElement>(null);
 
   // A pending message has the same key as its confirmation, so it keeps its element.
   const entries = [
-    ...messages.map(message => ({
+    ...recent.map(message => ({
       key: `${message.author.id}:${message.requestId || message.id}`,
       createdAt: isoTime(message.createdAt),
       message,
@@ -78,7 +80,8 @@ export function ChatTimeline({chat, channel, userId, following, onFollowing, onJ
     const anchorTop = anchor?.offsetTop ?? 0;
     onFollowing(false);
     keepFocus();
-    await chat.load(channel, true);
+    showEarlier();
+    if (!hasHidden) await chat.load(channel, true);
     requestAnimationFrame(() => {
       if (anchor?.isConnected) log.current?.scrollBy({top: anchor.offsetTop - anchorTop});
     });
@@ -102,7 +105,7 @@ export function ChatTimeline({chat, channel, userId, following, onFollowing, onJ
           tabIndex={0}
           onScroll={onScroll}
         >
-          {loaded && hasMore && (
+          {loaded && (hasHidden || hasMore) && (
             <TextButton className="chat-earlier" disabled={loading || loadingOlder} onClick={loadEarlier}>
               {loadingOlder && <Spinner />}
               Load earlier messages

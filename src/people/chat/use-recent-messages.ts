@@ -1,0 +1,26 @@
+import {useState} from "react";
+import type {HumanChatMessage} from "#src/lib/people/chat/chat-records.ts";
+
+/** Fills a tall window several times over. Every row costs time when the panel opens. */
+const MIN_ROWS = 100;
+/** Removing the first row restyles all others, so many are removed at once. */
+const CHUNK = 50;
+
+/**
+ * The end of a conversation, which grows without limit while the window is open. While `following`, its start moves
+ * on; otherwise it stays where it is, so that nothing moves under the reader.
+ */
+export function useRecentMessages(messages: readonly HumanChatMessage[], following: boolean) {
+  const [start, setStart] = useState(Number.NEGATIVE_INFINITY);
+  const startOf = (count: number) => messages.at(-count)?.sequence ?? Number.NEGATIVE_INFINITY;
+  const latestStart = startOf(MIN_ROWS + (messages.length % CHUNK));
+  if (following && start !== latestStart) setStart(latestStart);
+
+  const recent = messages.filter(({sequence}) => sequence >= start);
+  return {
+    recent,
+    hasHidden: recent.length < messages.length,
+    /** Adds earlier messages, including those that are still to be loaded. */
+    showEarlier: (): void => setStart(startOf(recent.length + CHUNK)),
+  };
+}
