@@ -1,4 +1,4 @@
-import {mkdirSync, readdirSync, renameSync, rmSync, utimesSync, writeFileSync} from "node:fs";
+import {mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {setTimeout as delay} from "node:timers/promises";
 import {afterEach, beforeEach, expect, test, vi} from "vitest";
@@ -124,6 +124,18 @@ test.each<[change: string, make: () => void, change: () => void | Promise<void>]
       await observe();
       repository.git("init", "--quiet");
       repository.commit("Fresh start");
+    },
+  ],
+  [
+    "inaccessible",
+    () => {
+      makeRepository();
+      rmSync(join(folder, "readme.md"));
+      rmSync(join(folder, "main.ts"));
+    },
+    () => {
+      rmSync(join(folder, ".git"), {recursive: true});
+      symlinkSync(".git", join(folder, ".git"));
     },
   ],
   [

@@ -6,6 +6,7 @@ import {type CheckoutIdentity, runGit} from "./checkout-identity.ts";
 /** Enough to include one that was pushed, in case the repository is cloned again. */
 const MAX_COMMITS = 32;
 const OUTPUT_BYTES = 8_192;
+const MAX_ENTRIES = 1_000;
 
 /** Tells a directory from a later one at the same path. */
 export interface DirectoryMark {
@@ -92,23 +93,25 @@ export async function readContent(
   );
 }
 
+/** The files and folders directly in a folder; none if macOS denies access to it. */
+async function entriesOf(folder: string) {
+  const names = await readdir(folder).catch(() => []);
+  const entries = [];
+  for (const name of names.slice(0, MAX_ENTRIES)) {
+    const status = await lstat(join(folder, name)).catch(() => undefined);
+    if (status) entries.push({name, ...status});
+  }
+  return entries;
+}
+
 /**
  * Whether the directory still has a file that has not changed since. Ignores hidden ones, which remain when a folder is
  * emptied for another project.
  */
-async function keepsFiles(
-  known: DirectoryMark,
-  {path, inode}: DirectoryMark,
-  since: number,
-): Promise<boolean> {
-  if (known.inode !== inode) return false;
-  for (const name of await readdir(path)) {
-    if (name.startsWith(".")) continue;
-    const status = await lstat(join(path, name)).catch(() => undefined);
-    // Unlike the modification time, it cannot be set, so a copied or moved file has a new one.
-    if (status && status.ctimeMs < since) return true;
-  }
-  return false;
+async function keepsFiles(known: DirectoryMark, present: DirectoryMark, since: number): Promise<boolean> {
+  if (known.inode !== present.inode) return false;
+  // Unlike the modification time, `ctime` cannot be set, so a copied or moved file has a new one.
+  return (await entriesOf(present.path)).some(({name, ctimeMs}) => !name.startsWith(".") && ctimeMs < since);
 }
 
 /** When the oldest thing in a folder was made: its first commit, a file or the folder itself. Zero if unknown. */
@@ -116,23 +119,14 @@ export async function oldestTrace(
   {path, git, gitRoot, gitCommon}: CheckoutIdentity,
   {folder}: FolderMarks,
 ): Promise<number> {
-  const times = [folder.createdAt];
-  for (const name of await readdir(path)) {
-    const status = await lstat(join(path, name)).catch(() => undefined);
-    if (status) times.push(status.mtimeMs);
-  }
+  const times = [folder.createdAt, ...(await entriesOf(path)).map(({mtimeMs}) => mtimeMs)];
   if (git) {
     if (gitRoot === undefined || gitCommon === undefined) return 0;
     const isShallow = await stat(join(gitCommon, "shallow")).catch(() => undefined);
     if (isShallow) return 0;
     const roots = ["log", "--all", "--max-parents=0", "--no-show-signature", "--format=%at"];
     const dates = await runGit(["-C", gitRoot, ...roots], OUTPUT_BYTES).catch(() => "0");
-    times.push(
-      ...dates
-        .split("\n")
-        .filter(Boolean)
-        .map(seconds => Number(seconds) * 1000),
-    );
+    for (const seconds of dates.split("\n")) if (seconds) times.push(Number(seconds) * 1000);
   }
   return Math.max(0, Math.min(...times));
 }
@@ -154,7 +148,9 @@ export async function isSameFolder(
   // People delete `.git` to start the history again.
   if (isSameRepository || (await isKept())) return true;
   if (!identity.git) return false;
-  if (identity.gitRoot === undefined) return undefined;
+  // macOS can deny access to everything in the folder.
+  if (identity.gitRoot === undefined)
+    return (!repository && isSameDirectory(known.folder, present.folder)) || undefined;
 
   const remote = remoteOf(identity);
   if (remote !== undefined && remote === content.remote) return true;
