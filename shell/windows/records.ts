@@ -67,7 +67,7 @@ export interface WindowRecord {
   pending: PendingRequest | undefined;
   /** The last operation that the renderer refused. */
   refused: {readonly id: string; readonly reason: PrepareReason} | undefined;
-  /** The renderer agreed to an operation and is inert until it proceeds or is cancelled. */
+  /** The renderer agreed to an operation, or may agree once it recovers, and is inert until that proceeds or is cancelled. */
   guarded: {readonly id: string; readonly reason: PrepareReason} | undefined;
   /** The finish phase in progress. */
   finishing: Promise<void> | undefined;

@@ -88,16 +88,36 @@ test("a hang in the background is detected without Electron's event, and forgott
   expect(other.phases()).toEqual([]);
   await app.clock.advance(1);
   expect(await quit).toBe(false);
+  // It still has the request, and would become inert once it recovers.
+  expect(page.phases()).toEqual(["quit guard", "quit cancelled"]);
 
   // Still hung, so nothing waits for it again.
   expect(await app.windows.quit()).toBe(false);
-  expect(page.phases()).toEqual(["quit guard"]);
+  expect(page.phases()).toEqual(["quit guard", "quit cancelled"]);
   page.hung = false;
   await settled();
   page.edits = "kept";
   other.edits = "none";
   expect(await app.windows.quit()).toBe(false);
-  expect(page.phases()).toEqual(["quit guard", "quit guard"]);
+  expect(page.phases()).toEqual(["quit guard", "quit cancelled", "quit guard"]);
+});
+
+test("a hung renderer that recovers while another one prompts is asked again", async () => {
+  using app = openFakeWindows();
+  const page = (await app.open("a")).webContents;
+  const other = (await app.open("b")).webContents;
+  page.edits = "asking";
+  other.edits = "asking";
+  page.hung = true;
+  const quit = app.windows.quit();
+  await settled();
+  await app.clock.advance(15_000);
+  page.hung = false;
+  page.edits = "kept";
+  await settled();
+  other.reply("guarded");
+  expect(await quit).toBe(false);
+  expect(page.phases()).toEqual(["quit guard", "quit guard", "quit cancelled"]);
 });
 
 test("a hung renderer is terminated when its window reloads with the others", async () => {

@@ -84,7 +84,9 @@ export function createPrepareProtocol({list, claims, requests, reloads}: Prepare
           list.show(next);
           return false;
         }
-        if (outcome === "guarded" && isAlive(next)) next.guarded = {id, reason};
+        // A hung renderer may recover and reply after all. It is then asked again, or released with the others.
+        if (next.abandoned) asked.delete(next);
+        if ((outcome === "guarded" || next.abandoned) && isAlive(next)) next.guarded = {id, reason};
       }
     },
 
