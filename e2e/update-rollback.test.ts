@@ -16,18 +16,22 @@ async function update(app: InstalledApp, desktop: Desktop, version: string, entr
   await page.getByRole("button", {name: "Update now"}).click();
 }
 
-test("a version that hangs while loading is removed at the second start, if the user gives up on the first", async () => {
+test("a version that hangs while loading is removed once the user has given up on it twice", async () => {
   const app = await installApp();
-  const desktop = await app.launch();
-  await update(app, desktop, HUNG, "for (;;);");
+  const first = await app.launch();
+  await update(app, first, HUNG, "for (;;);");
   await expect.poll(app.record).toMatchObject({awaitingHealth: HUNG, failures: {[HUNG]: 1}});
-  await desktop.kill();
+  await first.kill();
+  const second = await app.launch();
+  await expect.poll(app.record).toMatchObject({awaitingHealth: HUNG, failures: {[HUNG]: 2}});
+  await second.kill();
 
-  const again = await app.launch();
-  await expect
-    .poll(app.record)
-    .toMatchObject({current: null, quarantined: {[HUNG]: {reason: "unresponsive"}}});
-  await waitForInterface(await again.window(), null);
+  const third = await app.launch();
+  await waitForInterface(await third.window(), null);
+  expect(await app.record()).toMatchObject({
+    current: null,
+    quarantined: {[HUNG]: {reason: "repeated-failures"}},
+  });
 });
 
 test("a blank version and a hung version are quarantined, and the previous one returns", async () => {

@@ -32,10 +32,10 @@ export async function bootVerify(store: InterfaceStore, {appVersion, keys, now}:
 
   for (const [version, count] of Object.entries(record.failures))
     if (count >= REPEATED_FAILURES) record = quarantine(record, version, "repeated-failures", now());
-  // A version that awaits its health check may have hung until the user gave up.
-  const {awaitingHealth} = record;
-  const hangs = awaitingHealth ? record.failures[awaitingHealth] : undefined;
-  record = {...record, failures: awaitingHealth && hangs ? {[awaitingHealth]: hangs} : {}};
+  // A new version keeps its count until it proves healthy.
+  const {awaitingHealth, failures} = record;
+  const kept = Object.entries(failures).filter(([version]) => version === awaitingHealth);
+  record = {...record, failures: Object.fromEntries(kept)};
 
   // A newer application has a newer built-in interface.
   for (const version of installedVersions(record))

@@ -6,8 +6,8 @@ const LOADED = {timeoutMs: 20_000, probeTimeoutMs: LIMITS.probeTimeout};
 /** Generous, because a slow machine must not lose a healthy version. */
 const LOADING = {timeoutMs: 45_000, probeTimeoutMs: 15_000};
 
-/** When a page that is still loading is first checked for a hang. Users give up long before the verdict. */
-const FIRST_PROBE_MS = 10_000;
+/** Users give up on a broken page before the verdict. */
+const EARLY_PROBE_MS = 10_000;
 
 /** True once the interface has rendered. index.html must therefore ship `#root` empty. */
 const HEALTH_PROBE = `(document.getElementById("root")?.childElementCount ?? 0) > 0`;
@@ -16,8 +16,8 @@ export type HealthVerdict = "healthy" | "timeout" | "unresponsive";
 
 export interface HealthListeners {
   readonly onVerdict: (verdict: HealthVerdict) => void;
-  /** Called when a page that is still loading does not respond, well before the verdict. */
-  readonly onHang: () => void;
+  /** Called when the page seems broken, well before the verdict. May be called twice. */
+  readonly onSuspicion: () => void;
 }
 
 export interface HealthWindowOptions {
@@ -36,24 +36,25 @@ export function createHealthWindow(evaluateInPage: (script: string) => Promise<u
 
     /** Replaces the pending probe. The returned function cancels this one, even while it awaits the page. */
     arm(
-      {onVerdict, onHang}: HealthListeners,
+      {onVerdict, onSuspicion}: HealthListeners,
       {isLoading = false, ...timeouts}: HealthWindowOptions = {},
     ): () => void {
       const {timeoutMs, probeTimeoutMs} = {...(isLoading ? LOADING : LOADED), ...timeouts};
       let settled = false;
       let cancelTimer = scheduleUnref(probe, timeoutMs);
-      let cancelFirstProbe = isLoading ? scheduleUnref(probeForHang, FIRST_PROBE_MS) : () => {};
+      let cancelEarlyTimer = scheduleUnref(probeEarly, EARLY_PROBE_MS);
 
       function cancel(): void {
         settled = true;
         cancelTimer();
-        cancelFirstProbe();
+        cancelEarlyTimer();
       }
 
-      async function probeForHang(): Promise<void> {
-        cancelFirstProbe = scheduleUnref(onHang, LOADED.probeTimeoutMs);
-        await evaluateInPage(HEALTH_PROBE).catch(() => false);
-        cancelFirstProbe();
+      async function probeEarly(): Promise<void> {
+        cancelEarlyTimer = scheduleUnref(onSuspicion, LIMITS.probeTimeout);
+        const rendered = await evaluateInPage(HEALTH_PROBE).catch(() => false);
+        cancelEarlyTimer();
+        if (rendered !== true && !isLoading && !settled) onSuspicion();
       }
 
       function settle(verdict: HealthVerdict): void {

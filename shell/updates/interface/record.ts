@@ -24,7 +24,7 @@ export interface InterfaceUpdateRecord {
   /** The highest version that ever proved healthy. */
   readonly lastAccepted: string | null;
   readonly quarantined: Readonly<Record<string, QuarantineEntry>>;
-  /** Load failures of accepted versions since this launch, and whether `awaitingHealth` has hung before. */
+  /** Load failures of accepted versions since this launch, and launches in which `awaitingHealth` seemed broken. */
   readonly failures: Readonly<Record<string, number>>;
 }
 
@@ -96,7 +96,7 @@ export const promoteStaged = (record: InterfaceUpdateRecord): InterfaceUpdateRec
 export function accept(record: InterfaceUpdateRecord, version: string): InterfaceUpdateRecord {
   const lastAccepted = highestVersion(version, record.lastAccepted);
   const kept = Object.entries(record.quarantined).filter(([other]) => !isNewer(lastAccepted, other));
-  const {[version]: _hangs, ...others} = record.failures;
+  const {[version]: _count, ...others} = record.failures;
   return {
     ...record,
     awaitingHealth: null,

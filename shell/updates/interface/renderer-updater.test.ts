@@ -200,31 +200,41 @@ describe("the health check", () => {
     await expect.poll(() => onQuarantine.mock.calls).toMatchObject([[{reason: "unresponsive"}]]);
   });
 
-  test("a version that hangs while loading is removed at the second start, even if the user gives up early", async () => {
-    const {updater, disarm, launch, saved} = await applied(hangs, {isLoading: true});
-    await vi.advanceTimersByTimeAsync(30_000);
+  test.each([
+    ["hangs while loading", hangs, true, 15_000],
+    ["hangs after loading", hangs, false, 15_000],
+    ["is blank", async () => false, false, 10_000],
+  ])("a version that %s is removed at the third launch", async (_name, probe, isLoading, ms) => {
+    const {updater, disarm, launch, saved} = await applied(probe, {isLoading});
+    // Closed quickly, which proves nothing.
+    await vi.advanceTimersByTimeAsync(ms - 1);
     disarm();
+    // Two windows of one launch count once.
+    for (let window = 1; window <= 2; window += 1) {
+      const close = updater.armHealthWindow({isLoading});
+      await vi.advanceTimersByTimeAsync(ms);
+      close();
+    }
     vi.useRealTimers();
-    await expect.poll(saved).toMatchObject({awaitingHealth: "1.2.0", failures: {"1.2.0": 1}});
+    await expect.poll(saved).toMatchObject({failures: {"1.2.0": 1}});
     updater.stop();
 
-    const again = await launch({evaluateInPage: hangs});
+    const second = await launch({evaluateInPage: probe});
     vi.useFakeTimers();
-    again.armHealthWindow({isLoading: true});
-    await vi.advanceTimersByTimeAsync(14_999);
-    expect(again.activeVersion()).toBe("1.2.0");
-    await vi.advanceTimersByTimeAsync(1);
-    expect(again.activeVersion()).toBe("1.1.0");
+    second.armHealthWindow({isLoading});
+    await vi.advanceTimersByTimeAsync(ms);
+    expect(second.activeVersion()).toBe("1.2.0");
+    vi.useRealTimers();
+    await expect.poll(saved).toMatchObject({failures: {"1.2.0": 2}});
+    second.stop();
+    expect((await launch()).activeVersion()).toBe("1.1.0");
   });
 
-  test("a version that is closed early, or recovers from a hang, keeps its full time", async () => {
-    const {updater, disarm} = await applied(hangs, {isLoading: true});
-    await vi.advanceTimersByTimeAsync(14_999);
-    disarm();
-    updater.armHealthWindow({isLoading: true});
-    await vi.advanceTimersByTimeAsync(15_000);
-    expect(updater.activeVersion()).toBe("1.2.0");
+  test("a slow version that becomes ready just before the verdict is accepted", async () => {
+    const {updater} = await applied(hangs, {isLoading: true});
+    await vi.advanceTimersByTimeAsync(59_999);
     vi.useRealTimers();
+    expect(updater.getRecord()).toMatchObject({awaitingHealth: "1.2.0", failures: {"1.2.0": 1}});
     await updater.markHealthy("1.2.0");
     expect(updater.getRecord()).toMatchObject({lastAccepted: "1.2.0", failures: {}});
   });

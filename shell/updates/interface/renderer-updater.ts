@@ -81,6 +81,8 @@ export function createRendererUpdater({
   /** Set once `initialize` has succeeded. */
   let enabled: InterfaceUpdateSettings | undefined;
   let disposed = false;
+  /** The version that has seemed broken since this launch. It is counted once, however many windows load it. */
+  let suspected: string | undefined;
   let initialized: Promise<void> | undefined;
   let cancelChecks: (() => void) | undefined;
 
@@ -248,11 +250,12 @@ export function createRendererUpdater({
         {
           onVerdict: verdict =>
             save(() => (verdict === "healthy" ? markHealthy(version) : markFailed(version, verdict))),
-          // The user gave up on the page when it hung before, and may do so again.
-          onHang: () =>
-            save(() =>
-              store.record().failures[version] ? markFailed(version, "unresponsive") : countFailure(version),
-            ),
+          // The user may give up before the verdict. The page may also just be slow, so it keeps its full time.
+          onSuspicion() {
+            if (suspected === version) return;
+            suspected = version;
+            save(() => countFailure(version));
+          },
         },
         options,
       );
