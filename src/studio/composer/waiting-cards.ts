@@ -15,6 +15,7 @@ function keepSteady(stack: HTMLElement): () => void {
   const heights = new Map<Element, number>();
   let distanceFromEnd = 0;
   let lastOrder = 0;
+  let isPointed = false;
 
   const noteScroll = () => {
     distanceFromEnd = stack.scrollHeight - stack.clientHeight - stack.scrollTop;
@@ -46,12 +47,18 @@ function keepSteady(stack: HTMLElement): () => void {
     items = [...stack.querySelectorAll<HTMLElement>(ITEMS)];
   };
 
+  const trackPointer = ({type, pointerType}: PointerEvent) => {
+    // A finger does not rest on the cards, and leaves them before its tap becomes a click.
+    if (pointerType === "touch") return;
+    isPointed = type === "pointerenter";
+    if (!isPointed) release();
+  };
+
   const update = () => {
     const present = [...stack.querySelectorAll<HTMLElement>(ITEMS)];
     const added = present.filter(item => !items.includes(item));
     const removed = items.filter(item => !present.includes(item));
     if (added.length + removed.length === 0) return;
-    const isPointed = stack.matches(":hover");
     if (isPointed) hold(present, added);
     // Otherwise the others have moved too.
     for (const item of isPointed ? added : present) shieldFromPresses(item);
@@ -69,12 +76,14 @@ function keepSteady(stack: HTMLElement): () => void {
   const changes = new MutationObserver(update);
   changes.observe(stack, {childList: true, subtree: true});
   stack.addEventListener("scroll", noteScroll, {passive: true});
-  stack.addEventListener("pointerleave", release);
+  stack.addEventListener("pointerenter", trackPointer);
+  stack.addEventListener("pointerleave", trackPointer);
   return () => {
     changes.disconnect();
     sizes.disconnect();
     stack.removeEventListener("scroll", noteScroll);
-    stack.removeEventListener("pointerleave", release);
+    stack.removeEventListener("pointerenter", trackPointer);
+    stack.removeEventListener("pointerleave", trackPointer);
   };
 }
 
