@@ -41,9 +41,14 @@ test("Enter sends; the field is empty and locked meanwhile, and gets its draft a
   const {screen} = await renderComposer({[SEND]: send});
   await expect.element(button("Send to AI")).toBeDisabled();
   await userEvent.type(field, "One{Shift>}{Enter}{/Shift}two");
-  // Neither a composition's Enter sends, nor one that has been held since another control had the focus.
-  for (const held of [{isComposing: true}, {repeat: true}])
-    field.element().dispatchEvent(new KeyboardEvent("keydown", {key: "Enter", bubbles: true, ...held}));
+  const pressEnter = (element: Element, options?: KeyboardEventInit) =>
+    element.dispatchEvent(new KeyboardEvent("keydown", {key: "Enter", bubbles: true, ...options}));
+  pressEnter(field.element(), {isComposing: true});
+  // Held since another control had the focus.
+  pressEnter(field.element(), {repeat: true});
+  // A double Enter on a control that hands over its focus.
+  pressEnter(document.body);
+  pressEnter(field.element());
   await userEvent.keyboard("!{Enter}");
   await expect.element(field).toBeDisabled();
   await expect.element(field).toHaveValue("");

@@ -1,5 +1,7 @@
-import type {ClipboardEventHandler, RefObject} from "react";
+import {type ClipboardEventHandler, type KeyboardEvent, type RefObject, useRef} from "react";
+import {REACTION_MS} from "#src/lib/focus.ts";
 import {sendOnKey} from "#src/lib/send-key.ts";
+import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {COMPOSER_ID} from "#src/lib/studio/state/studio-focus.ts";
 import {useComposer} from "./composer-context.tsx";
@@ -32,6 +34,18 @@ export function DraftField({
   const value = useStore(composer.draft, draft => (sending ? "" : draft));
   useAutoHeight(ref, value, threadId);
 
+  // The second press of a double Enter on a button may arrive after the button has handed its focus to the field.
+  const lastEnterElsewhere = useRef(-REACTION_MS);
+  const noteKey = ({key, target, timeStamp}: globalThis.KeyboardEvent) => {
+    if (key !== "Enter") lastEnterElsewhere.current = -REACTION_MS;
+    else if (target !== ref.current) lastEnterElsewhere.current = timeStamp;
+  };
+  useEventListener(document, "keydown", noteKey, {capture: true});
+  const onKeyDown = ({nativeEvent}: KeyboardEvent) =>
+    sendOnKey(nativeEvent, () => {
+      if (nativeEvent.timeStamp - lastEnterElsewhere.current >= REACTION_MS) onSend();
+    });
+
   return (
     <div className="draft-field">
       <textarea
@@ -44,7 +58,7 @@ export function DraftField({
         aria-label={label}
         disabled={disabled}
         onChange={event => composer.changeDraft(event.target.value)}
-        onKeyDown={event => sendOnKey(event.nativeEvent, onSend)}
+        onKeyDown={onKeyDown}
         onPaste={onPaste}
       />
     </div>
