@@ -114,7 +114,8 @@ test("shows once that the work has landed, and pushes none of other people's com
   const {git, write} = checkout;
   const colleaguesPush = () => {
     upstream.commit("Theirs", {"theirs.txt": upstream.git("rev-parse", "HEAD")});
-    git("pull", "--quiet", "--rebase", upstream.path, "main");
+    git("fetch", "--quiet", upstream.path, "+main:refs/remotes/origin/main");
+    git("rebase", "--quiet", "origin/main");
   };
   // Discarded work is shown as gone.
   write({"new.txt": "new"});
@@ -130,6 +131,9 @@ test("shows once that the work has landed, and pushes none of other people's com
 
   colleaguesPush();
   expect(await publish()).toBe("Nothing new to publish.");
+  upstream.commit("Not fetched yet", {});
+  expect(await publish()).toBe("Nothing new to publish.");
+  colleaguesPush();
 
   // The snapshot of committed work adds nothing to it, so nothing is pushed when that lands.
   checkout.commit("Mine", {"mine.txt": "mine"});

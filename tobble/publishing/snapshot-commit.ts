@@ -1,6 +1,7 @@
 import type {ManifestHead} from "#shared/complete-copy/manifest-records.ts";
 import type {Git} from "../git.ts";
 import {AGENTS, type Agent} from "../hooks/agent-hooks.ts";
+import {trackingRef} from "../origin.ts";
 
 /** The state of a checkout. */
 export interface Work {
@@ -57,7 +58,9 @@ async function isPushed(
   paths: readonly string[] = [],
 ): Promise<boolean> {
   const known = [...tips].filter(([name]) => !name.startsWith("refs/heads/tobble/"));
-  const input = known.map(([, tip]) => `^${tip}\n`).join("");
+  // A tip that has not been fetched yet is ignored, so that the last one that was counts, too.
+  const fetched = (name: string) => trackingRef(name.replace("refs/heads/", ""));
+  const input = known.map(([name, tip]) => `^${tip}\n^${fetched(name)}\n`).join("");
   const options = ["--max-count=1", "--ignore-missing", "--stdin"];
   return !(await git.output(["rev-list", ...options, commit, "--", ...paths], {input}));
 }
