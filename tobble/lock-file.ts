@@ -29,7 +29,8 @@ async function createLock(file: string): Promise<AsyncDisposable | undefined> {
   return {[Symbol.asyncDispose]: remove};
 }
 
-async function isStale(file: string, maxAgeMs: number): Promise<boolean> {
+/** Whether the lock file's owner has ended without removing it. */
+export async function isStale(file: string, maxAgeMs: number): Promise<boolean> {
   try {
     if (Date.now() - (await stat(file)).mtimeMs > maxAgeMs) return true;
     // The file is empty while its owner is still writing it.

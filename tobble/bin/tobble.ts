@@ -11,7 +11,7 @@ import {refresh} from "../commands/refresh.ts";
 import {asFailure, Failure} from "../failure.ts";
 import {installFiles} from "../fast-forward/fast-forward.ts";
 import {createGit, type Git} from "../git.ts";
-import {publish} from "../publishing/background.ts";
+import {checkPrivacy, publish} from "../publishing/background.ts";
 
 const USAGE = `Usage: tobble <command>
 
@@ -38,6 +38,7 @@ const COMMANDS = new Map<string, Command>([
   ["hook", hook],
   // Started in the background.
   ["publish", publish],
+  ["check-privacy", checkPrivacy],
   ["--help", async () => console.log(USAGE)],
 ]);
 

@@ -1,20 +1,30 @@
-import {existsSync} from "node:fs";
+import {cpSync, existsSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test} from "vitest";
-import {githubCheckout, tobbleIn} from "../testing/checkouts.ts";
+import {githubCheckout, simulateGitHub, tobbleIn} from "../testing/checkouts.ts";
 
 const SAVED = "refs/heads/tobble";
 
 test("removes the published work of every worktree, and stops a run that would publish it again", async () => {
   const {checkout, upstream, workshop, tobble, setSsh} = githubCheckout();
   checkout.git("config", "tobble.project", "room_a");
-  const worktree = workshop.at(join(workshop.folder, "worktree"));
-  checkout.git("worktree", "add", "--quiet", worktree.path);
-  for (const {path, write} of [checkout, worktree]) {
-    write({"a.txt": "uncommitted"});
-    await tobbleIn(path, workshop.home)(["publish"]);
+  const [worktree, removed] = ["worktree", "removed"].map(name => {
+    checkout.git("worktree", "add", "--quiet", join(workshop.folder, name));
+    return workshop.at(join(workshop.folder, name));
+  });
+  for (const repository of [checkout, worktree, removed]) {
+    repository?.write({"a.txt": "uncommitted"});
+    await tobbleIn(repository?.path ?? "", workshop.home)(["publish"]);
   }
-  expect(upstream.git("for-each-ref", SAVED).split("\n")).toHaveLength(2);
+  checkout.git("worktree", "remove", "--force", "removed");
+  expect(upstream.git("for-each-ref", SAVED).split("\n")).toHaveLength(3);
+
+  // A copy has no branches of its own.
+  const copy = join(workshop.folder, "copy");
+  cpSync(checkout.path, copy, {recursive: true});
+  expect(await tobbleIn(copy, workshop.home)(["disconnect"])).toMatchObject({code: 0});
+  expect(upstream.git("for-each-ref", SAVED).split("\n")).toHaveLength(3);
+  expect(existsSync(join(checkout.path, ".git/worktrees/worktree/tobble"))).toBe(true);
 
   // A push that hangs until it is stopped.
   const started = join(workshop.home, "started");
@@ -27,7 +37,7 @@ test("removes the published work of every worktree, and stops a run that would p
   const {code, stdout} = await tobble(["disconnect"]);
   expect([code, stdout]).toEqual([
     0,
-    expect.stringMatching(/^(Removed tobble\/local-\S+ from GitHub\.\n?){2}/m),
+    expect.stringMatching(/^Removed (tobble\/local-\S+ ){3}from GitHub\.$/m),
   ]);
   await run;
   expect(upstream.git("for-each-ref", SAVED)).toBe("");
@@ -36,7 +46,7 @@ test("removes the published work of every worktree, and stops a run that would p
 });
 
 test("disconnects offline, and names the branch that stays on GitHub", async () => {
-  const {checkout, tobble, setSsh} = githubCheckout();
+  const {checkout, workshop, tobble, setSsh, serve} = githubCheckout();
   checkout.git("config", "tobble.project", "room_a");
   checkout.write({"a.txt": "uncommitted"});
   await tobble(["publish"]);
@@ -49,4 +59,12 @@ test("disconnects offline, and names the branch that stays on GitHub", async () 
     ),
   ]);
   expect(checkout.git("config", "--list")).not.toContain("tobble.");
+
+  // Connecting again removes it if the repository was made public.
+  serve();
+  simulateGitHub(workshop.home, "public");
+  expect(await tobble(["connect", "--project", "room_a"])).toMatchObject({
+    code: 0,
+    stdout: expect.stringContaining("was removed from GitHub"),
+  });
 });

@@ -1,6 +1,6 @@
 import {existsSync} from "node:fs";
 import {writeFile} from "node:fs/promises";
-import {join} from "node:path";
+import {dirname, join} from "node:path";
 import {setTimeout as sleep} from "node:timers/promises";
 import {parseArgs} from "node:util";
 import {removePrivateFolder} from "#shared/files/plain-files.ts";
@@ -22,25 +22,33 @@ const CANCELLATION_POLL_MS = 100;
 export async function disconnect(git: Git, args: string[], signal: AbortSignal): Promise<void> {
   parseArgs({args});
   const {project} = await connectedRepository(git);
-  const {topLevel} = await locateCheckout(git);
+  const current = await locateCheckout(git);
   const worktrees = await git.output(["worktree", "list", "--porcelain"]);
   await writeProject(git, null);
   console.log(`Disconnected from project ${project}.`);
 
   const listed = Array.from(worktrees.matchAll(/^worktree (.+)$/gm), ([, path = ""]) => path);
+  await using locks = new AsyncDisposableStack();
+  const folders = new Set([dirname(stateFiles(current).branches)]);
   // Git lists a submodule's Git folder in place of its checkout.
-  for (const path of new Set([topLevel, ...listed])) {
+  for (const path of new Set([current.topLevel, ...listed])) {
     // It may be on an unplugged drive. A bare repository's own folder is listed, too.
     if (!existsSync(join(path, ".git"))) continue;
     process.chdir(path);
     const checkout = await locateCheckout(git);
-    if (existsSync(stateFiles(checkout).folder)) await withdrawWork(git, checkout, signal);
+    const {folder} = stateFiles(checkout);
+    // A copy of the repository lists the original's worktrees.
+    if (checkout.commonDir !== current.commonDir || !existsSync(folder)) continue;
+    locks.use(await stopPublishing(checkout));
+    folders.add(folder);
   }
+  process.chdir(current.topLevel);
+  if (Array.from(folders).some(folder => existsSync(folder))) await withdrawWork(git, current, signal);
+  for (const folder of folders) await removePrivateFolder(folder);
 }
 
-/** Removes the checkout's published work from GitHub, and everything that publishing keeps in the Git folder. */
+/** Removes the published work of all worktrees from GitHub. */
 async function withdrawWork(git: Git, checkout: Checkout, signal: AbortSignal): Promise<void> {
-  await using _lock = await stopPublishing(checkout);
   const urls = (await git.find(["config", "remote.origin.url"])) ? await pushUrls(git) : [];
   for (const url of urls) {
     const remote = createGit(signal, remoteVariables(url));
@@ -53,7 +61,6 @@ async function withdrawWork(git: Git, checkout: Checkout, signal: AbortSignal): 
         : `Removed ${names} from GitHub.`,
     );
   }
-  await removePrivateFolder(stateFiles(checkout).folder);
 }
 
 /** Stops a run that would publish the work again, and keeps another one from starting. */

@@ -12,7 +12,7 @@ export async function refresh(git: Git, args: string[], signal: AbortSignal): Pr
   const {json} = parseArgs({args, options: {json: {type: "boolean"}}}).values;
   try {
     const report = {ok: true, ...UNCHANGED, ...(await refreshCheckout(git, signal))};
-    await followUpPublishing(git, signal);
+    await followUpPublishing(git);
     console.log(json ? JSON.stringify(report) : report.message);
   } catch (error) {
     const {reason, message} = asFailure(error);

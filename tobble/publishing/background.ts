@@ -5,7 +5,7 @@ import {asFailure, Failure, type FailureReason} from "../failure.ts";
 import {type Checkout, locateCheckout} from "../fast-forward/checkout.ts";
 import {createGit, type Git} from "../git.ts";
 import {isAgent} from "../hooks/agent-hooks.ts";
-import {takeLock} from "../lock-file.ts";
+import {isStale, takeLock} from "../lock-file.ts";
 import {connectedRepository} from "../repository.ts";
 import {publishWork} from "./publish.ts";
 import {findPrivateTargets, PUBLIC, WITHDRAWN} from "./push-target.ts";
@@ -16,7 +16,7 @@ const MAX_RUN_MS = 30 * 60_000;
 export const MAX_LOCK_AGE_MS = 2 * MAX_RUN_MS;
 const CANCELLATION_POLL_MS = 200;
 const PRIVACY_CHECK_INTERVAL_MS = 60 * 60_000;
-const PRIVACY_CHECK_TIMEOUT_MS = 10_000;
+const PRIVACY_CHECK_TIMEOUT_MS = 60_000;
 
 /** Failures after which the same work can be published later. */
 const TEMPORARY = new Set<FailureReason>(["offline", "slow", "rate-limited", "stopped"]);
@@ -25,30 +25,29 @@ const TEMPORARY = new Set<FailureReason>(["offline", "slow", "rate-limited", "st
  * Publishes the current directory's checkout in a process that outlives this one and its group. Without an agent, the
  * name in a request that is still waiting is kept.
  */
-export function startPublishing(agent?: string): void {
+export const startPublishing = (agent?: string): void =>
+  startInBackground(["publish", ...(agent ? [agent] : [])]);
+
+function startInBackground(args: readonly string[]): void {
   const [, program = ""] = process.argv;
   // Credentials that need a dialog would interrupt the user after every turn.
   const quiet = {GIT_ASKPASS: "", SSH_ASKPASS_REQUIRE: "never", GCM_INTERACTIVE: "never"};
   const env = {...process.env, ...quiet};
-  spawn(process.execPath, [program, "publish", ...(agent ? [agent] : [])], {
-    detached: true,
-    stdio: "ignore",
-    env,
-  })
+  spawn(process.execPath, [program, ...args], {detached: true, stdio: "ignore", env})
     .on("error", () => {}) // The next turn tries again.
     .unref();
 }
 
 /**
- * Called after each refresh. Publishes the last turn's work if GitHub could not be reached at its end, and takes
- * published work off GitHub if the repository was made public since.
+ * Called after each refresh. Publishes the last turn's work if GitHub could not be reached at its end or the run was
+ * killed, and takes published work off GitHub if the repository was made public since.
  */
-export async function followUpPublishing(git: Git, signal: AbortSignal): Promise<void> {
-  const {request, lock, result, branches} = stateFiles(await locateCheckout(git));
-  if (existsSync(lock)) return;
-  const requested = await timeOf(request);
-  // Doubles the interval with each attempt: it may be the push that fails every time.
-  const attempted = await timeOf(result);
+export async function followUpPublishing(git: Git): Promise<void> {
+  const {request, current, lock, result, branches} = stateFiles(await locateCheckout(git));
+  if (existsSync(lock) && !(await isStale(lock, MAX_LOCK_AGE_MS))) return;
+  const requested = (await timeOf(request)) || (await timeOf(current));
+  // Doubles the interval with each attempt: it may be the push that fails every time. A killed run leaves its lock.
+  const attempted = Math.max(await timeOf(result), await timeOf(lock));
   if (requested && Date.now() - attempted >= attempted - requested) startPublishing();
 
   // Without another turn, nothing else would notice that the repository was made public.
@@ -56,7 +55,12 @@ export async function followUpPublishing(git: Git, signal: AbortSignal): Promise
   if (!checked || Date.now() - checked < PRIVACY_CHECK_INTERVAL_MS) return;
   const now = new Date();
   await utimes(branches, now, now);
-  await findPrivateTargets(git, signal, PRIVACY_CHECK_TIMEOUT_MS).catch(() => {});
+  startInBackground(["check-privacy"]);
+}
+
+/** The process that `followUpPublishing` starts once an hour. */
+export async function checkPrivacy(git: Git, _args: string[], signal: AbortSignal): Promise<void> {
+  await findPrivateTargets(git, signal, PRIVACY_CHECK_TIMEOUT_MS);
 }
 
 const timeOf = async (file: string): Promise<number> =>
@@ -74,7 +78,8 @@ export async function publish(git: Git, [agent]: string[], termination: AbortSig
   await mkdir(state.folder, {recursive: true});
   // Left behind if a disconnect was interrupted.
   await rm(state.cancellation, {force: true});
-  if (agent || !existsSync(state.request)) await writeFile(state.request, agent ?? "");
+  const isRequested = () => existsSync(state.request) || existsSync(state.current);
+  if (agent || !isRequested()) await writeFile(state.request, agent ?? "");
 
   const cancellation = new AbortController();
   const signal = AbortSignal.any([termination, AbortSignal.timeout(MAX_RUN_MS), cancellation.signal]);
@@ -83,12 +88,12 @@ export async function publish(git: Git, [agent]: string[], termination: AbortSig
   }, CANCELLATION_POLL_MS).unref();
 
   // Checked again after the lock is released: another run may have found it taken and left its request to this one.
-  while (existsSync(state.request) && !signal.aborted) {
+  while (isRequested() && !signal.aborted) {
     await using lock = await takeLock(state.lock, MAX_LOCK_AGE_MS);
     if (!lock) return;
+    if (existsSync(state.request)) await rename(state.request, state.current);
     // The previous holder may have taken the request.
-    if (!existsSync(state.request)) continue;
-    await rename(state.request, state.current);
+    else if (!existsSync(state.current)) continue;
     const {outcome, isTemporary} = await publishOnce(checkout, signal);
     // Later runs find nothing to withdraw, but the user should still learn that it has happened.
     const isKnown =
@@ -104,18 +109,20 @@ export async function publish(git: Git, [agent]: string[], termination: AbortSig
 
 async function publishOnce(checkout: Checkout, signal: AbortSignal) {
   const git = createGit(signal);
-  const {folder: stateFolder, current} = stateFiles(checkout);
+  const {current, objects} = stateFiles(checkout);
   try {
     // It may have been disconnected since the run was requested.
     await connectedRepository(git);
     const requester = await readFile(current, "utf8");
     const agent = isAgent(requester) ? requester : undefined;
-    const isNew = await publishWork({git, checkout, stateFolder, agent, signal});
+    const isNew = await publishWork({git, checkout, agent, signal});
     return {outcome: isNew ? "Published." : "Nothing new to publish.", isTemporary: false};
   } catch (error) {
     const failure = asFailure(error);
     // Privacy cannot be confirmed without a connection, for example.
     const {message, reason} = failure.cause instanceof Failure ? failure.cause : failure;
+    // A power failure can damage the cache, and the next run would fail in the same way.
+    if (reason === "error") await rm(objects, {recursive: true, force: true});
     return {outcome: message, isTemporary: TEMPORARY.has(reason)};
   }
 }

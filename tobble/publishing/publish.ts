@@ -17,6 +17,7 @@ import {PUBLISH_REMOTE, pushBranches, remoteVariables} from "./remote.ts";
 import {rememberBranch} from "./saved-branches.ts";
 import {openSnapshotCache, writeSnapshotTree} from "./snapshot.ts";
 import {commitOnPublished, commitWork, type Work} from "./snapshot-commit.ts";
+import {stateFiles} from "./state-files.ts";
 
 const LISTING_TIMEOUT_MS = 60_000;
 const PUSH_TIMEOUT_MS = 600_000;
@@ -39,8 +40,6 @@ const LFS_SERVER = String.raw`^lfs\.(.*\.)?(url|pushurl|standalonetransferagent)
 export interface PublishOptions {
   readonly git: Git;
   readonly checkout: Checkout;
-  /** Holds temporary files and the cache of the snapshots' objects. */
-  readonly stateFolder: string;
   /** The agent whose turn has ended, for the snapshot's message. */
   readonly agent: Agent | undefined;
   readonly signal: AbortSignal;
@@ -67,14 +66,14 @@ export async function publishWork(options: PublishOptions): Promise<boolean> {
 }
 
 async function captureWork(options: PublishOptions): Promise<Work> {
-  const {git, checkout, stateFolder, signal} = options;
+  const {git, checkout, signal} = options;
   const {gitDir, commonDir} = checkout;
   const head = await readHead(git);
-  const cache = await openSnapshotCache(join(stateFolder, "objects"), commonDir, signal);
+  const {objects, scratch} = stateFiles(checkout);
+  const cache = await openSnapshotCache(objects, commonDir, signal);
   const baseTree = head.commit
     ? await git.output(["rev-parse", `${head.commit}^{tree}`])
     : await git.output(["hash-object", "-t", "tree", "--stdin"], {input: ""});
-  const scratch = join(stateFolder, "scratch");
   const tree = await writeSnapshotTree({gitDir, cache, scratch, baseTree, signal});
   // A commit or a branch switch in the meantime would mix two states.
   if (JSON.stringify(await readHead(git)) !== JSON.stringify(head)) return await captureWork(options);

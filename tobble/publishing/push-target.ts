@@ -1,4 +1,4 @@
-import {writeFile} from "node:fs/promises";
+import {mkdir, writeFile} from "node:fs/promises";
 import {devNull} from "node:os";
 import {GITHUB_HOSTS, isGitHubUrl} from "#shell/git/github-remote.ts";
 import {asFailure, Failure} from "../failure.ts";
@@ -22,6 +22,7 @@ export const PUBLIC = "This repository is public, so unpublished work stays on t
 /** Reported after a repository was made public. */
 export const WITHDRAWN =
   "This repository is public, so this folder's work in progress was removed from GitHub. Others may have seen it.";
+const EXPOSED = "This repository is public, and this folder's work in progress may still be there.";
 
 /** Keeps Git from using any of the user's credentials. */
 const ANONYMOUS = {
@@ -51,7 +52,10 @@ export async function pushUrls(git: Git): Promise<string[]> {
   return (await git.output(["remote", "get-url", "--push", "--all", "origin"])).split("\n");
 }
 
-/** Returns the repositories that a push to the origin reaches, after `confirmPrivate` for each of them. */
+/**
+ * Returns the repositories that a push to the origin reaches, after `confirmPrivate` for each of them. If work had to be
+ * removed from one, notes that as the result of publishing.
+ */
 export async function findPrivateTargets(
   git: Git,
   signal: AbortSignal,
@@ -59,17 +63,26 @@ export async function findPrivateTargets(
 ): Promise<PushTarget[]> {
   const urls = await pushUrls(git);
   // Waits for all of them, because work may have to be removed from several.
-  const results = await Promise.allSettled(urls.map(url => confirmPrivate(git, url, signal, timeoutMs)));
-  return results.map(result => {
-    if (result.status === "rejected") throw result.reason;
-    return result.value;
-  });
+  const results = await Promise.all(
+    urls.map(url => confirmPrivate(git, url, signal, timeoutMs).catch(asFailure)),
+  );
+  const failures = results.filter(result => result instanceof Failure);
+  const removal = [EXPOSED, WITHDRAWN]
+    .map(text => failures.find(({message}) => message.startsWith(text)))
+    .find(Boolean);
+  if (removal) {
+    const {folder, result} = stateFiles(await locateCheckout(git));
+    await mkdir(folder, {recursive: true});
+    await writeFile(result, removal.message);
+  }
+  const failure = removal ?? failures[0];
+  if (failure) throw failure;
+  return results.flatMap(result => (result instanceof Failure ? [] : [result]));
 }
 
 /**
  * Throws a "not-private" failure unless the repository is on GitHub, accessible to the user and to nobody without
- * credentials. If it is public, removes the work that the checkout has published there, and notes that as the result of
- * publishing.
+ * credentials. If it is public, removes the work that the checkout has published there.
  */
 export async function confirmPrivate(
   git: Git,
@@ -87,11 +100,8 @@ export async function confirmPrivate(
     listRemote(target, PUBLISH_REMOTE, timeoutMs).catch(asFailure),
   ]);
   if (anonymous.code === 0) {
-    const checkout = await locateCheckout(git);
-    const removal = await removeSavedBranches(target, checkout, timeoutMs);
-    const message = describeRemoval(removal);
-    if (removal.branches.length > 0) await writeFile(stateFiles(checkout).result, message);
-    throw new Failure("not-private", message);
+    const removal = await removeSavedBranches(target, await locateCheckout(git), timeoutMs);
+    throw new Failure("not-private", describeRemoval(removal));
   }
   if (own instanceof Failure) {
     if (own.reason === "stopped") throw own;
@@ -104,7 +114,7 @@ export async function confirmPrivate(
 function describeRemoval({branches, failure}: Removal): string {
   if (branches.length === 0) return PUBLIC;
   if (!failure) return WITHDRAWN;
-  return `This repository is public, and this folder's work in progress may still be there. Delete ${branchNames(branches)} on GitHub.`;
+  return `${EXPOSED} Delete ${branchNames(branches)} on GitHub.`;
 }
 
 /** The repository's address on GitHub's website, or undefined if the URL leads elsewhere. */

@@ -1,4 +1,5 @@
 import {appendFile, mkdir, readFile} from "node:fs/promises";
+import {dirname} from "node:path";
 import {cloneTag} from "#shell/github/preparation/save-branch.ts";
 import {asFailure, type Failure} from "../failure.ts";
 import type {Checkout} from "../fast-forward/checkout.ts";
@@ -7,11 +8,11 @@ import {listRemote} from "../origin.ts";
 import {PUBLISH_REMOTE, pushBranches} from "./remote.ts";
 import {stateFiles} from "./state-files.ts";
 
-/** Notes that a branch has this checkout's work. Its name does not always tell, because the computer's name can change. */
+/** Notes that a branch has the repository's work. Its name does not always tell, because the computer's name can change. */
 export async function rememberBranch(checkout: Checkout, ref: string): Promise<void> {
   if ((await rememberedBranches(checkout)).includes(ref)) return;
-  const {folder, branches} = stateFiles(checkout);
-  await mkdir(folder, {recursive: true});
+  const {branches} = stateFiles(checkout);
+  await mkdir(dirname(branches), {recursive: true});
   await appendFile(branches, `${ref}\n`);
 }
 
@@ -26,7 +27,7 @@ export interface Removal {
   readonly failure?: Failure;
 }
 
-/** Removes the branches with this checkout's work, and no others, from the `PUBLISH_REMOTE` of `git`. */
+/** Removes the branches with the work of this repository, and no others, from the `PUBLISH_REMOTE` of `git`. */
 export async function removeSavedBranches(git: Git, checkout: Checkout, timeoutMs: number): Promise<Removal> {
   let branches = await rememberedBranches(checkout);
   try {
