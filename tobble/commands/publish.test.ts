@@ -349,6 +349,35 @@ test("sends only what is not on the remote yet", async () => {
   expect(await isSentAfter(() => edit("a.txt", "and again"))).toBe(true);
 });
 
+test("publishes every change since the last snapshot, also those that Git was told to overlook", async () => {
+  const {checkout, upstream, publish, saved} = setUp();
+  const {git, write, path} = checkout;
+  git("config", "core.ignoreStat", "true");
+  git("config", "core.trustctime", "false");
+  const writeAt = (content: string, time: number) => {
+    write({"new.txt": content});
+    utimesSync(join(path, "new.txt"), time, time);
+  };
+  // Only on this branch. Its name is in Latin-1.
+  git("switch", "--quiet", "--create", "topic");
+  writeFileSync(Buffer.from(join(path, "caf\xe9"), "latin1"), "theirs");
+  checkout.commit("Add", {});
+  writeAt("1", 1_700_000_000);
+  expect(await publish()).toBe("Published.");
+
+  git("switch", "--quiet", "main");
+  for (const [content, time] of [
+    ["2", 1_700_000_000],
+    ["3", 1_700_000_001],
+  ] as const) {
+    writeAt(content, time);
+    expect(await publish()).toBe("Published.");
+    const ref = saved().split("\n")[0] ?? "";
+    expect(upstream.git("show", `${ref}:new.txt`)).toBe(content);
+    expect(upstream.git("diff-tree", "-r", "--name-only", "main", ref)).toBe("new.txt");
+  }
+});
+
 test("starts a new cache if the objects of the last one are damaged", async () => {
   const {checkout, publish} = setUp();
   checkout.write({"a.txt": "uncommitted"});

@@ -24,6 +24,13 @@ const SETTINGS = {
   "core.safecrlf": "false",
 };
 
+/** Makes Git notice every change since the last snapshot, whatever the user has made it ignore. */
+const CACHED_INDEX_SETTINGS = {
+  "core.ignoreStat": "false",
+  "core.trustctime": "true",
+  "core.checkStat": "default",
+};
+
 /** An entry of Git's `--raw -z` diff format: the old mode, the old and the new object, and the path. */
 const CHANGED_ENTRY = /:(\d+) \d+ ([0-9a-f]+) ([0-9a-f]+) [A-Z]\0([^\0]+)\0/g;
 /** The status of a file that is not in the working tree. A conflict may have kept one of its versions there. */
@@ -54,9 +61,14 @@ export interface SnapshotOptions {
  */
 export async function writeSnapshotTree(options: SnapshotOptions): Promise<string> {
   const {gitDir, cache, scratch, baseTree, signal} = options;
-  const settings = configVariables({...SETTINGS, ...(await filterSettings(signal))});
-  const gitWith = (index: string) =>
-    createGit(signal, {...cache.variables, ...settings, GIT_INDEX_FILE: index, GIT_NO_LAZY_FETCH: "1"});
+  const settings = {...SETTINGS, ...(await filterSettings(signal))};
+  const gitWith = (index: string, extraSettings = {}) =>
+    createGit(signal, {
+      ...cache.variables,
+      ...configVariables({...settings, ...extraSettings}),
+      GIT_INDEX_FILE: index,
+      GIT_NO_LAZY_FETCH: "1",
+    });
   await rm(scratch, {recursive: true, force: true});
   await mkdir(scratch);
   const userIndex = join(scratch, "user-index");
@@ -64,7 +76,7 @@ export async function writeSnapshotTree(options: SnapshotOptions): Promise<strin
   const changes = await listChanges(gitWith(userIndex));
 
   const index = join(scratch, "index");
-  const git = gitWith(index);
+  const git = gitWith(index, CACHED_INDEX_SETTINGS);
   if (existsSync(cache.index)) await rename(cache.index, index);
   else await git.output(["read-tree", baseTree]);
   const {unchanged, outdated} = await compareWithLastSnapshot(git, baseTree, changes);
@@ -112,6 +124,11 @@ async function compareWithLastSnapshot(git: Git, baseTree: string, changes: Read
     git.output(["diff-index", "--cached", "--no-renames", "--no-abbrev", "-z", baseTree]),
     git.output(["diff-files", "--name-only", "--no-renames", "--ignore-submodules=all", "-z"]),
   ]);
+  // Entries whose names were altered in decoding could not be reset.
+  if (diff.includes("\ufffd")) {
+    await git.output(["read-tree", baseTree]);
+    return {unchanged: new Set<string>(), outdated: []};
+  }
   const modifiedPaths = new Set(modified.split("\0"));
   const entries = Array.from(diff.matchAll(CHANGED_ENTRY), ([, mode, old, object = "", path = ""]) => ({
     path,
