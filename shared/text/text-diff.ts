@@ -1,3 +1,5 @@
+import {diff} from "@codemirror/merge";
+
 /** Replaces the part between two offsets of a text. In a list, all offsets are those of the text before the changes. */
 export interface TextChange {
   readonly from: number;
@@ -18,26 +20,31 @@ interface Anchor {
   readonly previous?: Anchor | undefined;
 }
 
-const isHighSurrogate = (unit: string | undefined) => unit !== undefined && /[\ud800-\udbff]/.test(unit);
-const isLowSurrogate = (unit: string | undefined) => unit !== undefined && /[\udc00-\udfff]/.test(unit);
+/** Lines are compared only up to this length. The difference of longer texts is estimated, in a fraction of the time. */
+const MAX_LINES_LENGTH = 1_000_000;
+/** How many characters two replaced parts may differ by before their difference is only estimated. */
+const SCAN_LIMIT = 500;
 
-/** The lengths of the common start and end, which never overlap or split a character. */
+/** The lengths of the common start and end, which never overlap. */
 function commonEnds(before: string, after: string) {
   const shortest = Math.min(before.length, after.length);
   let start = 0;
-  while (start < shortest && before[start] === after[start]) start++;
-  if (isHighSurrogate(before[start - 1])) start--;
+  while (start < shortest && before.charCodeAt(start) === after.charCodeAt(start)) start++;
   let end = 0;
-  while (end < shortest - start && before.at(-end - 1) === after.at(-end - 1)) end++;
-  if (end > 0 && isLowSurrogate(before.at(-end))) end--;
+  const isSameBeforeEnd = () =>
+    before.charCodeAt(before.length - end - 1) === after.charCodeAt(after.length - end - 1);
+  while (end < shortest - start && isSameBeforeEnd()) end++;
   return {start, end};
 }
 
+/** Leaves out indentation and line endings, so that a line is found again when only these have changed. */
 function linesIn(text: string, from: number, to: number): Line[] {
   const lines: Line[] = [];
   let start = from;
   for (const line of text.slice(from, to).split(/(?<=\n)/)) {
-    lines.push({text: line, from: start, to: start + line.length});
+    const trimmed = line.trim();
+    const trimmedFrom = start + line.length - line.trimStart().length;
+    lines.push({text: trimmed, from: trimmedFrom, to: trimmedFrom + trimmed.length});
     start += line.length;
   }
   return lines;
@@ -83,15 +90,15 @@ export function diffTexts(before: string, after: string): TextChange[] {
   let [from, afterFrom] = [start, start];
   const addUntil = (to: number, afterTo: number) => {
     const [removed, inserted] = [before.slice(from, to), after.slice(afterFrom, afterTo)];
-    const same = commonEnds(removed, inserted);
-    if (removed !== inserted)
-      changes.push({
-        from: from + same.start,
-        to: to - same.end,
-        insert: inserted.slice(same.start, inserted.length - same.end),
-      });
+    if (removed === inserted) return;
+    for (const {fromA, toA, fromB, toB} of diff(removed, inserted, {scanLimit: SCAN_LIMIT}))
+      changes.push({from: from + fromA, to: from + toA, insert: inserted.slice(fromB, toB)});
   };
-  for (const anchor of findAnchors(linesIn(before, start, beforeEnd), linesIn(after, start, afterEnd))) {
+  const anchors =
+    Math.max(beforeEnd, afterEnd) - start < MAX_LINES_LENGTH
+      ? findAnchors(linesIn(before, start, beforeEnd), linesIn(after, start, afterEnd))
+      : [];
+  for (const anchor of anchors) {
     addUntil(anchor.before.from, anchor.after.from);
     [from, afterFrom] = [anchor.before.to, anchor.after.to];
   }

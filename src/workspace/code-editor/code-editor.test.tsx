@@ -8,7 +8,7 @@ import type {PresenceState} from "#src/lib/people/presence/presence-fields.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {testMember} from "#src/testing/records.ts";
 import {renderSignedIn} from "#src/testing/render-signed-in.tsx";
-import {CodeEditor} from "./code-editor.tsx";
+import {CodeEditor, type CodeEditorProps} from "./code-editor.tsx";
 import {languageFor} from "./editor-languages.ts";
 
 const editor = page.getByTestId("code-editor");
@@ -17,29 +17,44 @@ async function renderEditor(content: string, path = "a.txt") {
   const doc = new Y.Doc();
   const awareness = new Awareness(doc);
   onTestFinished(() => doc.destroy());
-  const provider = {awareness, hasUnsyncedChanges: false};
+  const provider = {awareness, synced: true, unsyncedChanges: 0};
   const presence = createStore<readonly PresenceState[]>([]);
-  const view = (lineWrap: boolean) => <CodeEditor {...{doc, provider, presence, path, lineWrap}} connected />;
-  const screen = await renderSignedIn(view(false));
+  const view = (props: Partial<CodeEditorProps>) => (
+    <CodeEditor {...{doc, provider, presence, path}} connected {...props} />
+  );
+  const screen = await renderSignedIn(view({}));
   // Like a new file, whose path is selected before its text has synced.
   const text = doc.getMap<Y.Text>("files").set(path, new Y.Text(content));
 
   const addPeer = (cursor: unknown, user: Partial<Member> = {}) =>
     presence.update(peers => [...peers, {clientId: peers.length, user: testMember(user), cursor}]);
-  return {doc, text, addPeer, unmount: screen.unmount, wrapLines: () => screen.rerender(view(true))};
+  const update = (props: Partial<CodeEditorProps>) => screen.rerender(view(props));
+  return {doc, text, addPeer, unmount: screen.unmount, update};
 }
 
 test("edits land at the right offset in a CRLF file; undo skips others' edits and survives wrapping", async () => {
-  const {text, wrapLines} = await renderEditor("one\r\ntwo\r\nthree");
+  const {text, update} = await renderEditor("one\r\ntwo\r\nthree");
   await editor.click();
   await userEvent.keyboard("{Control>}{End}{/Control}!");
   text.insert(5, "2");
   expect(text.toString()).toBe("one\r\n2two\r\nthree!");
 
-  await wrapLines();
+  await update({lineWrap: true});
   await expect.element(editor).toHaveClass("cm-lineWrapping");
   await userEvent.keyboard("{Control>}zz{/Control}");
   expect(text.toString()).toBe("one\r\n2two\r\nthree");
+});
+
+test("nothing changes the file while the connection is lost, and undo works again afterwards", async () => {
+  const {text, update} = await renderEditor("one");
+  await editor.click();
+  await userEvent.keyboard("{End}!");
+  await update({connected: false});
+  await userEvent.keyboard("?{Control>}z{/Control}");
+  expect(text.toString()).toBe("one!");
+  await update({connected: true});
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(text.toString()).toBe("one");
 });
 
 test.for([

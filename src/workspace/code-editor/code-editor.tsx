@@ -13,7 +13,7 @@ import "./code-editor.css";
 
 export interface CodeEditorProps {
   readonly doc: Y.Doc;
-  readonly provider: Pick<HocuspocusProvider, "awareness" | "hasUnsyncedChanges">;
+  readonly provider: Pick<HocuspocusProvider, "awareness" | "synced" | "unsyncedChanges">;
   /** Whose carets to show. */
   readonly presence: ReadableStore<readonly PresenceState[]>;
   /** A key of the document's `files` map. */
@@ -69,7 +69,9 @@ export function CodeEditor(props: CodeEditorProps) {
     const {awareness} = provider;
     const text = files.get(path);
     if (!hasText || !(text instanceof Y.Text) || !awareness || !host.current) return;
-    const binding = bindSharedText({files, path, text, hasUnsynced: () => provider.hasUnsyncedChanges});
+    // A reconnected provider counts everything that it sends again as one change.
+    const countUnsynced = () => (provider.synced ? provider.unsyncedChanges : Number.POSITIVE_INFINITY);
+    const binding = bindSharedText({files, path, text, countUnsynced});
     const place = places.current.get(path);
     const view = new EditorView({
       parent: host.current,

@@ -17,7 +17,7 @@ import {
 import {openSearchPanel, replaceAll, SearchQuery, setSearchQuery} from "@codemirror/search";
 import {type ChangeSet, EditorSelection} from "@codemirror/state";
 import {EditorView} from "@codemirror/view";
-import {expect, onTestFinished, test} from "vitest";
+import {expect, onTestFinished, test, vi} from "vitest";
 import * as Y from "yjs";
 import {createRandom, type Random} from "#scripts/fuzz/support/random.ts";
 import {normalizeLineEndings} from "#src/lib/text/line-endings.ts";
@@ -99,11 +99,11 @@ function randomSelection(random: Random, text: string): EditorSelection {
   return EditorSelection.create(random.oneIn(4) ? [range(), range()] : [range()]);
 }
 
-function openEditor(doc: Y.Doc, hasUnsynced = () => false) {
+function openEditor(doc: Y.Doc, countUnsynced = () => 0) {
   const files = doc.getMap("files");
   const text = files.get("a.txt");
   if (!(text instanceof Y.Text)) throw new Error("The file is missing.");
-  const binding = bindSharedText({files, path: "a.txt", text, hasUnsynced});
+  const binding = bindSharedText({files, path: "a.txt", text, countUnsynced});
   const changes: ChangeSet[] = [];
   const view = new EditorView({
     parent: document.body,
@@ -210,23 +210,75 @@ function connectMember(service: Y.Doc) {
   };
   receiveUpdate(Y.encodeStateAsUpdate(service));
   receive();
-  return {send, receive, editor: openEditor(doc, () => unconfirmed > 0)};
+  return {send, receive, editor: openEditor(doc, () => unconfirmed)};
 }
+
+function placeCaretAfter({view}: {view: EditorView}, text: string): void {
+  view.dispatch({selection: {anchor: view.state.doc.toString().indexOf(text) + text.length}});
+}
+
+test.for<[string, string, string, string]>([
+  ["the line", "one\nconst tot| = a;", "al", "one\nlet total| = b;"],
+  ["every indentation", "{\n\tone\n\ttwo|\n}\n{\n\tthree\n}", "!", "{\n  one\n  two!|\n}\n{\n  three\n}"],
+  ["line endings", "one\r\ntwo|\r\n\r\nthree", "!", "one\ntwo!|\n\nthree"],
+])("an agent that changes %s around the caret moves and repeats nothing", ([, before, typed, after]) => {
+  const service = fileWith(before.replace("|", ""));
+  const {send, receive, editor} = connectMember(service);
+  placeCaretAfter(editor, normalizeLineEndings(before.slice(0, before.indexOf("|"))));
+  type(typed)(editor.view);
+  send();
+  service.getMap("files").set("a.txt", new Y.Text(after.replace("|", "")));
+  receive();
+  const {doc, selection} = editor.view.state;
+  expect(`${doc.sliceString(0, selection.main.head)}|${doc.sliceString(selection.main.head)}`).toBe(after);
+});
+
+test("text that an agent removes stays removed while its author types on", () => {
+  vi.useFakeTimers({toFake: ["performance"]});
+  onTestFinished(() => void vi.useRealTimers());
+  const service = fileWith("Tides\n");
+  const files = service.getMap("files");
+  const {send, receive, editor} = connectMember(service);
+  placeCaretAfter(editor, "Tides");
+  for (const letter of " TODO: say more about the moon. High at noon") {
+    type(letter)(editor.view);
+    vi.advanceTimersByTime(200);
+    // The next edit is always made before this one is confirmed.
+    receive();
+    send();
+  }
+  files.set("a.txt", new Y.Text(String(files.get("a.txt")).replace(" TODO: say more about the moon.", "")));
+  type("!")(editor.view);
+  for (const exchange of [receive, send, receive]) exchange();
+  expect(String(files.get("a.txt"))).toBe("Tides High at noon!\n");
+});
+
+const AGENT_EDITS: readonly ((text: string) => string)[] = [
+  text => text.replaceAll("\t", "  "),
+  text => text.replaceAll("\n  ", "\n\t"),
+  text => text.replaceAll("\r\n", "\n"),
+  text => text.replaceAll(/\r?\n/g, "\r\n"),
+  text => text.replace("Tides", "const Tides ="),
+  text => text.replace("const Tides =", "Tides"),
+  text => text.replace("* Ada: ", "Ada: "),
+  text => text.replace("\tAda: ", "\t* Ada: "),
+  text => `// Agent\n${text}`,
+  text => text.replaceAll("// Agent\n", ""),
+  text => `${text}// Agent\n`,
+];
 
 test.for(SEEDS)("no key is lost or repeated when the service replaces a file (seed %i)", seed => {
   const random = createRandom(seed);
-  const service = fileWith("\ufeffTides\r\nAda: \r\nMira: \r\nHerons");
+  const service = fileWith("\ufeffTides {\r\n\tAda: \r\n\tMira: \r\n}\r\nHerons {\r\n\tJun: \r\n}\r\n");
   const files = service.getMap("files");
-  const members = ["Ada: ", "Mira: "].map(prompt => {
+  const members = ["Ada: ", "Mira: ", "Jun: "].map(prompt => {
     const member = connectMember(service);
-    const {view} = member.editor;
-    const caret = view.state.doc.toString().indexOf(prompt) + prompt.length;
-    view.dispatch({selection: {anchor: caret}});
-    return {...member, view, prompt, typed: ""};
+    placeCaretAfter(member.editor, prompt);
+    return {...member, view: member.editor.view, prompt, typed: ""};
   });
 
-  const letters = "abcdefghijklmnopqrstuvwxyz".repeat(4);
-  for (const [step, letter] of [...letters].entries()) {
+  const letters = "The tide turned before the herons came back, (((and)) stayed. ".repeat(2);
+  for (const letter of letters) {
     const member = random.pick(members);
     if (random.oneIn(4) && member.typed) {
       deleteCharBackward(member.view);
@@ -239,23 +291,20 @@ test.for(SEEDS)("no key is lost or repeated when the service replaces a file (se
       if (random.oneIn(2)) send(random.number(4));
       if (random.oneIn(2)) receive(random.number(4));
     }
-    const agentText = String(files.get("a.txt"))
-      .replace("Tides", `Tides\r\n${step}`)
-      .replace("Herons", "Herons!");
-    if (random.oneIn(6)) files.set("a.txt", new Y.Text(agentText));
+    if (random.oneIn(6)) files.set("a.txt", new Y.Text(random.pick(AGENT_EDITS)(String(files.get("a.txt")))));
   }
-  for (const {send} of members) send();
-  for (const {receive} of members) receive();
-  for (const {send} of members) send();
-  for (const {receive} of members) receive();
+  for (let round = 0; round < 2; round++) {
+    for (const {send} of members) send();
+    for (const {receive} of members) receive();
+  }
 
-  const text = String(files.get("a.txt"));
+  const text = normalizeLineEndings(String(files.get("a.txt")));
   for (const {prompt, typed, view} of members) {
-    expect(text).toContain(`\r\n${prompt}${typed}\r\n`);
-    expect(view.state.doc.toString()).toBe(normalizeLineEndings(text));
-    expect(view.state.sliceDoc(0, view.state.selection.main.head)).toMatch(new RegExp(`${prompt}${typed}$`));
+    expect(text).toContain(`${prompt}${typed}\n`);
+    expect(view.state.doc.toString()).toBe(text);
+    expect(view.state.sliceDoc(0, view.state.selection.main.head).endsWith(prompt + typed)).toBe(true);
   }
   const [ada] = members;
   for (let step = 0; step < letters.length; step++) if (ada) undo(ada.view);
-  expect(ada?.view.state.doc.toString()).toContain("\nAda: \nMira: ");
+  expect(ada?.view.state.doc.toString()).toMatch(/Ada: \n\s+Mira: /);
 });

@@ -23,8 +23,8 @@ export interface SharedFile {
   readonly files: Y.Map<unknown>;
   readonly path: string;
   readonly text: Y.Text;
-  /** Whether the service has yet to confirm some of the user's edits. */
-  readonly hasUnsynced: () => boolean;
+  /** Returns how many of the user's last edits the service has yet to confirm. */
+  readonly countUnsynced: () => number;
 }
 
 /** Marks a transaction that came from the shared text or from undo, and must not be sent back. */
@@ -54,7 +54,7 @@ function write(target: Y.Text, changes: readonly TextChange[], origin: object): 
 }
 
 /** Keeps an editor and a shared text in step. Undo and redo change only what this editor did. */
-export function bindSharedText({files, path, text: initialText, hasUnsynced}: SharedFile) {
+export function bindSharedText({files, path, text: initialText, countUnsynced}: SharedFile) {
   let shared = initialText;
   let text = mapText(shared.toString());
   /** Has the same content as the shared text, and keeps the undo history when that is replaced. */
@@ -90,7 +90,7 @@ export function bindSharedText({files, path, text: initialText, hasUnsynced}: Sh
 
   const plugin = ViewPlugin.define(view => {
     const [localEdit, remoteEdit] = [{}, {}];
-    const recentEdits = createRecentEdits(hasUnsynced);
+    const recentEdits = createRecentEdits(countUnsynced);
     const undoManager = new Y.UndoManager(undoText, {trackedOrigins: new Set([localEdit])});
     const selections = new WeakMap<object, SharedSelection>();
     let selectionBefore = toRelativeSelection(undoText, view.state.selection.main);
@@ -130,12 +130,13 @@ export function bindSharedText({files, path, text: initialText, hasUnsynced}: Sh
       const next = files.get(path);
       if (!keysChanged.has(path) || !(next instanceof Y.Text)) return;
       const replacement = mapText(next.toString());
-      const missing = recentEdits.missingFrom(replacement.doc, text.doc);
+      const missing = recentEdits.takeMissing(replacement.doc, text.doc);
       write(next, toSharedChanges(replacement, missing, missing.apply(replacement.doc)), localEdit);
       shared.unobserve(onSharedChange);
       shared = next;
       shared.observe(onSharedChange);
       showRemote(diffTexts(undoText.toString(), shared.toString()));
+      recentEdits.add(missing, replacement.doc);
     };
     files.observe(onFilesChange);
 
@@ -151,6 +152,7 @@ export function bindSharedText({files, path, text: initialText, hasUnsynced}: Sh
       },
 
       step(direction: "undo" | "redo"): boolean {
+        if (view.state.readOnly) return true;
         selectionBefore = toRelativeSelection(undoText, view.state.selection.main);
         const stackItem = undoManager[direction]();
         const selection = stackItem && toSelection(undoText, selections.get(stackItem));
