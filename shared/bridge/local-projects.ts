@@ -34,6 +34,8 @@ export interface DiscoveredCheckout {
    * unavailable folder, and in older applications.
    */
   readonly presence?: readonly Period[];
+  /** The folder replaced another one. */
+  readonly hasPredecessor?: true;
 }
 
 /** The checkouts of one repository. */

@@ -47,6 +47,7 @@ export interface FolderPresence {
   readonly marks: FolderMarks;
   /** When the folder was found at the path; differs between the folders there. */
   readonly since: number;
+  readonly hasPredecessor: boolean;
   /** Whatever was recorded for the path in these periods belongs to this folder. */
   readonly recorded: readonly Period[];
   /** Conversations that began at the path in these periods belong to this folder. */
@@ -77,10 +78,14 @@ function periodsOf(
   );
 }
 
+/** Zero for the first folder that was seen at a path: it is taken to have always been there. */
+const arrivalOf = ({stays: [first]}: KnownFolder) => first?.cameAt ?? 0;
+
 function presenceOf(folders: readonly KnownFolder[], folder: KnownFolder): FolderPresence {
   return {
     marks: folder.marks,
     since: folder.stays.at(-1)?.foundAt ?? 0,
+    hasPredecessor: arrivalOf(folder) > 0,
     recorded: periodsOf(folders, folder, "foundAt"),
     inUse: periodsOf(folders, folder, "cameAt"),
   };
@@ -198,8 +203,9 @@ export function createFolderHistory(file: string | undefined, now: () => number)
     load,
     async keyOf(path) {
       await load();
-      const arrivedAt = paths.get(path)?.at(-1)?.stays[0]?.cameAt;
-      return arrivedAt ? `${path}\0${arrivedAt}` : path;
+      const folder = paths.get(path)?.at(-1);
+      const arrival = folder && arrivalOf(folder);
+      return arrival ? `${path}\0${arrival}` : path;
     },
     observe(identity) {
       const {path} = identity;

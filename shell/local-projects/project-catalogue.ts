@@ -91,6 +91,7 @@ export function createProjectCatalogue(): ProjectCatalogue {
       remote,
       tobbleProject,
       ...(presence && {presence: presence.recorded}),
+      ...(presence?.hasPredecessor && {hasPredecessor: true}),
     };
     project.checkouts.push(checkout);
     checkouts.set(id, {checkout, name: project.name, git, presence});

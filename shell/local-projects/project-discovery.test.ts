@@ -171,7 +171,9 @@ test("a folder that takes another one's place gets its own checkout id", async (
   await expect(discovery.getCheckout(first?.id)).rejects.toThrow(MOVED);
 
   const {checkouts} = await discovery.chooseFolder(engine.path);
-  expect(checkouts).toMatchObject([{path: engine.path, presence: [{from: expect.any(Number)}]}]);
+  expect(checkouts).toMatchObject([
+    {path: engine.path, presence: [{from: expect.any(Number)}], hasPredecessor: true},
+  ]);
   expect(checkouts[0]?.id).not.toBe(first?.id);
   expect((await scan()).map(({id}) => id)).toEqual(checkouts.map(({id}) => id));
   expect(await discovery.folderKey(engine.path)).not.toBe(engine.path);

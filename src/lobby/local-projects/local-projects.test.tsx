@@ -335,18 +335,24 @@ test("a chosen folder starts at once, unless that would create a GitHub reposito
   await expect.element(row("Reading folder…")).toBeVisible();
 });
 
-test("a folder that replaced an imported one is offered as new, without a second GitHub repository", async () => {
-  record().update(map => withEntry(map, FOLDER, newEntry("room", serverUrl)));
-  const github = githubBridge();
-  const {startImport, finish, join} = await setUp({
-    checkouts: [testCheckout({remote: "none", presence: [{from: Date.now() + 1000}]})],
-    members: github,
-  });
-  await startImport();
-  finish(FINISHED);
-  await expect.poll(() => join).toHaveBeenCalled();
-  expect(github.prepareTobbleGithubProject).not.toHaveBeenCalled();
-});
+test.each<[importer: string, checkout: Partial<DiscoveredCheckout>]>([
+  ["this account", {presence: [{from: Date.now() + 100_000}]}],
+  ["another account", {hasPredecessor: true}],
+])(
+  "a folder that replaced one imported by %s is imported without a GitHub repository",
+  async (_, checkout) => {
+    if (checkout.presence) record().update(map => withEntry(map, FOLDER, newEntry("room", serverUrl)));
+    const github = githubBridge();
+    const {startImport, finish, join} = await setUp({
+      checkouts: [testCheckout({remote: "none", ...checkout})],
+      members: github,
+    });
+    await startImport();
+    finish(FINISHED);
+    await expect.poll(() => join).toHaveBeenCalled();
+    expect(github.prepareTobbleGithubProject).not.toHaveBeenCalled();
+  },
+);
 
 test("an older desktop app links to the installer", async () => {
   const {screen} = await setUp({members: {resumeProjectUpload: undefined}});

@@ -72,7 +72,8 @@ export function importsWithConnect(
 ): boolean {
   if (!hasGithubBridge(bridge)) return offersConnect(bridge, checkout);
   // A new private repository would need the name that the former folder's has taken.
-  const isNameTaken = checkout.remote === "none" && hasReplacedImported(record, checkout);
+  const isReplacement = checkout.hasPredecessor || hasReplacedImported(record, checkout);
+  const isNameTaken = checkout.remote === "none" && isReplacement;
   return githubAvailable === true && !checkout.tobbleProject && suitsGithub(checkout) && !isNameTaken;
 }
 
