@@ -162,7 +162,8 @@ test("a checkout id stops resolving once its folder is moved or replaced", async
 test("a folder that takes another one's place gets its own checkout id", async () => {
   const engine = workshop.repository("engine", {"a.txt": "a"});
   listInClaude(engine.path);
-  const discovery = start();
+  const folderHistoryFile = join(workshop.folder, "data/folder-history.json");
+  const discovery = start({folderHistoryFile});
   const scan = async () => (await discovery.discover()).projects[0]?.checkouts ?? [];
   const [first] = await scan();
   expect(await discovery.folderKey(engine.path)).toBe(engine.path);
@@ -175,8 +176,10 @@ test("a folder that takes another one's place gets its own checkout id", async (
     {path: engine.path, presence: [{from: expect.any(Number)}], hasPredecessor: true},
   ]);
   expect(checkouts[0]?.id).not.toBe(first?.id);
+  const key = await discovery.folderKey(engine.path);
+  expect(key).not.toBe(engine.path);
+  expect(await start({folderHistoryFile}).folderKey(engine.path)).toBe(key);
   expect((await scan()).map(({id}) => id)).toEqual(checkouts.map(({id}) => id));
-  expect(await discovery.folderKey(engine.path)).not.toBe(engine.path);
 });
 
 test("a lookup during a scan waits for its result, and concurrent scans are coalesced", async () => {

@@ -178,6 +178,7 @@ export function createProjectDiscovery({
     const found = await identifyFolder(folder, new Set((await disks.isResponsive(folder)) ? [] : [folder]));
     const refusal = refusalOf(found);
     if (refusal !== null) throw new Error(refusal);
+    await history.save();
     if (!chosen.has(found.identity.path)) {
       chosen.add(found.identity.path);
       await saveChosen();
