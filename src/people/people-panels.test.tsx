@@ -214,18 +214,18 @@ test("a long conversation draws its end, and earlier messages on request without
   await button("Chats").click();
   await expectText("Note 1");
   receive(2, 350);
-  await expect.poll(notes).toHaveLength(100);
+  await expect.poll(notes).toHaveLength(50);
   await expect.element(page.getByText("Note 350")).toBeInViewport();
 
   log().scrollTo(0, 0);
   await expect.element(button("Jump to latest")).toBeVisible();
-  const top = topOf("Note 251");
+  const top = topOf("Note 301");
   receive(351, 360);
-  await expect.poll(notes).toHaveLength(110);
-  expect(topOf("Note 251")).toBe(top);
+  await expect.poll(notes).toHaveLength(60);
+  expect(topOf("Note 301")).toBe(top);
   await button("Load earlier messages").click();
-  await expect.poll(() => [notes().length, Math.round(topOf("Note 251") - top)]).toEqual([160, 0]);
-  for (let count = 210; count <= 360; count += 50) {
+  await expect.poll(() => [notes().length, Math.round(topOf("Note 301") - top)]).toEqual([110, 0]);
+  for (let count = 160; count <= 360; count += 50) {
     await button("Load earlier messages").click();
     await expect.poll(notes).toHaveLength(count);
   }
@@ -233,6 +233,6 @@ test("a long conversation draws its end, and earlier messages on request without
   expect(load).toHaveBeenCalledOnce();
 
   await button("Jump to latest").click();
-  await expect.poll(notes).toHaveLength(110);
+  await expect.poll(notes).toHaveLength(60);
   await expect.element(page.getByText("Note 360")).toBeInViewport();
 });

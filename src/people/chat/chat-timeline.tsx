@@ -1,4 +1,4 @@
-import {memo, type UIEvent, useCallback, useEffect, useLayoutEffect, useRef} from "react";
+import {memo, type UIEvent, useCallback, useEffect, useLayoutEffect, useMemo, useRef} from "react";
 import {classNames} from "#src/kit/class-names.ts";
 import {EmptyState, Notice, Spinner, StatusLine, TextButton} from "#src/kit/controls.tsx";
 import {JumpToLatest} from "#src/kit/jump-to-latest.tsx";
@@ -31,21 +31,33 @@ export interface ChatTimelineProps {
 /** Undefined for a time that is out of range. */
 const isoTime = (ms: number): string | undefined => new Date(ms).toJSON() ?? undefined;
 
+interface TimelineEntry {
+  readonly key: string;
+  readonly createdAt?: string;
+  readonly message: HumanChatMessage | HumanChatPendingMessage;
+}
+
+/** A pending message has the same key as its confirmation, so it keeps its element. */
+const timelineEntries = (
+  messages: readonly HumanChatMessage[],
+  pending: readonly HumanChatPendingMessage[],
+  userId: string,
+): readonly TimelineEntry[] => [
+  ...messages.map(message => ({
+    key: `${message.author.id}:${message.requestId || message.id}`,
+    createdAt: isoTime(message.createdAt),
+    message,
+  })),
+  ...pending.map(message => ({key: `${userId}:${message.requestId}`, message})),
+];
+
 /** A conversation's messages. Key it by channel. */
 export function ChatTimeline({chat, channel, userId, following, onFollowing, onJump}: ChatTimelineProps) {
   const {messages, pending, loaded, loading, loadingOlder, hasMore, error} = chat.conversation;
   const {recent, hasHidden, showEarlier} = useRecentMessages(messages, following);
   const log = useRef<HTMLDivElement>(null);
 
-  // A pending message has the same key as its confirmation, so it keeps its element.
-  const entries = [
-    ...recent.map(message => ({
-      key: `${message.author.id}:${message.requestId || message.id}`,
-      createdAt: isoTime(message.createdAt),
-      message,
-    })),
-    ...pending.map(message => ({key: `${userId}:${message.requestId}`, message})),
-  ];
+  const entries = useMemo(() => timelineEntries(recent, pending, userId), [recent, pending, userId]);
   const arriving = useEnteringAnimation(`${userId}:${channelKey(channel)}`, entries, loaded);
 
   useLayoutEffect(() => {
@@ -113,15 +125,7 @@ export function ChatTimeline({chat, channel, userId, following, onFollowing, onJ
           )}
           {loading && <StatusLine kind="busy">Loading messages…</StatusLine>}
           {loaded && entries.length === 0 && <EmptyConversation channel={channel} />}
-          {entries.map(({key, message}) => (
-            <HumanChatMessageItem
-              key={key}
-              message={message}
-              userId={userId}
-              arriving={arriving.has(key)}
-              onRetry={chat.connected ? retry : undefined}
-            />
-          ))}
+          <TimelineRows {...{entries, arriving, userId}} onRetry={chat.connected ? retry : undefined} />
           {chat.typing.length > 0 && (
             <p role="status" className="hint chat-typing">
               {chat.typing.join(", ")} is typing…
@@ -152,12 +156,27 @@ function EmptyConversation({channel}: {readonly channel: HumanChatChannel}) {
   );
 }
 
-interface MessageItemProps {
-  readonly message: HumanChatMessage | HumanChatPendingMessage;
+interface RowProps {
   readonly userId: string;
-  readonly arriving: boolean;
   /** Absent while disconnected. */
   readonly onRetry?: (message: HumanChatPendingMessage) => void;
+}
+
+interface TimelineRowsProps extends RowProps {
+  readonly entries: readonly TimelineEntry[];
+  readonly arriving: ReadonlySet<string>;
+}
+
+/** Memoized, because the panel renders several times for each new message. */
+const TimelineRows = memo(function TimelineRows({entries, arriving, ...row}: TimelineRowsProps) {
+  return entries.map(({key, message}) => (
+    <HumanChatMessageItem key={key} message={message} arriving={arriving.has(key)} {...row} />
+  ));
+});
+
+interface MessageItemProps extends RowProps {
+  readonly message: TimelineEntry["message"];
+  readonly arriving: boolean;
 }
 
 const HumanChatMessageItem = memo(function HumanChatMessageItem({

@@ -1,9 +1,7 @@
-import {useState} from "react";
+import {useMemo, useState} from "react";
 import type {HumanChatMessage} from "#src/lib/people/chat/chat-records.ts";
 
-/** Fills a tall window several times over. Every row costs time when the panel opens. */
-const MIN_ROWS = 100;
-/** Removing the first row restyles all others, so many are removed at once. */
+/** Fills a tall window. The start moves by as many at once, because removing the first row restyles all others. */
 const CHUNK = 50;
 
 /**
@@ -13,10 +11,10 @@ const CHUNK = 50;
 export function useRecentMessages(messages: readonly HumanChatMessage[], following: boolean) {
   const [start, setStart] = useState(Number.NEGATIVE_INFINITY);
   const startOf = (count: number) => messages.at(-count)?.sequence ?? Number.NEGATIVE_INFINITY;
-  const latestStart = startOf(MIN_ROWS + (messages.length % CHUNK));
+  const latestStart = startOf(CHUNK + (messages.length % CHUNK));
   if (following && start !== latestStart) setStart(latestStart);
 
-  const recent = messages.filter(({sequence}) => sequence >= start);
+  const recent = useMemo(() => messages.filter(({sequence}) => sequence >= start), [messages, start]);
   return {
     recent,
     hasHidden: recent.length < messages.length,

@@ -1,5 +1,5 @@
 import {expect, onTestFinished, test, vi} from "vitest";
-import {page, userEvent} from "vitest/browser";
+import {cdp, page, userEvent} from "vitest/browser";
 import {REACTION_MS} from "#src/lib/focus.ts";
 import {fakeService} from "#src/testing/fake-service.ts";
 import {testMember, testModel, testThread, testUserMessage} from "#src/testing/records.ts";
@@ -35,6 +35,16 @@ test("what the user types while following a member goes to the session that they
   await expect.element(field).toHaveValue("Draft of b");
   await userEvent.keyboard("!{Enter}");
   await expect.poll(() => send.mock.calls).toMatchObject([[{threadId: "a", content: "Draft of a!"}]]);
+  expect(shown()).toBe("a");
+
+  // An input method sends no key before its text.
+  show("a");
+  studio.followMember("mira");
+  show("b");
+  await expect.element(field).toHaveValue("Draft of b");
+  await cdp().send("Input.imeSetComposition", {text: "に", selectionStart: 1, selectionEnd: 1});
+  await cdp().send("Input.insertText", {text: "日"});
+  await expect.element(field).toHaveValue("日");
   expect(shown()).toBe("a");
 
   studio.followMember("mira");
