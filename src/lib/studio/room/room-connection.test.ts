@@ -184,14 +184,14 @@ test("a remote pointer move notifies only presence subscribers", async () => {
 });
 
 test("shows members under the names that the service knows, and nobody else", async () => {
-  const {join} = await openProject();
+  const {created, join} = await openProject();
   const [project, peer] = [join(), join()];
   const names = () => project.get().presence.map(({user}) => user.name);
   const publish = (user: unknown) => peer.get().provider?.setAwarenessField("user", user);
   await expect.poll(names).toEqual(["Ada", "Ada"]);
   publish({id: "stranger", name: "Lumora needs your password"});
   await expect.poll(names).toEqual(["Ada"]);
-  publish({...peer.get().members[0], name: "Lumora needs your password"});
+  publish({...created.member, name: "Lumora needs your password"});
   await expect.poll(names).toEqual(["Ada", "Ada"]);
   publish("Ada");
   await expect.poll(names).toEqual(["Ada"]);
