@@ -45,6 +45,19 @@ test("removes the published work of every worktree, and stops a run that would p
     expect(existsSync(join(checkout.path, ".git", folder))).toBe(false);
 });
 
+test("names the branch that stays on GitHub when it is stopped", async () => {
+  const {checkout, tobble, hang} = githubCheckout();
+  checkout.git("config", "tobble.project", "room_a");
+  checkout.write({"a.txt": "uncommitted"});
+  await tobble(["publish"]);
+  const started = hang();
+  const stop = new AbortController();
+  const result = tobble(["disconnect"], {signal: stop.signal});
+  await started();
+  stop.abort();
+  expect((await result).stdout).toMatch(/^Warning: tobble\/local-main-\S+ could not be removed from GitHub/m);
+});
+
 test("disconnects offline, and names the branch that stays on GitHub", async () => {
   const {checkout, workshop, tobble, setSsh, serve} = githubCheckout();
   checkout.git("config", "tobble.project", "room_a");

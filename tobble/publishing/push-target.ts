@@ -107,7 +107,11 @@ export async function confirmPrivate(
     if (own.reason === "stopped") throw own;
     throw new Failure("not-private", UNCONFIRMED, {cause: own});
   }
-  if (!anonymous.stderr.includes(CREDENTIALS_WANTED)) throw new Failure("not-private", UNCONFIRMED);
+  if (!anonymous.stderr.includes(CREDENTIALS_WANTED)) {
+    // GitHub responds to the user, so the failure is most likely temporary.
+    const cause = new Failure("offline", UNCONFIRMED);
+    throw new Failure("not-private", UNCONFIRMED, {cause});
+  }
   return {url, tips: own.tips};
 }
 

@@ -40,9 +40,7 @@ export async function removeSavedBranches(git: Git, checkout: Checkout, timeoutM
     if (updates.length > 0) await pushBranches(git, updates, timeoutMs);
     return {branches};
   } catch (error) {
-    const failure = asFailure(error);
-    if (failure.reason === "stopped") throw failure;
-    return {branches, failure};
+    return {branches, failure: asFailure(error)};
   }
 }
 
