@@ -1,9 +1,12 @@
 import {utf8Length} from "#shared/bytes/strict-text.ts";
 import type {MessageAttachment} from "#shared/service/records.ts";
+import {shortLine} from "#src/lib/text/text-limits.ts";
 import type {Question, QuestionAnswer, QuestionOption, QuestionRequest} from "./question-records.ts";
 
 export const MAX_ANSWER_CHARS = 8000;
 const MAX_BODY_BYTES = 32_768;
+/** Two lines of a narrow card, which needs its height for the questions. */
+const MAX_MISSING_CHARS = 80;
 const CHAT_REPLY_FILES_PREFIX = "[Chat reply with files] ";
 
 /** What the user has entered for one question of a card. */
@@ -65,8 +68,8 @@ export function missingAnswersText({questions}: QuestionRequest, drafts: Questio
   const missing = questions.filter(question => !draftedAnswer(question, drafts.get(question.id)));
   const [first] = missing;
   if (!first) return "Your answers are too long. Shorten them to send them.";
-  if (questions.length > 1)
-    return `Still to answer: ${missing.map(({header, prompt}) => header || prompt).join(", ")}`;
+  const names = missing.map(({header, prompt}) => header || prompt).join(", ");
+  if (questions.length > 1) return `Still to answer: ${shortLine(names, MAX_MISSING_CHARS)}`;
   return isWritten(first, drafts.get(first.id))
     ? "Write your answer to send it."
     : "Choose an answer to send it.";

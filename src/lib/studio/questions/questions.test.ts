@@ -1,7 +1,12 @@
 import {describe, expect, test, vi} from "vitest";
 import {ApiError} from "#src/lib/service/api.ts";
 import {createHostedQuestionController, type QuestionService} from "./hosted-question-controller.ts";
-import {answersFromChatReply, buildQuestionAnswers, type QuestionDraft} from "./question-answers.ts";
+import {
+  answersFromChatReply,
+  buildQuestionAnswers,
+  missingAnswersText,
+  type QuestionDraft,
+} from "./question-answers.ts";
 import type {QuestionRequest} from "./question-records.ts";
 import {testQuestion, testQuestionRequest} from "./testing/records.ts";
 
@@ -32,6 +37,14 @@ describe("answers from a card", () => {
     expect(buildQuestionAnswers(two, new Map([["mood", draft({text: "a"})]]))).toBeNull();
     expect(buildQuestionAnswers(two, both("a".repeat(6000)))).toHaveLength(2);
     expect(buildQuestionAnswers(two, both("語".repeat(6000)))).toBeNull();
+  });
+
+  test("leave a short hint at what is missing, however long the questions are", () => {
+    const untitled = (id: string) => testQuestion({id, header: "", prompt: `${id}: ${"which? ".repeat(50)}`});
+    const long = testQuestionRequest({questions: ["one", "two", "three"].map(untitled)});
+    expect(missingAnswersText(long, new Map([["one", draft({text: "a"})]]))).toMatch(
+      /^Still to answer: two: .{60,75}…$/,
+    );
   });
 });
 
