@@ -19,24 +19,19 @@ async function renderPreview() {
     websocketProvider.destroy();
   });
   onTestFinished(studio.publishView());
-  // Takes over the port of the frame's script.
-  const {port1: port} = new MessageChannel();
-  const connected = new Promise<void>(resolve => {
-    const connect = (event: MessageEvent) => {
-      event.stopImmediatePropagation();
-      dispatchEvent(new MessageEvent("message", {source: event.source, ports: [port]}));
-      resolve();
-    };
-    addEventListener("message", connect, {once: true});
+  // Stands in for the worker that reads what the frame's script sends.
+  const worker = Object.assign(new EventTarget(), {postMessage: () => {}, terminate: () => {}});
+  vi.stubGlobal("Worker", function createWorker() {
+    return worker;
   });
+  onTestFinished(() => void vi.unstubAllGlobals());
   connection.status.patch({provider});
   connection.files.set({"index.html": "<p>Hi</p>"});
   studio.openBrowserPane();
 
   const frame = await screen.getByTitle("Live project preview").findElement();
   if (!(frame instanceof HTMLIFrameElement)) throw new Error("The preview is not a frame.");
-  await connected;
-  const post = (time: number, message: object, target: EventTarget = port) => {
+  const post = (time: number, message: object, target: EventTarget = worker) => {
     clock.mockReturnValue(time);
     const data = {type: "orbelle-preview-pointer", ...message};
     target.dispatchEvent(new MessageEvent("message", {source: frame.contentWindow, data}));

@@ -192,19 +192,47 @@ test("a page that changes all the time restarts once per second, and shows its l
   expect(restarts.length).toBeLessThanOrEqual(2 + (performance.now() - startedAt) / 1000);
 });
 
-test("a page that reloads itself still gets the keys once the user clicks in it", async () => {
-  const {preview, message, reports} = await renderPreview(
-    "<input><button onclick='location.reload()'>Play again</button>",
-  );
-  await wait(1100);
+test.for([
+  ["reloads itself", "<input><button onclick='location.reload()'>Start</button>"],
+  [
+    "reloads itself while it loads",
+    `<input><button>Start</button>
+    <script>
+      if (!window.name) location.reload();
+      window.name = "reloaded";
+    </script>`,
+  ],
+  [
+    "writes a new document",
+    "<button onclick='document.write(`<input onkeydown=report(event.key)>`)'>Start</button>",
+  ],
+])("a page that %s still gets the keys once the user clicks in it", async ([, html = ""]) => {
+  const {preview, message, reports} = await renderPreview(html);
   await preview.getByRole("button").click();
-  // Once for the page's own reload, and once for its new frame.
-  await expect.poll(() => reports).toEqual(["loaded", "loaded"]);
+  await wait(1000);
   await message.click();
   await preview.getByRole("textbox").click();
   await wait(300);
   await userEvent.keyboard("a");
   await expect.poll(() => reports).toContain("a");
+});
+
+test("a page's forms reach its own submit handlers, and close dialogs", async () => {
+  const {preview, reports} = await renderPreview(`
+    <form onsubmit="event.preventDefault(); report(event.submitter.value)">
+      <input aria-label="Task" required><button value="add">Add</button>
+    </form>
+    <form onsubmit="report('search')"><input aria-label="Search"></form>
+    <dialog open onclose="report('closed')"><form method="dialog"><button>Close</button></form></dialog>`);
+  await preview.getByRole("button", {name: "Add"}).click();
+  await preview.getByRole("textbox", {name: "Task"}).click();
+  await wait(300);
+  await userEvent.keyboard("a{Enter}");
+  await preview.getByRole("textbox", {name: "Search"}).click();
+  await userEvent.keyboard("{Enter}");
+  await preview.getByRole("button", {name: "Close"}).click();
+  await expect.poll(() => reports).toContain("closed");
+  expect(reports.filter(report => report !== "a" && report !== "Enter")).toEqual(["add", "search", "closed"]);
 });
 
 test("a page runs only while the preview is visible, and one that is too large says so", async () => {

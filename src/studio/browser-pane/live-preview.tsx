@@ -1,13 +1,4 @@
-import {
-  Fragment,
-  type SyntheticEvent,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-} from "react";
+import {useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState} from "react";
 import {personalCursorCssDefault} from "#src/lib/people/personal/personal-cursor.ts";
 import {usePersonalCustomization} from "#src/lib/people/personal/personal-customization.ts";
 import {useThrottled} from "#src/lib/state/use-throttled.ts";
@@ -49,11 +40,10 @@ export function LivePreview({html: latestHtml, onAbuse}: LivePreviewProps) {
     createFocusGuard({frame: () => frame.current, onAbuse: () => onAbuse("focus")}),
   );
   useLayoutEffect(() => guard.watch(), [guard]);
-  const [restarts, setRestarts] = useState(0);
   const page = useMemo(() => {
     const hasFocus = guard.hasFocus();
-    return {restarts, hasFocus, srcDoc: focusScript(hasFocus) + html};
-  }, [guard, html, restarts]);
+    return {hasFocus, srcDoc: focusScript(hasFocus) + html};
+  }, [guard, html]);
   // An update replaces the frame, also while the user types into it.
   useLayoutEffect(() => {
     if (page.hasFocus) guard.enter();
@@ -63,13 +53,7 @@ export function LivePreview({html: latestHtml, onAbuse}: LivePreviewProps) {
     const message: PreviewCursorMessage = {type: PREVIEW_CURSOR_MESSAGE, cursor: value};
     frame.current?.contentWindow?.postMessage(message, "*");
   };
-  const loadedAt = useRef(new WeakMap<HTMLIFrameElement, number>());
-  const onLoad = ({currentTarget}: SyntheticEvent<HTMLIFrameElement>) => {
-    const firstLoadAt = loadedAt.current.get(currentTarget);
-    // The page reloaded itself, and only a frame's first document can send reports. If it did so at once, it would again.
-    if (firstLoadAt !== undefined && performance.now() - firstLoadAt > FRAME_INTERVAL_MS)
-      return setRestarts(restarts + 1);
-    loadedAt.current.set(currentTarget, firstLoadAt ?? performance.now());
+  const onLoad = () => {
     sendPreviewCursor(cursor);
     // The new page gets no keys from the focus that its frame got before it had loaded.
     if (page.hasFocus && guard.hasFocus()) guard.enter();
@@ -104,17 +88,15 @@ export function LivePreview({html: latestHtml, onAbuse}: LivePreviewProps) {
   );
 
   return (
-    <Fragment key={page.restarts}>
-      <iframe
-        // Changing `srcDoc` in place would add an entry to the window's history for every edit.
-        key={html}
-        ref={frame}
-        className="live-preview"
-        title="Live project preview"
-        sandbox="allow-scripts"
-        srcDoc={page.srcDoc}
-        onLoad={onLoad}
-      />
-    </Fragment>
+    <iframe
+      // Changing `srcDoc` in place would add an entry to the window's history for every edit.
+      key={html}
+      ref={frame}
+      className="live-preview"
+      title="Live project preview"
+      sandbox="allow-scripts"
+      srcDoc={page.srcDoc}
+      onLoad={onLoad}
+    />
   );
 }

@@ -3,20 +3,23 @@ export const PREVIEW_INPUT_MESSAGE = "lumora:preview-input";
 /** The `type` of the report of the pointer's place. */
 export const PREVIEW_POINTER_MESSAGE = "orbelle-preview-pointer";
 
+/** Proves that a report comes from this script. The page's own scripts never see it. */
+export const PREVIEW_TOKEN = crypto.getRandomValues(new Uint32Array(4)).join("-");
+
 const POINTER_THROTTLE_MS = 50;
 
 /**
  * Markup for the start of a preview, before any code of the page. It reports the pointer and clicks, and keeps pages
  * that focus a field or open a dialog from taking the focus from the rest of the window. A page can get round the
- * latter; `createFocusGuard` handles that. It sends its reports through a port of its own, which the page's scripts
- * cannot reach: see `watchFrameReports`.
+ * latter; `createFocusGuard` handles that. It sends its reports through a port of its own: see `watchFrameReports`.
  */
 export const focusScript = (hasFocus: boolean): string => `<script>(() => {
   "use strict";
   document.currentScript.remove();
   const {port1, port2} = new MessageChannel();
   parent.postMessage(null, "*", [port2]);
-  const post = port1.postMessage.bind(port1);
+  const postMessage = port1.postMessage.bind(port1);
+  const post = report => postMessage({token: "${PREVIEW_TOKEN}", ...report});
   const documentHasFocus = document.hasFocus.bind(document);
   const monotonicNow = performance.now.bind(performance);
   const {now} = Date;
@@ -29,7 +32,7 @@ export const focusScript = (hasFocus: boolean): string => `<script>(() => {
   const mayFocus = () => isActive || documentHasFocus();
 
   let clickedAt = -Infinity;
-  const reportInput = (target, type, isClick) => target.addEventListener(type, event => {
+  const reportInput = isClick => event => {
     if (!event.isTrusted) return;
     if (isClick) {
       isActive = true;
@@ -38,35 +41,51 @@ export const focusScript = (hasFocus: boolean): string => `<script>(() => {
     // A busy page handles a click late, when the user may already be typing elsewhere.
     const at = now() - (monotonicNow() - timeStampOf(event));
     post({type: "${PREVIEW_INPUT_MESSAGE}", isClick, at});
-  }, {capture: target === window});
-  reportInput(document.documentElement, "pointerenter", false);
-  reportInput(window, "mousedown", true);
-  reportInput(window, "pointerup", true);
+  };
+  const [onEnter, onClick] = [reportInput(false), reportInput(true)];
 
   let movedAt = -Infinity;
-  addEventListener("pointermove", event => {
+  const onMove = event => {
     if (!event.isTrusted || monotonicNow() - movedAt < ${POINTER_THROTTLE_MS}) return;
     movedAt = monotonicNow();
     const x = xOf(event) / (widthOf(window) || 1);
     const y = yOf(event) / (heightOf(window) || 1);
     post({type: "${PREVIEW_POINTER_MESSAGE}", kind: "move", x, y});
-  }, true);
-  const reportLeave = () => post({type: "${PREVIEW_POINTER_MESSAGE}", kind: "leave", x: 0, y: 0});
-  document.documentElement.addEventListener("pointerleave", ({isTrusted}) => isTrusted && reportLeave());
+  };
+  const onLeave = ({isTrusted}) => {
+    if (isTrusted) post({type: "${PREVIEW_POINTER_MESSAGE}", kind: "leave", x: 0, y: 0});
+  };
 
   // If the window takes the focus back before it hears of a click, the clicked field gets it again afterwards.
   let clickedField;
-  addEventListener("blur", ({target, isTrusted}) => {
-    if (target === window) {
+  const onBlur = event => {
+    if (event.target === window) {
       isActive = false;
-      if (isTrusted) reportLeave();
-    } else if (monotonicNow() - clickedAt < 1000) clickedField = target;
-  }, true);
-  addEventListener("focus", ({target}) => {
+      onLeave(event);
+    } else if (monotonicNow() - clickedAt < 1000) clickedField = event.target;
+  };
+  const onFocus = ({target}) => {
     if (target !== window) return;
     if (document.activeElement === document.body) clickedField?.focus({preventScroll: true});
     clickedField = undefined;
-  }, true);
+  };
+
+  // The page must not receive these listeners: it could call them with events of its own.
+  const listenTo = Function.call.bind(addEventListener);
+  const listen = () => {
+    const root = document.documentElement;
+    if (!root) return;
+    listenTo(root, "pointerenter", onEnter);
+    listenTo(root, "pointerleave", onLeave);
+    listenTo(window, "mousedown", onClick, true);
+    listenTo(window, "pointerup", onClick, true);
+    listenTo(window, "pointermove", onMove, true);
+    listenTo(window, "blur", onBlur, true);
+    listenTo(window, "focus", onFocus, true);
+  };
+  listen();
+  // \`document.write\` removes all listeners once the page has loaded.
+  new MutationObserver(listen).observe(document, {childList: true});
 
   const guard = (name, ...owners) => {
     for (const owner of owners) {

@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import {PREVIEW_INPUT_MESSAGE, PREVIEW_POINTER_MESSAGE} from "./focus-script.ts";
+import {PREVIEW_INPUT_MESSAGE, PREVIEW_POINTER_MESSAGE, PREVIEW_TOKEN} from "./focus-script.ts";
 import {createMessageBudget} from "./message-budget.ts";
 
 const type = z.literal(PREVIEW_POINTER_MESSAGE);
@@ -30,37 +30,28 @@ function isFromFrame(source: MessageEventSource | null, frame: Window): boolean 
 
 /**
  * Listens to the script that `focusScript` puts before the page. Anything else can come from the page, and its `data`
- * must never be accessed: that deserializes the message, which can take many seconds. Call this before the frame's
- * first script can run. Returns a dispose function.
+ * must never be accessed here: that deserializes the message, which can take many seconds. Call this before the
+ * frame's first script can run. Returns a dispose function.
  */
 export function watchFrameReports({frame, onReport, onFlood}: FrameReportsOptions): () => void {
   const budget = createMessageBudget();
-  let connected: Window | undefined;
-  let port: MessagePort | undefined;
-
-  const onPortMessage = ({data}: MessageEvent) => {
-    // A report from a page that was replaced meanwhile can still arrive.
-    if (frame()?.contentWindow !== connected) return;
-    if (!budget.spend()) return onFlood();
+  const worker = new Worker(new URL("./frame-reports.worker.ts", import.meta.url), {type: "module"});
+  worker.addEventListener("message", ({data}) => {
     const report = z.safeParse(reportSchema, data).data;
     if (report) onReport(report);
-  };
+  });
 
   const onMessage = ({source, ports}: MessageEvent) => {
     const current = frame()?.contentWindow;
     if (!current || !isFromFrame(source, current)) return;
     if (!budget.spend()) return onFlood();
-    // Only the first message of a frame is sure to come from our script.
-    if (source !== current || connected === current) return;
-    connected = current;
-    port?.close();
-    port = ports[0];
-    port?.addEventListener("message", onPortMessage);
-    port?.start();
+    // A page that reloads or replaces itself connects again.
+    const [port] = ports;
+    if (source === current && port) worker.postMessage(PREVIEW_TOKEN, [port]);
   };
   addEventListener("message", onMessage);
   return () => {
     removeEventListener("message", onMessage);
-    port?.close();
+    worker.terminate();
   };
 }
