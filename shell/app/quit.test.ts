@@ -176,6 +176,19 @@ test("a launch during a quit starts the application again, or reaches the window
   });
 });
 
+test("does not start again if the user quits once more", async () => {
+  const {quit, triggerQuit, state, first, calls} = await setUp();
+  first.webContents.busy = true;
+  triggerQuit();
+  await settled();
+  expect(quit.restart()).toBe(true);
+  triggerQuit();
+  first.webContents.reply("ready");
+  await settled();
+  quit.willQuit();
+  expect([state.ended, calls.relaunch.mock.calls]).toEqual([true, []]);
+});
+
 test.each([
   ["an installer starts the application itself", {}, (quit: Quit) => quit.commit()],
   ["the user is logging out", {}, (quit: Quit) => quit.sessionEnds()],

@@ -151,6 +151,8 @@ export function createQuit({
       localQuitRequested = true;
       if (localShutdownReady) return;
       event.preventDefault();
+      // Whoever quits again after starting the application does not want it back.
+      nextLaunch = undefined;
       if (localShutdownPending) return;
       localShutdownPending = true;
       void prepare();
