@@ -133,6 +133,8 @@ export function createWindowFactory({
 
     /** Opens the windows of the saved layout, lead first, and waits for them to load. */
     async restore(): Promise<readonly WindowRecord[]> {
+      // The application may quit while it is still starting, and could not close a window that opens now.
+      if (isQuitting(quit)) return [];
       layout.settle();
       const entries = readLayout(file);
       const records = entries

@@ -38,6 +38,14 @@ test("a quit prepares every window, allows each to close and saves them for the 
   expect(layout()).toEqual(["b", "a"]);
 });
 
+test("a quit that is faster than the start leaves no window that could not be closed", async () => {
+  using app = openFakeWindows();
+  expect(await app.windows.quit()).toBe(true);
+  expect(await app.windows.restore()).toEqual([]);
+  app.windows.abortCommittedQuit();
+  expect(await app.windows.restore()).toHaveLength(1);
+});
+
 test("a renderer with unsaved edits cancels the quit and nothing changes", async () => {
   using two = await openTwo();
   const {windows, first, second, layout} = two;
