@@ -58,6 +58,14 @@ test("two members edit one shared file, undo their own edits and recover from a 
   await shown(ada, "Shared editing connected");
   await ada.keyboard.type("Back");
   await expect.poll(savedText).toBe("<h1>Back\n</h1><p>High at noon");
+
+  // Without the report of the click, the window takes the keyboard focus back.
+  await documents.writeFile(room, "index.html", "<textarea></textarea>");
+  const field = previewOf(mira).getByRole("textbox");
+  await field.click();
+  await mira.waitForTimeout(500);
+  await mira.keyboard.type("Tides");
+  expect(await field.inputValue()).toBe("Tides");
 });
 
 test("two members keep typing in a shared file that an agent writes and replaces", async () => {
