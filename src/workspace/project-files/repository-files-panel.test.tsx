@@ -197,8 +197,9 @@ test("a save that the service stored counts as saved, although its response was 
   await editor.fill("One");
   await button("Save").click();
   await shows("a.txt saved.");
-  // The browser itself repeats a request whose connection dropped.
+  // The browser itself repeats a request whose connection dropped. Sizes are optional.
   routes[EDIT] = storeAnd(() => 409);
+  routes[LIST] = () => ({...listing(), files: listing().files.map(file => ({...file, size: undefined}))});
   await editor.fill("Two");
   await button("Save").click();
   await shows("a.txt saved.");

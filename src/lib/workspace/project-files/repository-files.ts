@@ -130,7 +130,8 @@ export function createRepositoryFiles({client, onSelectFile, draft}: RepositoryF
   ): Promise<boolean> {
     const file = listing.files.find(entry => entry.path === path);
     if (content === null || !file) return content === null && !file;
-    if (file.mode !== mode || file.size !== utf8Length(content)) return false;
+    const size = utf8Length(content);
+    if (file.mode !== mode || (file.size ?? size) !== size) return false;
     try {
       const {original} = await decodeFile(await client().fetchRepositoryFile(path, listing.reference));
       return original === content;
