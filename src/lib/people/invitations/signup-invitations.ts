@@ -2,8 +2,8 @@ import {useState} from "react";
 import * as z from "zod/mini";
 import {
   booleanOrFalse,
+  filteredList,
   id,
-  lenientList,
   lenientNumber,
   numberOrZero,
   stringOrEmpty,
@@ -36,7 +36,7 @@ const invitationSchema = z.object({
 });
 export type SignupInvitation = z.infer<typeof invitationSchema>;
 
-const listSchema = z.object({credits: numberOrZero, invitations: lenientList(invitationSchema)});
+const listSchema = z.object({credits: numberOrZero, invitations: filteredList(invitationSchema)});
 type SignupInvitationList = z.infer<typeof listSchema>;
 
 interface SignupInvitationCreate {
