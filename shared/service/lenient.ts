@@ -29,8 +29,11 @@ export const lenientList = <Schema extends z.ZodMiniType>(entry: Schema) =>
 
 export const nonEmptyString = z.string().check(z.minLength(1));
 
-/** A record's id. A service that numbers its records may send a number, which reads as a string. */
-export const id = z.pipe(z.union([nonEmptyString, z.number()]), z.transform(String));
+/**
+ * A record's id. A service that numbers its records may send a number, which reads as a string. A number too large
+ * to be exact is invalid: it could identify another record.
+ */
+export const id = z.pipe(z.union([nonEmptyString, z.int()]), z.transform(String));
 
 /** A value that is only compared for equality, joined into a key or sent back, so its type does not matter. */
 export const opaqueValue = z.union([z.string(), z.number()]);

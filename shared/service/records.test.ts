@@ -75,7 +75,7 @@ test("an imported session keeps its history whatever the type of its generation 
   expect(imported).toEqual({messageCount: 120, tailCount: 0, generation: "g-2"});
 });
 
-test.each([{id: undefined}, {revision: 1.5}, {messages: undefined}, {threads: {}}])(
+test.each([{id: undefined}, {id: 2 ** 60}, {revision: 1.5}, {messages: undefined}, {threads: {}}])(
   "a room with %j is rejected",
   change => {
     const session = {room, member: {id: "ada"}, token: "token"};

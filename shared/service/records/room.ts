@@ -38,7 +38,7 @@ export const roomSchema = z.object({
   name: stringOrEmpty,
   createdAt: lenientTime,
   revision: z.pipe(numeric, z.int()),
-  // Not defaulted: a broken snapshot must be ignored rather than empty the transcript.
+  // Not defaulted: a broken response must be rejected rather than shown as an empty project.
   threads: filteredList(threadSchema),
   messages: filteredList(messageSchema),
   activeRuns: lenientList(activeRunSchema),

@@ -24,7 +24,7 @@ export type RunStage = Readonly<z.infer<typeof runStageSchema>>;
 /** Orders a run's output across the room socket and the run stream. */
 export const runProgressSchema = z.object({
   /** Equal to the id of the reply that the run writes. */
-  runId: z.string(),
+  runId: id,
   generation: nonEmptyString,
   incarnation: nonEmptyString,
   sequence: z.int().check(z.positive()),

@@ -1,6 +1,7 @@
 /** Tracks the replies whose result the router is checking. */
 
 import * as z from "zod/mini";
+import {id} from "#shared/service/lenient.ts";
 import {createExpiringMap} from "#src/lib/state/expiring-map.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
@@ -10,7 +11,7 @@ export const COMPLETION_MARK_LIMIT = 256;
 export const COMPLETION_MARK_MS = 120_000;
 
 const activitySchema = z.object({
-  messageId: z.string().check(z.minLength(1), z.maxLength(200)),
+  messageId: z.pipe(id, z.string().check(z.maxLength(200))),
   point: z.literal("completion"),
   phase: z.enum(["start", "end"]),
 });

@@ -1,7 +1,7 @@
 import {expect, test, vi} from "vitest";
 import type {Message, Room} from "#shared/service/records.ts";
 import {isSameJson, keepEqualEntries} from "#src/lib/state/equal-entries.ts";
-import {testMessage, testOrder, testRoom} from "#src/testing/records.ts";
+import {testMessage, testOrder, testRoom, testThread} from "#src/testing/records.ts";
 import {
   applyStreamDelta,
   mergeRoomSnapshot,
@@ -170,6 +170,21 @@ test("an older snapshot keeps the order of a run that has started since", () => 
   expect(text()).toEqual(["One two three"]);
   snapshot(testRoom({revision: 13, messages: [testMessage({status: "complete", content: "Done"})]}));
   expect(text()).toEqual(["Done"]);
+});
+
+test("a snapshot whose lists are null does not empty the project", () => {
+  const {snapshot, room} = openRoom({threads: [testThread()], messages: [testMessage()]});
+  const held = room();
+  snapshot({...testRoom({revision: 2, name: "Renamed"}), threads: null, messages: null});
+  expect(room()).toEqual({...held, revision: 2, name: "Renamed"});
+});
+
+test("a reply streams when its id is a number", () => {
+  const {message, delta: stream, text} = openRoom({});
+  const runProgress = (sequence: number) => ({...testOrder(sequence), runId: 7});
+  message({...testMessage({content: "One"}), id: 7, runProgress: runProgress(1)});
+  stream({messageId: 7, threadId: "t", offset: 3, text: " two", runProgress: runProgress(2)});
+  expect(text()).toEqual(["One two"]);
 });
 
 test("a reply with an unknown status can still start to stream", () => {

@@ -47,18 +47,24 @@ const messageEventSchema = z.extend(messageSchema, {
   roomRevision: lenientNumber,
 });
 
-const snapshotSchema = z.extend(roomSchema, {messages: z.array(z.unknown())});
+const snapshotSchema = z.extend(roomSchema, {
+  threads: z.nullable(roomSchema.shape.threads),
+  messages: z.nullable(z.array(z.unknown())),
+});
 
-/** Validates only the messages that differ from those held: in a long session nearly all are unchanged. */
-function parseSnapshot(event: unknown, held: Room): Room | undefined {
+/**
+ * Validates only the messages that differ from those held: in a long session nearly all are unchanged. A null
+ * list leaves the held one in place, because a broken snapshot must not empty the transcript.
+ */
+export function parseSnapshot(event: unknown, held: Room): Room | undefined {
   const {data} = snapshotSchema.safeParse(event);
   if (!data) return undefined;
   const heldById = new Map<unknown, Message>(held.messages.map(message => [message.id, message]));
-  const messages = data.messages.flatMap(value => {
+  const messages = data.messages?.flatMap(value => {
     const copy = heldById.get(fieldOf(value, "id"));
     return (copy && isSameJson(copy, value) ? copy : messageSchema.safeParse(value).data) ?? [];
   });
-  return {...data, messages};
+  return {...data, threads: data.threads ?? held.threads, messages: messages ?? held.messages};
 }
 
 /** Merges socket events and run-stream frames into one room, in whichever order they arrive. */

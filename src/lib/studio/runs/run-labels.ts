@@ -1,4 +1,5 @@
 import {fieldOf, isFiniteNumber, isNonArrayObject, textOf} from "#shared/service/fields.ts";
+import {id} from "#shared/service/lenient.ts";
 import type {RunActivityReport, RunStageReport} from "#shared/service/records.ts";
 import {createExpiringMap} from "#src/lib/state/expiring-map.ts";
 import {createStore} from "#src/lib/state/store.ts";
@@ -17,7 +18,8 @@ const createReportTable = <Report>(onExpired: () => void) =>
 
 /** Validates the message id and timestamp that every report carries. */
 function readReport(event: unknown): {readonly messageId: string; readonly at: number} | undefined {
-  const [messageId, at] = [textOf(event, "messageId"), fieldOf(event, "at")];
+  const messageId = id.safeParse(fieldOf(event, "messageId")).data;
+  const at = fieldOf(event, "at");
   if (!messageId || messageId.length > MESSAGE_ID_MAX_CHARS) return undefined;
   return isFiniteNumber(at) ? {messageId, at} : undefined;
 }

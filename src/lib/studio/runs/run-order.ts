@@ -8,9 +8,13 @@ export const RUN_STREAM_MAX_CHARS = 16 * 1024 * 1024;
 /** The newest accepted order of each reply, by message id. */
 export type RunOrders = Map<string, RunProgress>;
 
-export function isRunStreamOrder(order: unknown, runId: string): order is RunProgress {
-  return runProgressSchema.safeParse(order).data?.runId === runId;
+function parseRunStreamOrder(order: unknown, runId: string): RunProgress | undefined {
+  const {data} = runProgressSchema.safeParse(order);
+  return data?.runId === runId ? data : undefined;
 }
+
+export const isRunStreamOrder = (order: unknown, runId: string): boolean =>
+  parseRunStreamOrder(order, runId) !== undefined;
 
 /** Orders from different generations or incarnations are not comparable. */
 export function isSameOrNewerOrder(a: RunProgress, b: RunProgress): boolean {
@@ -26,7 +30,8 @@ export function isSameOrNewerOrder(a: RunProgress, b: RunProgress): boolean {
 export function advanceRunStreamOrder(orders: RunOrders, runId: string, order: unknown): boolean {
   const held = orders.get(runId);
   if (order === undefined || order === null) return !held;
-  if (!isRunStreamOrder(order, runId) || (held && !isSameOrNewerOrder(order, held))) return false;
-  orders.set(runId, order);
+  const next = parseRunStreamOrder(order, runId);
+  if (!next || (held && !isSameOrNewerOrder(next, held))) return false;
+  orders.set(runId, next);
   return true;
 }

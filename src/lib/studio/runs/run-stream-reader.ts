@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import {scheduleOnce} from "#shared/schedule.ts";
-import {lenient, lenientList, nonEmptyString} from "#shared/service/lenient.ts";
+import {id, lenient, lenientList} from "#shared/service/lenient.ts";
 import {API_ACCEPT_HEADER, apiPath} from "#src/lib/service/api.ts";
 import {CAPABILITY_HEADER} from "#src/lib/service/run-route.ts";
 import type {RunStreamFrame} from "./room-merge.ts";
@@ -21,7 +21,7 @@ export interface RunStreamOptions {
   readonly timeoutSignal?: (ms: number) => AbortSignal;
 }
 
-const grantSchema = z.object({runId: nonEmptyString, capability: z.string(), expiresAt: lenient(z.number())});
+const grantSchema = z.object({runId: id, capability: z.string(), expiresAt: lenient(z.number())});
 const grantListSchema = z.object({enabled: lenient(z.boolean()), streams: lenientList(grantSchema)});
 type Grant = z.infer<typeof grantSchema>;
 

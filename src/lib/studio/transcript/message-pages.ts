@@ -1,4 +1,5 @@
 import * as z from "zod/mini";
+import {id} from "#shared/service/lenient.ts";
 import {type Message, messageSchema, type Thread} from "#shared/service/records.ts";
 import {apiPath} from "#src/lib/service/api.ts";
 
@@ -8,10 +9,10 @@ const MESSAGE_PAGE_MAX = 100;
 /** Stricter than the messages of a snapshot: one malformed message invalidates the whole page. */
 const importedMessageSchema = z.pipe(
   z.looseObject({
-    id: z.string(),
+    id,
     content: z.string(),
     origin: z.looseObject({sessionId: z.string(), importedAt: z.string()}),
-    authorId: z.string(),
+    authorId: id,
     authorName: z.string(),
     createdAt: z.string(),
     tools: z.optional(z.array(z.unknown())),

@@ -1,7 +1,7 @@
 import {SmilePlus} from "lucide-react";
 import {memo, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState} from "react";
-import * as z from "zod/mini";
-import {type MessageReaction, roomSchema} from "#shared/service/records.ts";
+import {fieldOf} from "#shared/service/fields.ts";
+import type {MessageReaction} from "#shared/service/records.ts";
 import {classNames} from "#src/kit/class-names.ts";
 import {IconButton} from "#src/kit/controls.tsx";
 import {useEscape} from "#src/kit/hooks/use-escape.ts";
@@ -9,6 +9,7 @@ import {useOutsideInteraction} from "#src/kit/hooks/use-outside-interaction.ts";
 import {api, apiPath, errorText} from "#src/lib/service/api.ts";
 import {useAction} from "#src/lib/service/use-action.ts";
 import {keepEqualRecords, mergeRoomSnapshot} from "#src/lib/studio/runs/room-merge.ts";
+import {parseSnapshot} from "#src/lib/studio/runs/room-updates.ts";
 import {useAcknowledgementTiming} from "#src/lib/studio/transcript/use-acknowledgement-timing.ts";
 import {useStudio} from "#src/studio/studio-context.ts";
 import "./message-reactions.css";
@@ -23,7 +24,6 @@ const REACTION_EMOJI = [
 ];
 
 const REQUEST_TIMEOUT_MS = 15_000;
-const responseSchema = z.object({room: roomSchema});
 
 interface PickerProps {
   /** Contains the picker, its button and the pills. */
@@ -84,14 +84,16 @@ export const MessageReactions = memo(function MessageReactions({
 
   const change = useAction(
     async (emoji: string) => {
-      const {room: snapshot} = await api(apiPath`/rooms/${roomId}/messages/${messageId}/reactions`, {
+      const response = await api(apiPath`/rooms/${roomId}/messages/${messageId}/reactions`, {
         method: "POST",
         body: {emoji, active: emoji !== ownEmoji},
         token,
-        schema: responseSchema,
         timeoutMs: REQUEST_TIMEOUT_MS,
       });
-      connection.setRoom(room => keepEqualRecords(room, mergeRoomSnapshot(room, snapshot)));
+      connection.setRoom(room => {
+        const snapshot = parseSnapshot(fieldOf(response, "room"), room);
+        return snapshot ? keepEqualRecords(room, mergeRoomSnapshot(room, snapshot)) : room;
+      });
     },
     {describeError: error => errorText(error, "Reaction could not be saved. Try again.")},
   );
