@@ -381,8 +381,8 @@ test("publishes every change since the last snapshot, also those that Git was to
   }
 });
 
-test("starts a new cache if the objects of the last one are damaged", async () => {
-  const {checkout, publish} = setUp();
+test("starts a new cache if the objects of the last one are damaged, and publishes the work then", async () => {
+  const {checkout, upstream, publish, saved, tobble} = setUp();
   checkout.write({"a.txt": "uncommitted"});
   expect(await publish()).toBe("Published.");
   for (const object of globSync(join(checkout.path, ".git/tobble/objects/??/*"))) {
@@ -391,7 +391,8 @@ test("starts a new cache if the objects of the last one are damaged", async () =
   }
   checkout.write({"a.txt": "edited"});
   expect(await publish()).toMatch(/failed/);
-  expect(await publish()).toBe("Published.");
+  expect((await tobble(["refresh", "--json"])).code).toBe(0);
+  await expect.poll(() => upstream.git("show", `${saved()}:a.txt`)).toBe("edited");
 });
 
 test("encrypts a file whose filter was added after it was published", async () => {

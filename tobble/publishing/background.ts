@@ -19,7 +19,7 @@ const PRIVACY_CHECK_INTERVAL_MS = 60 * 60_000;
 const PRIVACY_CHECK_TIMEOUT_MS = 60_000;
 
 /** Failures after which the same work can be published later. */
-const TEMPORARY = new Set<FailureReason>(["offline", "slow", "rate-limited", "stopped"]);
+const TEMPORARY = new Set<FailureReason>(["offline", "slow", "rate-limited", "stopped", "error"]);
 
 /**
  * Publishes the current directory's checkout in a process that outlives this one and its group. Without an agent, the
@@ -121,7 +121,8 @@ async function publishOnce(checkout: Checkout, signal: AbortSignal) {
     const failure = asFailure(error);
     // Privacy cannot be confirmed without a connection, for example.
     const {message, reason} = failure.cause instanceof Failure ? failure.cause : failure;
-    // A power failure can damage the cache, and the next run would fail in the same way.
+    // The next run would fail in the same way if a power failure has damaged the cache, or if Git has pruned a commit
+    // from the repository that the last snapshot is based on.
     if (reason === "error") await rm(objects, {recursive: true, force: true});
     return {outcome: message, isTemporary: TEMPORARY.has(reason)};
   }
