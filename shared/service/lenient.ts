@@ -53,6 +53,9 @@ export const timestamp = z.union([
   ),
 ]);
 
+/** Epoch milliseconds, or a date string, which reads as such. */
+export const epochMs = z.pipe(z.union([numeric, z.pipe(z.string(), z.transform(Date.parse))]), z.number());
+
 export const lenientId = lenient(id);
 export const lenientTime = lenient(timestamp);
 export const lenientString = lenient(z.string());

@@ -1,4 +1,5 @@
 import {expect, test} from "vitest";
+import {epochMs} from "./lenient.ts";
 import {memberSchema, repositoryTotals, roomSchema, sessionBundleSchema, threadSchema} from "./records.ts";
 
 const message = {id: "m", threadId: "t", role: "user", status: "complete", content: "Hi", createdAt: "2026"};
@@ -69,6 +70,11 @@ test("ids and times may be numbers", () => {
     messages: [{id: "1", threadId: "2", authorId: "3", completedAt: "2026-01-02T00:00:00.000Z"}],
   });
 });
+
+test.each([Date.UTC(2026, 0, 2), String(Date.UTC(2026, 0, 2)), "2026-01-02T01:00:00.000000+01:00"])(
+  "%j reads as epoch milliseconds",
+  time => expect(epochMs.parse(time)).toBe(Date.UTC(2026, 0, 2)),
+);
 
 test("an imported session keeps its history whatever the type of its generation and counts", () => {
   const {imported} = threadSchema.parse({id: 7, imported: {messageCount: "120", generation: "g-2"}});

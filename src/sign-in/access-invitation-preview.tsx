@@ -1,6 +1,6 @@
 import {useEffect, useEffectEvent} from "react";
 import * as z from "zod/mini";
-import {id, lenientNumber, lenientString, stringOrEmpty, withFallback} from "#shared/service/lenient.ts";
+import {epochMs, id, lenient, lenientString, stringOrEmpty, withFallback} from "#shared/service/lenient.ts";
 import {Button, ErrorLine, StatusLine} from "../kit/controls.tsx";
 import {useNow} from "../kit/hooks/use-now.ts";
 import {api, errorText} from "../lib/service/api.ts";
@@ -20,7 +20,7 @@ const previewSchema = z.object({
   ),
   note: lenientString,
   mark: lenientString,
-  expiresAt: lenientNumber,
+  expiresAt: lenient(epochMs),
 });
 
 export interface AccessInvitationPreviewProps {

@@ -1,6 +1,7 @@
 import * as z from "zod/mini";
 import {
   booleanOrFalse,
+  epochMs,
   id,
   lenient,
   lenientList,
@@ -27,7 +28,7 @@ const messageSchema = z.object({
   author: personSchema,
   content: stringOrEmpty,
   /** Epoch milliseconds, or NaN if unknown. */
-  createdAt: withFallback(numeric, Number.NaN),
+  createdAt: withFallback(epochMs, Number.NaN),
 });
 export type HumanChatMessage = Readonly<z.infer<typeof messageSchema>>;
 

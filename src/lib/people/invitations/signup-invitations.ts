@@ -2,9 +2,10 @@ import {useState} from "react";
 import * as z from "zod/mini";
 import {
   booleanOrFalse,
+  epochMs,
   filteredList,
   id,
-  lenientNumber,
+  lenient,
   numberOrZero,
   stringOrEmpty,
   withFallback,
@@ -28,7 +29,7 @@ const invitationSchema = z.object({
   mark: stringOrEmpty,
   status: withFallback(z.enum(["pending", "accepted", "revoked", "expired"]), "pending"),
   /** Epoch milliseconds. */
-  expiresAt: lenientNumber,
+  expiresAt: lenient(epochMs),
   createdAt: withFallback(z.union([z.string(), z.number()]), ""),
   note: stringOrEmpty,
   /** Its credit was returned. */

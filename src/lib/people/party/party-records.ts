@@ -1,11 +1,11 @@
 import * as z from "zod/mini";
 import {
   booleanOrFalse,
+  epochMs,
   filteredList,
   id,
   lenient,
   lenientList,
-  lenientNumber,
   lenientString,
   lenientTime,
   numberOrZero,
@@ -31,7 +31,7 @@ export const partyInvitationSchema = z.object({
   used: booleanOrFalse,
   revoked: booleanOrFalse,
   /** Epoch milliseconds. */
-  expiresAt: lenientNumber,
+  expiresAt: lenient(epochMs),
   createdAt: withFallback(z.union([z.number(), z.string()]), ""),
 });
 export type PartyInvitation = Readonly<z.infer<typeof partyInvitationSchema>>;
