@@ -50,6 +50,7 @@ test("requires a session's core fields and tolerates malformed optional ones", (
 
 test("requires a committed bundle to name its room", () => {
   expect(validBundle({room: {id: "r"}, token: "", member: {}})).toBe(true);
+  expect(validBundle({room: {id: 7}, token: "", member: {}})).toBe(true);
   expect(validBundle({room: {id: ""}, token: "t", member: {}})).toBe(false);
   expect(validBundle({room: {id: "r"}, token: "t", member: []})).toBe(false);
 });

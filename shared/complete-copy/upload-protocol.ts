@@ -89,7 +89,7 @@ export function hasDistinctNames(parts: readonly {readonly name: string}[]): boo
 }
 
 const committedBundleSchema = z.object({
-  room: z.object({id: nonEmptyString}),
+  room: z.object({id: z.union([nonEmptyString, z.int()])}),
   token: z.string(),
   member: z.object({}),
 });

@@ -1,7 +1,6 @@
 import * as z from "zod/mini";
 import type {LocalFileScope} from "#shared/bridge/device.ts";
-import {serviceId} from "#shared/service/ids.ts";
-import {id} from "#shared/service/lenient.ts";
+import {sentServiceId} from "#shared/service/ids.ts";
 import {isLoopbackHost} from "#shell/configuration.ts";
 import {requestService, type ServiceRequest} from "#shell/http/service-request.ts";
 import type {LocalFileEnvelope} from "./encrypt-file.ts";
@@ -13,9 +12,7 @@ export const SIGN_IN_REQUIRED = "Sign in to share local files.";
 
 const uuid = z.string().check(z.regex(/^[0-9a-f-]{36}$/));
 
-const sessionSchema = z.object({
-  user: z.object({id: z.pipe(id, serviceId), emailVerified: z.literal(true)}),
-});
+const sessionSchema = z.object({user: z.object({id: sentServiceId, emailVerified: z.literal(true)})});
 const localFileGrantSchema = z.object({grantId: uuid});
 // A bad path only fails its own request, when the file is read.
 const requestSchema = z.object({

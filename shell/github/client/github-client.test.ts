@@ -105,6 +105,15 @@ test("opens the browser once and polls until the user approves", async () => {
   expect(sent.slice(2)).toEqual(["/authorization/complete", "/authorization/complete", "/projects/resolve"]);
 });
 
+test("reads the service's ids whether they are numbers or strings", async () => {
+  const {client} = setUp({
+    "/identity": {actorId: 12, sessionId: "s1"},
+    "/projects/resolve": {project: {...LINK, roomId: 34}, repository: REPOSITORY},
+  });
+  expect(await client.identity()).toEqual({actorId: "12", sessionId: "s1"});
+  expect((await client.resolve(NAME)).project?.roomId).toBe("34");
+});
+
 test.each([
   PAGE.replace("github.com", "github.com.example.com"),
   PAGE.replace("https", "http"),

@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import type {GithubProjectLink, GithubRepository} from "#shared/bridge/tobble.ts";
-import {serviceId} from "#shared/service/ids.ts";
+import {sentServiceId} from "#shared/service/ids.ts";
 import {repositoryIdSchema} from "../relay.ts";
 import {isRepositorySegment} from "../repository-names.ts";
 
@@ -19,7 +19,7 @@ const projectSchema = z.object({
   installationId: z.int().check(z.positive()),
   owner: segment,
   name: segment,
-  roomId: serviceId,
+  roomId: sentServiceId,
 });
 
 /** The messages are for developers: the bridge replaces them with generic copy. */
@@ -39,7 +39,7 @@ export interface AccountIdentity {
 
 export const identityOf = (json: unknown): AccountIdentity =>
   parseResponse(
-    z.object({actorId: serviceId, sessionId: serviceId}),
+    z.object({actorId: sentServiceId, sessionId: sentServiceId}),
     json,
     "The account identity could not be verified.",
   );

@@ -52,5 +52,6 @@ export function committedUpload(
   {status, bundle, withheld}: ProjectUploadState,
 ): UploadSuccess | null {
   if (status !== "committed" || !validBundle(bundle)) return null;
-  return {importId, roomId: bundle.room.id, bundle, withheld: Array.isArray(withheld) ? withheld : undefined};
+  const roomId = String(bundle.room.id);
+  return {importId, roomId, bundle, withheld: Array.isArray(withheld) ? withheld : undefined};
 }

@@ -1,7 +1,7 @@
 import * as z from "zod/mini";
 import type {FullImportResult} from "#shared/bridge/project-copies.ts";
 import {fieldOf} from "#shared/service/fields.ts";
-import {nonEmptyString} from "#shared/service/lenient.ts";
+import {id, nonEmptyString} from "#shared/service/lenient.ts";
 import {type SessionBundle, sessionBundleSchema} from "#shared/service/records.ts";
 import {type ImportBridge, type ImportCheckout, ignoreFailure} from "./import-bridge.ts";
 import {ImportCancelled, ImportFailure, ImportStopped, type StepGuard} from "./import-failures.ts";
@@ -13,8 +13,8 @@ const list = z.array(z.unknown());
 const count = z.int().check(z.gte(0));
 
 const bundleShape = z.object({
-  room: z.object({id: z.string(), threads: list, messages: list}),
-  member: z.object({id: z.string()}),
+  room: z.object({id, threads: list, messages: list}),
+  member: z.object({id}),
   token: z.string(),
   inviteCode: z.string(),
 });
