@@ -107,6 +107,14 @@ test.each([
   ["The password for the staging site is Summer2024", "The password for the staging site is [redacted]"],
   ["Summer2024 is the new admin password", "[redacted] is the new admin password"],
   ["Sign in as ada@example.com / Summer2024", "Sign in as ada@example.com / [redacted]"],
+  // Passwords without a name, behind an account or in a call.
+  ['new PDO($dsn, "ada", "Summer2024");', 'new PDO($dsn, "ada", "[redacted]");'],
+  ['create_user("ada", Some("Summer2024"))', 'create_user("ada", Some("[redacted]"))'],
+  ["Sign in with `ada` and `Summer2024`", "Sign in with `ada` and `[redacted]`"],
+  ["ada:Summer2024@tcp(db.test:3306)/main", "ada:[redacted]@tcp(db.test:3306)/main"],
+  // Generated values near a hint.
+  ["Invalid credentials for ada (tried: k9XqTz2LmP7v)", "Invalid credentials for ada (tried: [redacted])"],
+  ['"apiKeys": {\n  "prod": "k9XqTz2LmP7v"\n}', '"apiKeys": {\n  "prod": "[redacted]"\n}'],
   // Headers, URLs and command lines.
   ["echo 'letmein' | sudo -S ls", "echo '[redacted]' | sudo -S ls"],
   [
@@ -262,6 +270,9 @@ test.each([
   "user, password,\nada, required,",
   '{"element":"Search box","ref":"e3","text":"Summer2024"}',
   "The password is hashed with argon2id. See docs/tokens.md#password-2",
+  '{"login": "ada", "node_id": "MDQ6VXNlcjE1ODMyMzE="}\netag: W/"9f3b-Xq2zP7LmTz4vBn8K"',
+  "ssh git@github.com:ada/engine2.git; auth: ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIJ7rXq2zP7LmTz4vBn8Kw ada",
+  'createCipheriv("aes-256-gcm", key, iv)',
   "Invalid password\n4f3c2b1a0 Fix token refresh\n8d7c6b5a9 Add login",
 ])("leaves text without secrets unchanged: %s", text => {
   expect(redactSecrets(stripControl(text))).toBe(text);
@@ -281,7 +292,14 @@ test("keeps embedded images whole, but no secret that only follows base64", () =
   );
   const data =
     btoa(String.fromCharCode(...bytes.subarray(0, 30_000))) + "+pw/x7Kq2Lm9+token/a1b2c3d4e5f6/".repeat(20);
-  for (const image of [`data:image/png;base64,${data}`, JSON.stringify([{type: "image", data}])])
+  const wrapped = (columns: number) => data.match(new RegExp(`.{1,${columns}}`, "g"))?.join("\n") ?? "";
+  for (const image of [
+    `data:image/png;base64,${data}`,
+    `data:image/png;base64,${data.replaceAll("/", String.raw`\/`)}`,
+    JSON.stringify([{type: "image", data}]),
+    JSON.stringify({output: `The login page:\n${wrapped(76)}`}),
+    wrapped(64),
+  ])
     expect(redactSecrets(image)).toBe(image);
   expect(redactSecrets(`data:image/png;base64,${data}password=hunter2`)).not.toContain("hunter2");
   expect(redactSecrets(`data:image/png;base64,ghp_${random}`)).toBe("data:image/png;base64,[redacted]");

@@ -1,4 +1,5 @@
 import {tokensWithoutPrefix} from "./secrets/known-tokens.ts";
+import {nearbySecretSpans} from "./secrets/nearby-secrets.ts";
 import {hidePrivateKeyLines, privateKeySpans} from "./secrets/private-keys.ts";
 import {secretSpans} from "./secrets/secret-search.ts";
 import {hideSpans} from "./secrets/spans.ts";
@@ -30,7 +31,7 @@ export function stripControl(text: string): string {
 /** Fast path: no rule matches a single short word, which most JSON keys and many values are. */
 const SHORT_WORD = /^[\w-]{0,19}$/;
 
-const SEARCHES = [privateKeySpans, tokensWithoutPrefix, secretSpans];
+const SEARCHES = [privateKeySpans, tokensWithoutPrefix, secretSpans, nearbySecretSpans];
 /** Redacting one secret can reveal the context of another, which one or two more passes find. */
 const MAX_PASSES = 8;
 

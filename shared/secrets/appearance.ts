@@ -11,8 +11,10 @@ export const Appearance = {
   word: 1,
   /** With digits or punctuation that are rare in identifiers and prose, such as `Summer2024`. */
   unusual: 2,
-  /** As generators make them. */
+  /** Letters and digits or symbols in random order. */
   random: 3,
+  /** Random, and unlike an id, a hash or a path. */
+  generated: 4,
 } as const;
 
 const HARMLESS = new RegExp(
@@ -22,13 +24,13 @@ const HARMLESS = new RegExp(
     String.raw`undefined|unknown|void|write|\w{0,20}(?:int|float)\d{1,3}\w{0,20}`,
     // Numbers, versions, dates, times, colours, URLs, e-mail addresses and files.
     String.raw`\d{1,5}[a-z%]{0,2}|0x[\da-f]{1,16}|[~^v]?\d+(?:\.[\dx*]+)+(?:[-+.]\w{1,12})*|\d+(?:_\d+)+|#[\da-f]{3,8}`,
-    String.raw`\d{4}-\d\d-\d\d(?:[t ].*)?|\d\d:\d\d.*|[a-z][a-z\d+]{1,12}://.*|[\w.+-]+@[\w-]+\.[\w.-]+`,
+    String.raw`\d{4}-\d\d-\d\d(?:[t ].*)?|\d\d:\d\d.*|[a-z][a-z\d+]{1,12}://.*|[\w.+-]+@[\w.-]+\.[a-z]{2,}`,
     String.raw`(?:~|\.{0,2})/(?:[a-z_.-]{2,}(?:/.*)?)?`,
     String.raw`[\w./-]+\.(?:[cm]?[jt]sx?|css|env|go|html?|java|json|lock|log|md|png|py|rb|rs|sh|svg|toml|txt|ya?ml)(?:[#:].*)?`,
     // Properties of configuration objects, and variables.
     String.raw`(?:args|config|env|opts|options|params|process|props|request|self|settings|this)\.[\w.]+|\$\w+->.*`,
     // Algorithms and standards.
-    String.raw`(?:aes|argon|base|es|http|ipv|md|oauth|rs|hs|sha|utf|web)[-_]?\d{1,4}\w{0,3}`,
+    String.raw`(?:aes|argon|base|es|http|ipv|md|oauth|rs|hs|sha|utf|web)[-_]?\d{1,4}\w{0,3}(?:-[a-z]{3,4})?`,
     // Placeholders that only describe the secret, such as `your-api-token`, and masks.
     "(?:[a-z]{1,20}[-_ ]){0,6}(?:key|password|secret|token)(?:[-_ ][a-z]{1,20}){0,6}",
     "[*•.x_-]+",
@@ -45,7 +47,7 @@ export function appearanceOf(value: string): number {
   const start = value.slice(0, MAX_CLASSIFIED);
   if (start.includes(REDACTED) || !/[\p{L}\d]/u.test(start) || HARMLESS.test(start))
     return Appearance.harmless;
-  if (looksRandom(start)) return Appearance.random;
+  if (looksRandom(start)) return looksGenerated(start) ? Appearance.generated : Appearance.random;
   return looksUnusual(start) ? Appearance.unusual : Appearance.word;
 }
 
@@ -55,6 +57,12 @@ function looksRandom(value: string): boolean {
   const changes = value.match(/[a-z](?=\d)|\d(?=[a-z])/gi)?.length ?? 0;
   return changes >= 3 || (changes > 0 && /[!#$%^*?@~]/.test(value)) || isScrambled(value);
 }
+
+/** `toolu_01Xq…`, `sha512-…`, the character class of a regular expression, or an image. */
+const ID_OR_CODE = /^(?:[a-z]{2,12}[-_])+[A-Za-z\d]+$|^sha\d+[-:]|a-z|0-9|;base64,/i;
+
+const looksGenerated = (value: string) =>
+  value.length >= 10 && /\d|^\$/.test(value) && !ID_OR_CODE.test(value) && isScrambled(value, 0.4);
 
 function looksUnusual(value: string): boolean {
   const isMember = /^[a-z_$][\w$]*(?:\.[a-z_$][\w$]*)+$/i.test(value);

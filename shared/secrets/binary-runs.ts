@@ -1,9 +1,18 @@
 /** Longer than the base64 of keys and tokens, and than any word or path without punctuation. */
 const MIN_LENGTH = 200;
+/** The lines of wrapped data are shorter, but there are several. */
+const MIN_LINE_LENGTH = 60;
 
 const IS_BASE64 = Array.from({length: 128}, (_, code) => /[A-Za-z\d+/]/.test(String.fromCharCode(code)));
-/** A run that goes on, as in `…password=hunter2`, is not just data. */
-const BOUNDARY = /={0,2}(?![\w=%-])/y;
+/** A run that goes on, as in `…password=hunter2` or the segments of a JWT, is not just data. */
+const BOUNDARY = /={0,2}(?![\w=%-]|\.\w)/y;
+
+const LINE = `[A-Za-z\\d+/]{${MIN_LINE_LENGTH}}`;
+/** Lines may be indented, quoted, concatenated or escaped. */
+const LINE_BREAK = String.raw`(?:[\r\n]|\\{1,8}[nr])(?:\\{1,8}[nrt"]|[\s"'\`,>|-]){0,40}`;
+const LINE_BEFORE = new RegExp(String.raw`(?<=${LINE}(?:\\{0,8}["'\`]|[ ,+]){0,8}${LINE_BREAK})`, "y");
+const LINE_AFTER = new RegExp(String.raw`(?:\\{0,8}["'\`]|[ ,+]){0,8}${LINE_BREAK}${LINE}`, "y");
+const LAST_LINE_END = /={0,2}(?:[\r\n\\"'`]|$)/y;
 
 /**
  * Finds embedded binary data such as screenshots. The names of secrets occur in it by chance, but a secret behind a name
@@ -14,18 +23,31 @@ const BOUNDARY = /={0,2}(?![\w=%-])/y;
 export function createBinaryRuns(text: string): (index: number) => number | undefined {
   let end = 0;
   let isBinary = false;
-  const isBase64At = (index: number) => IS_BASE64[text.charCodeAt(index)] === true;
+  // Some encoders escape the slashes.
+  const isDataAt = (index: number) =>
+    IS_BASE64[text.charCodeAt(index)] === true || (text[index] === "\\" && text[index + 1] === "/");
   return index => {
     if (index >= end) {
-      // The letter of an escape such as `\n` is not part of the data, and a word at the start of a run is no accident.
-      if (!isBase64At(index - 1) || text[index - 2] === "\\") return undefined;
-      let start = index - 1;
-      while (index - start < MIN_LENGTH && isBase64At(start - 1)) start--;
+      let start = index;
+      while (index - start < MIN_LENGTH && isDataAt(start - 1)) start--;
+      // The letter of an escape such as `\n` is not part of the data.
+      if (text[start - 1] === "\\" && start < index) start++;
       end = index;
-      while (isBase64At(end)) end++;
+      while (isDataAt(end)) end++;
       BOUNDARY.lastIndex = end;
-      isBinary = end - start >= MIN_LENGTH && BOUNDARY.test(text);
+      // A word at the start of a run is no accident, unless the run continues another line.
+      const isLong = start < index && end - start >= MIN_LENGTH;
+      isBinary = BOUNDARY.test(text) && (isLong || isWrapped(text, start, index, end));
     }
     return isBinary ? end : undefined;
   };
+}
+
+function isWrapped(text: string, start: number, index: number, end: number): boolean {
+  LINE_BEFORE.lastIndex = start;
+  LINE_AFTER.lastIndex = end;
+  LAST_LINE_END.lastIndex = end;
+  if (end - start >= MIN_LINE_LENGTH)
+    return LINE_BEFORE.test(text) || (start < index && LINE_AFTER.test(text));
+  return start < index && LAST_LINE_END.test(text) && LINE_BEFORE.test(text);
 }

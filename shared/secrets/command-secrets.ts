@@ -8,23 +8,29 @@ import {spanOf, valueAt} from "./values.ts";
  * A change makes copied conversations start over: see `secret-search.ts`.
  */
 
+/** Commands that save a secret in a store. */
+const SECRET_STORE = "secrets? (?:add|create|put|set|versions add)|secretsmanager|put-parameter";
+
 /** Short options that take a password. A space at the end means that the value is a word of its own. */
 const PASSWORD_OPTIONS: readonly (readonly [option: string, programs: string])[] = [
-  ["-p ", String.raw`sshpass|(?:docker|podman|registry) login|mongo\w*|cqlsh`],
+  ["-p ", String.raw`sshpass|login|mongo\w*|cqlsh`],
   ["-p", String.raw`sshpass|mysql\w*|mariadb\w*|7z\w?|rar|unrar`],
   ["-N ", "ssh-keygen"],
   ["-P ", "zip|unzip|sqlcmd"],
   ["-a ", "redis-cli"],
   ["-w ", String.raw`ldap\w+`],
+  ["/p:", String.raw`\w?freerdp`],
+  ...["--value ", "--body ", "--data ", "--secret-string "].map(option => [option, SECRET_STORE] as const),
 ];
-/** Options that take `name:password`. */
+/** Options that take `name:password` or `name%password`. */
 const ACCOUNT_OPTIONS: readonly (readonly [option: string, programs: string])[] = [
   ["-u ", "curl|http"],
   ["-a ", "http"],
   ["--user ", "curl"],
   ["--proxy-user ", "curl"],
+  ["-U ", String.raw`smb\w+|rpcclient|net`],
 ];
-const IS_ACCOUNT = /^(?!\d+:\d)[\w.@+-]+:./;
+const IS_ACCOUNT = /^(?!\d+:\d)[\w.@+-]+[:%]./;
 
 /** What may stand between a command and its option, or its input. */
 const ARGUMENTS = String.raw`\b[^\r\n|;&]{0,120}`;
@@ -45,7 +51,7 @@ const optionRule =
   };
 
 /** Commands that read a secret from their standard input. */
-const READER = String.raw`\bsudo[^\r\n|;&]{0,40} -\w{0,5}S|\bchpasswd|--[\w-]{0,20}stdin|--with-token|\bsecrets? (?:create|put|set)|\b(?:cryptsetup|kinit|passwd|smbpasswd)\b|\bsu -`;
+const READER = String.raw`\bsudo[^\r\n|;&]{0,40} -\w{0,5}S|\bchpasswd|--[\w-]{0,20}stdin|--with-token|\b(?:${SECRET_STORE})|\b(?:cryptsetup|kinit|passwd|smbpasswd)\b|\bsu -|[A-Z]_?(?:KEY|PASSWORD|SECRET|TOKEN)\b`;
 const PIPE_TO_READER = new RegExp(String.raw`(?:\\*["'])?[ \t]{0,8}\|[^\r\n|;&]{0,120}?(?:${READER})`, "y");
 const AFTER_READER = new RegExp(String.raw`(?<=(?:${READER})[^\r\n|;&]{0,120}<<<)[ \t]{0,8}`, "y");
 /** The options and the format of `echo` and `printf`. */

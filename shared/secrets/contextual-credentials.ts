@@ -1,6 +1,4 @@
-import {Appearance} from "./appearance.ts";
 import {atLeast, endOfMatch, type SecretRule, spanAt} from "./secret-rule.ts";
-import {spanOf, valueAfter} from "./values.ts";
 
 /** A rule for a credential that follows a keyword and a separator. */
 const after = (
@@ -13,15 +11,6 @@ const after = (
   find: (text, _wordStart, wordEnd) => spanAt(credential, text, endOfMatch(separator, text, wordEnd), tail),
 });
 
-/** A rule for a conspicuous value that follows a keyword and a separator. */
-const behind = (words: readonly string[], separator: RegExp): SecretRule => ({
-  words,
-  find(text, _wordStart, wordEnd) {
-    const value = valueAfter(separator, text, wordEnd, Appearance.unusual);
-    return value ? [spanOf(text, value)] : [];
-  },
-});
-
 const sticky = (source: string) => new RegExp(source, "y");
 
 /** Separates a header's name from its value in raw HTTP, in source code and in HAR files. */
@@ -29,10 +18,12 @@ const HEADER_SEPARATOR = String.raw`(?:\\*["'\`][ \t]*,|\\*["'\`]?[ \t]*[:=](?!/
 const SCHEME = String.raw`(?:api-?key|basic|bearer|digest|dpop|key|negotiate|token)(?:[ \t]|%20){1,200}`;
 const TOKEN_CHARACTER = String.raw`[\w.~+/=|:-]`;
 const AUTHORIZATION = ["authorization", "_auth", '"auth'];
+/** The data source names of Go's drivers have no scheme. */
+const DSN_PASSWORD = /(?<=(?<![\w.-])[\w.-]{1,60}:(?<password>[^\s"'`[]{1,100}))/y;
 const URL_SCHEME_END = ["://", String.raw`:\/\/`];
 
 /**
- * Credentials that are recognisable by their position in a header, a URL, a form or a call.
+ * Credentials that are recognisable by their position in a header or a URL.
  * A change makes copied conversations start over: see `secret-search.ts`.
  */
 export const CONTEXTUAL_CREDENTIALS: readonly SecretRule[] = [
@@ -61,6 +52,15 @@ export const CONTEXTUAL_CREDENTIALS: readonly SecretRule[] = [
     /(?=:?[\w%])(?=[^\s/?#@"'`<>\\[{]*:(?!\d{1,5}[/?#])|[\w-]{20}[\w-]*@)/y,
     /(?:[^\s/?#"'`<>\\[{]+|[^\s@"'`<>\\[{]{1,60})(?=@)/y,
   ),
+  // `ada:…@tcp(db.test:3306)/main`
+  {
+    words: ["@tcp(", "@unix("],
+    find(text, start) {
+      DSN_PASSWORD.lastIndex = start;
+      const password = DSN_PASSWORD.exec(text)?.groups?.password ?? "";
+      return password === "" ? [] : [{start: start - password.length, end: start}];
+    },
+  },
   // Chat webhooks, bot URLs and signed URLs.
   after(
     ["hooks.slack.com", "hooks.slack-gov.com"],
@@ -72,24 +72,6 @@ export const CONTEXTUAL_CREDENTIALS: readonly SecretRule[] = [
   after(["/bot"], /\d{8,30}:/y, /[\w-]{33}[\w-]*/y),
   after(["sig=", "signature="], /(?<=[?&](?:X-Amz-)?\w{1,40}=)/iy, /[\w%]{30}[\w%]*/y),
 
-  // `ada@example.com / Summer2024`, and `.pgpass` files.
-  behind(["@"], /[\w-]{1,60}(?:\.[\w-]{1,60}){1,5}(?: ?\/ |: )/y),
-  behind(["creds", "credentials"], /(?: are| is)?:? ?[\w.@+-]{1,60} ?\/ ?/iy),
-  behind([":5432:"], /[\w*-]{1,60}:[\w*-]{1,60}:/y),
-  // `htpasswd -b users ada Summer2024`
-  behind(["htpasswd"], / -\w{0,5}b\w{0,5} [^\s-]\S{0,100} [\w.@-]{1,60} /y),
-  // A form field without a label, as some browser tools describe it.
-  behind(
-    ["uid"],
-    /(?<=\{\s{0,20}\\*"uid)\\*"\s{0,4}:\s{0,4}\\*"[\w-]{1,20}\\*",\s{0,20}\\*"value\\*":\s{0,4}/y,
-  ),
-  behind(["action"], /\\*"\s{0,4}:\s{0,4}\\*"type\\*",\s{0,20}\\*"text\\*":\s{0,4}/y),
-  // The second argument of calls that sign or log in.
-  behind(
-    ["jwt.sign(", "verify(", "createhmac(", "login(", "signin(", "sign_in(", "auth=(", "basicauth("],
-    /[^,()\r\n]{1,100},\s{0,40}(?=\\*["'`])/y,
-  ),
-  behind(["credentials(", "credential("], /[^,()\r\n]{1,100},\s{0,40}(?=\\*["'`])/y),
   // The words from which the keys of a wallet are derived.
   after(
     ["mnemonic", "seed phrase", "recovery phrase"],

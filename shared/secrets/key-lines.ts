@@ -9,8 +9,9 @@ import type {Span} from "./spans.ts";
 const MIN_LINE_LENGTH = 60;
 /** Leaves room for PEM headers, and for prefixes or quotes between lines. */
 const MAX_GAP = 400;
-/** Fewer lines without any boundary are more likely hashes. */
+/** Fewer lines without any boundary are more likely hashes, and more of them an image or an archive. */
 const MIN_UNMARKED_LINES = 3;
+const MAX_UNMARKED_LINES = 200;
 
 const BASE64 = "[A-Za-z0-9+/=]";
 const BASE64_RUN = new RegExp(`${BASE64}+`, "g");
@@ -58,8 +59,9 @@ export function startOfKeyLines(text: string, from: number, limit: number): numb
 const FULL_LINE = String.raw`(?=${BASE64}{0,63}[a-z])(?=${BASE64}{0,63}[A-Z])\+?(?:${BASE64}{70}|${BASE64}{64})${LINE_END}`;
 const FIRST_FULL_LINE = new RegExp(String.raw`(?<!\])${FULL_LINE}`, "y");
 const NEXT_FULL_LINE = new RegExp(`${STRING_BREAK}${LINE_PREFIX}${FULL_LINE}`, "y");
-/** A boundary next to the lines shows that they are something public, such as a certificate. */
-const OPENING_BEFORE = /(?<=-----BEGIN (?![A-Z\d ]{0,40}PRIVATE)[A-Z\d ]{1,40}-----[^[]{0,200})/y;
+/** What precedes the lines may show that they are something public, such as a certificate or an image. */
+const OPENING_BEFORE =
+  /(?<=-----BEGIN (?![A-Z\d ]{0,40}PRIVATE)[A-Z\d ]{1,40}-----[^[]{0,200}|;base64,\s{0,8})/y;
 const CLOSING_AFTER = /[^[]{0,200}-----END (?![A-Z\d ]{0,40}PRIVATE)[A-Z\d ]{1,40}-----/y;
 
 /** Yields blocks that are wrapped like a key but have no boundary line to identify them. */
@@ -81,6 +83,7 @@ export function* unmarkedKeySpans(text: string, from: number, limit: number): Ge
       end = NEXT_FULL_LINE.lastIndex;
     const isKey =
       lines >= MIN_UNMARKED_LINES &&
+      lines <= MAX_UNMARKED_LINES &&
       endOfMatch(OPENING_BEFORE, text, start) === undefined &&
       endOfMatch(CLOSING_AFTER, text, end) === undefined;
     if (isKey) {

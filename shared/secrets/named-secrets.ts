@@ -32,7 +32,7 @@ export const NAMED_SECRETS: readonly SecretRule[] = SECRET_NAMES.map(name => ({
 
 /** `Summer2024 is the password`, `use Summer2024 as admin password` */
 const BEFORE_NAME =
-  /(?<=(?<value>[^\s"'`]{6,64})(?<rest>["'`]?[ \t](?:as|is)(?:[ \t](?:an?|its|my|our|the|your))?(?:[ \t](?:admin|database|login|new|root|test|user)){0,3}[ \t]))/iy;
+  /(?<=(?<value>[^\s"'`\\]{6,64})(?<rest>\\*["'`]?[ \t](?:as|is)(?:[ \t](?:an?|its|my|our|the|your))?(?:[ \t](?:admin|database|login|new|root|test|user)){0,3}[ \t]))/iy;
 
 function secretBefore(text: string, nameStart: number): readonly Span[] {
   BEFORE_NAME.lastIndex = nameStart;

@@ -30,6 +30,8 @@ export const SECRET_NAMES: readonly SecretName[] = [
       "passwd",
       "passphrase",
       "passcode",
+      // Frequent typing errors, and the pattern of `expect` scripts.
+      ...["pasword", "passwrod", "passowrd", "passwrd", "assword"],
       "recovery code",
       "backup code",
     ],
@@ -41,18 +43,20 @@ export const SECRET_NAMES: readonly SecretName[] = [
   {
     words: ["pass", "psk", "pw", "pwd"],
     isName: new RegExp(
-      `(?<=(?:(?<![a-z\\d])|(?<=require|admin|key|root|smtp|store|user))(?!${WORKING_DIRECTORY})p(?:ass|sk|wd?))`,
+      `(?<=(?:(?<![a-z\\d])|(?<=\\\\[nrt])|(?<=require|admin|key|root|smtp|store|user))(?!${WORKING_DIRECTORY})p(?:ass|sk|wd?))`,
       "iy",
     ),
     isOneWord: true,
   },
+  // The command of Redis and of mail servers.
+  {words: ["auth"], isName: /(?<=(?<![\w"'`.-]|\\[nrt])AUTH)(?= [^ ])/y, isOneWord: true},
   {words: ["key"], isName: new RegExp(`(?<=${SECRET_KEY})`, "iy")},
   {words: ["key"], isName: new RegExp(`(?<=[a-z\\d][ _.-]key)(?<!${HARMLESS_KEY})`, "iy"), isAmbiguous: true},
 ];
 
 /** Rejects longer names such as `token-service-7d9f8b6c5`, but not `"password-input"` and `passwordInput`. */
 const NAME_END =
-  /(?:[_-]?\d+)?(?:(?=-[a-z-]{1,30}["'\]])|(?=(?:box|element|field|input)\b)|(?![a-rt-z\d.;)-]|s[a-z\d-]))/iy;
+  /(?:[_ -]?(?:again|confirm(?:ation)?|repeat))?(?:[_-]?\d+)?(?:(?=-[a-z-]{1,30}["'\]])|(?=(?:box|element|field|input)\b)|(?![a-rt-z\d.;)-]|s[a-z\d-]))/iy;
 
 export const endOfName = (text: string, wordEnd: number): number | undefined =>
   endOfMatch(NAME_END, text, wordEnd);

@@ -5,13 +5,17 @@ import {KNOWN_TOKENS, TOKENS_BY_POSITION} from "./known-tokens.ts";
 import {NAMED_SECRETS} from "./named-secrets.ts";
 import type {SecretRule} from "./secret-rule.ts";
 import type {Span} from "./spans.ts";
+import {UNNAMED_SECRETS} from "./unnamed-secrets.ts";
 import {createWordSearch} from "./word-search.ts";
 
 /**
  * Finds secrets in text. Where secrets occur is kept apart from what they look like:
  * - where: names (`secret-names.ts`, and how a value may follow one in `named-secrets.ts`, `value-links.ts` and
- *   `columns.ts`), commands (`command-secrets.ts`), and headers, URLs and calls (`contextual-credentials.ts`)
+ *   `columns.ts`), commands (`command-secrets.ts`), headers and URLs (`contextual-credentials.ts`), and accounts, calls
+ *   and forms (`unnamed-secrets.ts`)
  * - what: known formats (`known-tokens.ts`, `private-keys.ts`) and conspicuous values (`appearance.ts`)
+ * The less a context suggests a secret, the more the value has to look like one: near a mere hint (`nearby-secrets.ts`),
+ * only generated values count.
  *
  * The fields of tool calls are checked as text too, so there is one set of tables. `npm run bench -- redaction` measures
  * which secrets survive in each context, and how much harmless text changes.
@@ -26,12 +30,16 @@ const RULES: readonly SecretRule[] = [
   ...KNOWN_TOKENS,
   ...CONTEXTUAL_CREDENTIALS,
   ...COMMAND_SECRETS,
+  ...UNNAMED_SECRETS,
   ...NAMED_SECRETS,
 ];
+/** The search reports only the longest keyword at an offset, which therefore also runs the rules of its suffixes. */
 const WORDS = [...new Set(RULES.flatMap(({words}) => words))].map(word => ({
-  length: word.length,
-  rules: RULES.filter(({words}) => words.includes(word)),
   word,
+  rules: RULES.map(({words, find}) => ({
+    length: Math.max(0, ...words.filter(each => word.endsWith(each)).map(({length}) => length)),
+    find,
+  })).filter(({length}) => length > 0),
 }));
 const search = createWordSearch(WORDS.map(({word}) => word));
 
@@ -40,13 +48,13 @@ export function* secretSpans(text: string): Generator<Span> {
   const scan = search(text);
   const endOfBinary = createBinaryRuns(text);
   for (let hit = scan.next(); hit; hit = scan.next()) {
-    const {length = 0, rules = []} = WORDS[hit.word] ?? {};
-    const binaryEnd = endOfBinary(hit.end - length);
+    const {word = "", rules = []} = WORDS[hit.word] ?? {};
+    const binaryEnd = endOfBinary(hit.end - word.length);
     if (binaryEnd !== undefined) {
       scan.skipTo(binaryEnd);
       continue;
     }
-    for (const {find} of rules) {
+    for (const {length, find} of rules) {
       const secrets = find(text, hit.end - length, hit.end);
       yield* secrets;
       const last = secrets.at(-1);

@@ -23,7 +23,8 @@ const SIGN = String.raw`\\*["']?\s{0,8}[:=]\s{0,8}`;
 const MEMBER = String.raw`${GAP}\\*["']?\w{1,30}${SIGN}(?:\\*["'][^"'\r\n]{0,60}["']|[\w.-]{1,40}|\[[^[\]]{0,60}\])`;
 const VALUE_NAME = String.raw`\\*["']?\w{0,20}(?:default|text|val|value)`;
 
-const WORDS = String.raw`(?:[ \t][\w@.'()-]{1,40})`;
+const WORDS = String.raw`(?:[ \t][\w@/.,'"()-]{1,40})`;
+const NEXT_LINE = String.raw`(?:\r?\n|\\{1,8}n){1,3}[ \t>]{0,8}(?=[^\s\\]{6,200}[ \t]{0,8}(?:[\r\n\\"]|$))`;
 
 const LINKS: readonly Link[] = [
   // `process.env.API_SECRET || "…"`
@@ -40,8 +41,10 @@ const LINKS: readonly Link[] = [
     ),
     bar: unusual,
   },
-  // `password for ada: Summer2024`, `use the following password to log in:`
-  {pattern: new RegExp(String.raw`${WORDS}{0,6}:(?:\s|\\{1,8}[nrt]){1,8}`, "y"), bar: unusual},
+  // `password for ada: Summer2024`, `PASSWORD - Summer2024`
+  {pattern: new RegExp(String.raw`${WORDS}{0,6}(?::|[ \t][-–—])(?:\s|\\{1,8}[nrt]){1,8}`, "y"), bar: unusual},
+  // `here is my API key`, with the key on a line of its own
+  {pattern: new RegExp(NEXT_LINE, "y"), bar: unusual},
   // `SECRET = Buffer.from("…")`
   {pattern: /[ \t]{0,8}=[ \t]{0,8}[\w$.:]{1,40}\([ \t]{0,8}(?=\\*["'`])/y, bar: unusual},
   // `getByLabel("Password").fill("…")`
@@ -81,7 +84,7 @@ const GLUE_START = new RegExp(
   String.raw`s\b|_(?:base|dev|hash|(?<=secret_)id|live|new|old|prod|production|staging|test|value)\b|${LABEL_REST}`,
   "iy",
 );
-const AFTER_SIGN = /(?<=[:=|](?:\s|\\{1,4}[nrt]){0,40})/y;
+const AFTER_SIGN = /(?<=(?:[:=|→]|->)(?:\s|\\{1,4}[nrt]){0,40})/y;
 
 /** Returns the secret that a link connects to the name before it. The first link with a secret behind it wins. */
 export function linkedValue(text: string, nameEnd: number): Value | undefined {

@@ -128,12 +128,14 @@ export function unquotedAppearance(value: string): number {
 function endOfQuotedValue(text: string, start: number, quote: string): number {
   const depth = quote.search(/[^\\]/);
   const sign = quote.charAt(depth);
-  const ends = new RegExp(`[${sign}\\n]`, "g");
+  // A value in other quotes, or after an apostrophe, does not reach beyond the JSON string around it.
+  const ends = new RegExp(sign === '"' ? '["\\n]' : `[${sign}\\n]|"(?=[,}\\]])`, "g");
   ends.lastIndex = start;
   for (let found = ends.exec(text); found; found = ends.exec(text)) {
     if (found[0] === "\n") return found.index;
     let value = found.index;
     while (value > start && text.charAt(value - 1) === "\\") value--;
+    if (found[0] !== sign) return value;
     const backslashes = found.index - value;
     if (backslashes < depth) return value;
     const isDoubled = depth === 0 && text.charAt(found.index + 1) === sign;

@@ -1,71 +1,86 @@
 import type {SecretContext} from "./secret-contexts.ts";
-import {AWS_SECRETS, PASSWORDS, PROVIDER_TOKENS} from "./secret-kinds.ts";
+import {PASSWORDS} from "./secret-kinds.ts";
 
 const passwords = (...samples: SecretContext["samples"]): SecretContext => ({kinds: PASSWORDS, samples});
 
 /**
- * Other phrasings of the same contexts, which measure how well redaction generalises. Once redaction was improved for
- * one of them, it belongs into `SECRET_CONTEXTS`, and this list needs new ones.
+ * Other phrasings, which measure how well redaction generalises. Write new ones without looking at its rules. Once
+ * redaction was improved for one of them, it belongs into `SECRET_CONTEXTS`, and this list needs new ones.
  */
 export const HELD_OUT_CONTEXTS: Readonly<Record<string, SecretContext>> = {
-  "environment variables": passwords(
-    s => `heroku config:set MAIL_PASSWORD='${s}' --app shop`,
-    s => `RUN export NPM_TOKEN=${s} && npm ci`,
-  ),
-  "configuration files": passwords(
-    s => `[client]\nuser=root\npassword="${s}"`,
-    s => `services:\n  db:\n    environment:\n      MYSQL_ROOT_PASSWORD: ${s}\n`,
-    s => `auth_token = "${s}" # rotate me`,
-  ),
   "source code": passwords(
-    s => `self.client = Api(token="${s}", timeout=5)`,
-    s => `val apiSecret = "${s}"`,
-    s => `$pdo = new PDO($dsn, 'ada', '${s}');`,
+    s => `imap = imaplib.IMAP4_SSL("mail.test")\nimap.login("ada", "${s}")`,
+    s => `val auth = Credentials.basic("ada", "${s}")`,
+    s => `$auth = base64_encode('ada:${s}');`,
+    s => `config.Producer.Net.SASL.Password = "${s}"`,
+    s => `let key = Hmac::<Sha256>::new_from_slice(b"${s}")?;`,
+    s => `it("signs in", () => signIn("ada@example.com", "${s}"));`,
+    s => `http.basicAuth('ada', '${s}')`,
+    s => `DEFAULTS = {"admin": "${s}"}  # initial password`,
+    s => `new MongoClient(uri, {auth: {username: "ada", password: "${s}"}})`,
+    s => `private readonly pepper = "${s}";`,
+    s => `SMTP.start('mail.test', 587, 'shop.test', 'ada', '${s}', :login)`,
+    s => `cluster.authenticate("Administrator", "${s}")`,
   ),
-  "command options": passwords(
-    s => `gpg --batch --yes --passphrase ${s} -c notes.txt`,
-    s => `mariadb-dump -u backup -p'${s}' shop > shop.sql`,
-    s => `curl -X POST -d 'user=ada&password=${encodeURIComponent(s)}' https://app.test/login`,
+  commands: passwords(
+    s => ({command: `pg_dump "postgres://ada:${encodeURIComponent(s)}@db/shop" > dump.sql`}),
+    s => ({command: `influx setup --username ada --password '${s}' --org shop --force`}),
+    s => ({command: `snmpwalk -v3 -u ada -A '${s}' -l authNoPriv router`}),
+    s => ({command: `lftp -u ada,'${s}' files.test`}),
+    s => ({command: `curl -d "client_id=shop&client_secret=${encodeURIComponent(s)}" id.test/token`}),
+    s => ({command: `wget --header="X-Token: ${s}" files.test/a`}),
+    s => ({command: `echo "DB_PASSWORD=${s}" >> $GITHUB_ENV`}),
+    s => ({command: `ansible all -m user -a "name=ada password=${s}"`}),
+    s => ({command: `echo '${s}' | gpg --batch --passphrase-fd 0 -d a.gpg`}),
+    s => ({command: `mc alias set local http://minio:9000 admin '${s}'`}),
+    s => ({command: `keytool -importkeystore -srcstorepass '${s}' -srckeystore a.jks`}),
+    s => ({command: `rabbitmqctl add_user ada '${s}'`}),
+    s => ({command: `pulumi config set --secret dbPassword '${s}'`}),
+    s => ({command: `doppler secrets set API_KEY='${s}'`}),
   ),
-  "commands that read a secret": passwords(s => `echo '${s}' | sudo -S systemctl restart nginx`),
-  headers: passwords(
-    s => `-H 'X-Auth-Token:${s}'`,
-    s => `{"headers": {"Authorization": "Token ${s}"}}`,
+  files: passwords(
+    s => `[ftp]\nhost = files.test\nuser = ada\npass = ${s}`,
+    s => `Host=db\nUID=ada\nPWD=${s}`,
+    s => `grafana:\n  adminUser: admin\n  adminPassword: ${s}`,
+    s => `credentials:\n  - ada:${s}`,
+    s => `<Password>${s}</Password>`,
+    s => `{"type": "login", "login": {"username": "ada", "password": "${s}"}}`,
+    s => `OAUTH_CLIENT_SECRET="${s}"`,
+    s => `jwt.signing-key=${s}`,
+    s => `site,user,pass\nshop.test,ada,${s}`,
+    s => `encryption: { passphrase: "${s}" }`,
   ),
-  "URLs and connection strings": passwords(
-    s => `rediss://default:${encodeURIComponent(s)}@cache.test:6380`,
-    s => `wss://live.test/socket?auth_token=${encodeURIComponent(s)}`,
+  "tool calls": passwords(
+    s => ({ref: "e5", element: "Passphrase", text: s}),
+    s => ({to: "input#pwd", keys: s}),
+    s => ({script: `document.getElementById("pass").value = "${s}"; document.forms[0].submit()`}),
+    s => ({username: "ada", password: s, remember: true}),
+    s => ({name: "API_KEY", secretText: s}),
+    s => ({headers: {"x-api-key": s}, url: "https://api.test"}),
+    s => ({steps: [{fill: ["#password", s]}]}),
   ),
-  "name and value pairs": passwords(
-    s => ({name: "POSTGRES_PASSWORD", value: s, sensitive: true}),
-    s => `{"key":"stripe_secret","type":"string","value":"${s}"}`,
-  ),
-  "browser form tools": passwords(
-    s => ({element: "password input on the login form", ref: "e7", text: s, submit: true}),
-    s => ({selector: 'input[name="login[password]"]', value: s}),
-  ),
-  "browser automation code": passwords(
-    s => `await page.locator('#user_password').fill("${s}")`,
-    s => `await page.getByRole("textbox", {name: "Password"}).pressSequentially("${s}");`,
-  ),
-  "tables and CSV": passwords(
-    s => `id,username,secret\n1,ada,${s}\n2,grace,none\n`,
-    s => `| Service | Login | Password |\n|:--|:--|:--|\n| Grafana | admin | \`${s}\` |`,
+  output: passwords(
+    s => `Your temporary password: ${s}\nPlease change it after signing in.`,
+    s => `[db] auth failed user=ada pw=${s}`,
+    s => `Created service account. Secret (will not be shown again): ${s}`,
+    s => `ada's password has been reset to ${s}`,
+    s => `{"user":"ada","secretAccessKey":"${s}"}`,
+    s => `Login with admin:${s}`,
+    s => `  API key      ${s}`,
+    s => `Server started. Admin login: admin / ${s}`,
   ),
   prose: passwords(
-    s => `You'll need the password: ${s}`,
-    s => `please log in with user ada and the password ${s}, then check the invoice page`,
-    s => `The old password was ${s}`,
-    s => `its api key is ${s}`,
+    s => `for the login use ada@example.com with ${s}`,
+    s => `passwd is ${s} if you need it`,
+    s => `Pass: ${s}`,
+    s => `the db creds are user ada, pass ${s}`,
+    s => `add this to the secrets:\nSTRIPE_KEY ${s}`,
+    s => `I think you typed the wrong password, it is ${s}`,
+    s => `can you check if ${s} still works as the admin password`,
+    s => `root / ${s} on the test server`,
+    s => `password is\n${s}`,
+    s => `api key: "${s}" (prod!)`,
+    s => `here is the login\nada\n${s}`,
     s => `I changed it, now it's ${s}`,
   ),
-  "logs and prompts": passwords(s => `INFO seeded admin@example.com with password=${s}`),
-  "AWS credentials": {
-    kinds: AWS_SECRETS,
-    samples: [s => `id AKIAIOSFODNN7EXAMPLE\nsecret ${s}`, s => `set AWS_SECRET_ACCESS_KEY=${s}`],
-  },
-  "provider tokens": {
-    kinds: PROVIDER_TOKENS,
-    samples: [s => `"${s}"`, s => `curl https://api.test -d key=${s}`],
-  },
 };

@@ -26,7 +26,18 @@ function redactAll(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([key, inner]) => [redactAll(key), redactAll(inner)]));
 }
 
-const ATTACKS = ["token:", "--a-", "eyJ", "://a:", "\\", '"', "\x1b]", "-----BEGIN A", `${"a".repeat(59)} `];
+const ATTACKS = [
+  "token:",
+  "a,password\n",
+  "--a-",
+  "eyJ",
+  "://a:",
+  "\\",
+  '"',
+  "\x1b]",
+  "-----BEGIN A",
+  `${"a".repeat(59)} `,
+];
 
 /** Times redaction against a plain JSON round trip, and on adversarial 1 MB inputs. */
 export function timeRedaction(size: number): void {
