@@ -122,6 +122,19 @@ test("the stop button cancels once, is usable again after a failure, and hands i
   expect(requests.filter(request => request.endsWith("/run-route"))).toHaveLength(2);
 });
 
+test("a failed stop is reported in other sessions too, until the reply ends", async () => {
+  const threads = [testThread({id: "t", title: "Tides"}), testThread({id: "t2"})];
+  const {connection, studio} = await renderComposer({[CANCEL]: 500}, {room: {...LIVE_RUN, threads}});
+  await button("Stop response from One").click();
+  await expect.element(page.getByRole("alert")).toBeVisible();
+  studio.selectSession("t2");
+  await expect
+    .element(page.getByRole("alert"))
+    .toHaveTextContent("The reply in “Tides” was not stopped. Request failed (500). Try again.");
+  connection.setRoom(room => ({...room, activeRuns: [], messages: [testUserMessage()]}));
+  await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
+});
+
 test("answering the agent's question hands the focus to the field", async () => {
   const request = testQuestionRequest();
   const list = "GET /rooms/r/threads/t/questions";

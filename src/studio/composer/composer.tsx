@@ -1,5 +1,6 @@
 import {Plus} from "lucide-react";
 import {memo, useEffect, useRef} from "react";
+import {isLive, type Room} from "#shared/service/records.ts";
 import {classNames} from "#src/kit/class-names.ts";
 import {Button, Notice} from "#src/kit/controls.tsx";
 import {viewOf} from "#src/lib/people/presence/presence-fields.ts";
@@ -7,7 +8,7 @@ import {shallowEqual, useStore} from "#src/lib/state/use-store.ts";
 import {startsRun} from "#src/lib/studio/composer/send-message.ts";
 import {useAiSettings} from "#src/lib/studio/composer/use-ai-settings.ts";
 import {useHostedQuestions} from "#src/lib/studio/questions/use-hosted-questions.ts";
-import {useConnectionStatus, usePresence} from "#src/lib/studio/room/room-context.ts";
+import {useConnectionStatus, usePresence, useRoom} from "#src/lib/studio/room/room-context.ts";
 import {noticeText, type StudioNotice} from "#src/lib/studio/state/notices.ts";
 import {focusComposer} from "#src/lib/studio/state/studio-focus.ts";
 import {BrowserHandoffSection} from "../browser-handoff/browser-handoff-section.tsx";
@@ -108,9 +109,19 @@ function OthersTyping({threadId}: {readonly threadId: string}) {
   return <TypingIndicator names={names} />;
 }
 
+const listLiveThreadIds = ({messages}: Room): string[] =>
+  messages.flatMap(message => (isLive(message) && message.role === "assistant" ? message.threadId : []));
+
 function StudioNotices({threadId}: {readonly threadId: string}) {
   const {removeNotice} = useStudio();
   const notices = useStudioState(state => state.notices);
+  const liveThreadIds = useRoom(listLiveThreadIds, shallowEqual);
+  // "Not stopped" is no longer true once nothing runs or is queued.
+  useEffect(() => {
+    for (const notice of notices)
+      if (notice.owner === "stop" && notice.threadId && !liveThreadIds.includes(notice.threadId))
+        removeNotice(notice);
+  }, [notices, liveThreadIds, removeNotice]);
   const dismiss = (notice: StudioNotice) => {
     removeNotice(notice);
     focusComposer();

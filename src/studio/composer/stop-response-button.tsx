@@ -1,5 +1,5 @@
 import {Square} from "lucide-react";
-import {useEffect, useEffectEvent, useLayoutEffect, useRef, useState} from "react";
+import {useEffectEvent, useLayoutEffect, useRef, useState} from "react";
 import type {ModelInfo} from "#shared/service/records.ts";
 import {shieldFromPresses} from "#src/kit/press-shield.ts";
 import {messageModelLabel} from "#src/lib/models/model-names.ts";
@@ -7,7 +7,7 @@ import {shallowEqual} from "#src/lib/state/use-store.ts";
 import {lastStoppableReply} from "#src/lib/studio/composer/send-targets.ts";
 import {useRoom} from "#src/lib/studio/room/room-context.ts";
 import {focusComposer, focusComposerArea} from "#src/lib/studio/state/studio-focus.ts";
-import {useStudio, useStudioState} from "../studio-context.ts";
+import {useStudioState} from "../studio-context.ts";
 import {useComposer} from "./composer-context.tsx";
 
 export interface StopControlProps {
@@ -17,7 +17,6 @@ export interface StopControlProps {
 
 /** The stop button of the session's live reply, if this member may stop it. */
 export function StopControl({threadId, models}: StopControlProps) {
-  const {removeNotice} = useStudio();
   const {cancelRun} = useComposer();
   const member = useStudioState(state => state.member);
   const target = useRoom(({messages, activeRuns, agentMode}) => {
@@ -26,11 +25,6 @@ export function StopControl({threadId, models}: StopControlProps) {
     const reply = lastStoppableReply(shown, activeRuns, member);
     return reply && {messageId: reply.id, modelName: messageModelLabel(reply, models, agentMode)};
   }, shallowEqual);
-  // "Not stopped" is no longer true once nothing runs.
-  const isRunning = target !== undefined;
-  useEffect(() => {
-    if (!isRunning) removeNotice({owner: "stop", threadId});
-  }, [isRunning, threadId, removeNotice]);
   return target && <StopResponseButton {...target} onStop={cancelRun} onVanishFocus={focusComposer} />;
 }
 
