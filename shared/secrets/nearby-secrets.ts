@@ -35,6 +35,9 @@ const MAX_LENGTH = 160;
 /** Where a value of some length may start. */
 const CANDIDATE = /(?<=[\s"'`([{=:,*>]|\\[nrt]|^)(?:["'`]|[^\s"'`([{=:,*>\\])(?=[^\s"'`]{9})/g;
 
+/** A cheaper test that rules out most words. */
+const MAY_BE_GENERATED = /(?=\S{0,80}?(?:\d|\$))\S{0,80}?[a-z][A-Z]/y;
+
 /** `etag: W/"…"`, `"node_id": "…"`, `sha512-…`, SSH public keys, and images. */
 const PUBLIC =
   /(?<=(?:checksum|cursor|digest|etag|fingerprint|hash|id|integrity|sha\d{1,3})\\*["'`]?[ \t]{0,4}[:=-][ \t]{0,4}(?:W\/)?\\*["'`]?)|AAAA[BCE]3|iVBOR|\/9j\/|R0lGOD|UklGR/iy;
@@ -54,6 +57,7 @@ export function* nearbySecretSpans(text: string): Generator<Span> {
       found = candidates.exec(text);
     }
     for (; found && found.index < limit; found = candidates.exec(text)) {
+      if (endOfMatch(MAY_BE_GENERATED, text, found.index) === undefined) continue;
       const value = valueAt(text.slice(found.index, found.index + MAX_LENGTH), 0);
       if (!value || value.appearance < Appearance.generated || /\s/.test(value.text)) continue;
       const start = found.index + value.start;
