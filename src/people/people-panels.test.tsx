@@ -233,6 +233,14 @@ test("a long conversation draws its end, and earlier messages on request without
   expect(load).toHaveBeenCalledOnce();
 
   await button("Jump to latest").click();
-  await expect.poll(notes).toHaveLength(60);
-  await expect.element(page.getByText("Note 360")).toBeInViewport();
+  receive(361, 361);
+  await expect.poll(notes).toHaveLength(61);
+  await expect.element(page.getByText("Note 361")).toBeInViewport();
+
+  // Assistive technology presses buttons without scrolling to them.
+  button("Load earlier messages")
+    .element()
+    .dispatchEvent(new MouseEvent("click", {bubbles: true}));
+  await expect.element(button("Jump to latest")).not.toBeInTheDocument();
+  expect(notes()).toHaveLength(111);
 });
