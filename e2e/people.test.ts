@@ -179,6 +179,10 @@ test("what a member types while following another stays in the session in which 
   await adas.keyboard.press("Escape");
   const following = adas.getByText("Following Mira");
   await following.waitFor();
+  // Selecting text to copy takes nothing away from the member who is followed.
+  await messagesWith(adas, "user", /./).first().getByRole("paragraph").first().dblclick();
+  expect(await adas.evaluate("String(getSelection())")).not.toBe("");
+  expect(await following.count()).toBe(1);
 
   await composerField(adas).focus();
   await adas.keyboard.type("please never ");

@@ -2,13 +2,12 @@ import {Ellipsis, SlidersHorizontal} from "lucide-react";
 import {type KeyboardEvent, type MouseEvent, type ReactNode, useId, useRef, useState} from "react";
 import {IconButton} from "#src/kit/controls.tsx";
 import {AnchoredPicker} from "#src/kit/pickers/anchored-picker.tsx";
-import {refocus} from "#src/lib/focus.ts";
+import {isOnControl, refocus} from "#src/lib/focus.ts";
 import {PickerHeading, PickerTrigger} from "#src/models/picker-parts.tsx";
 import "./composer-surface.css";
 
 const PANEL_WIDTH = 304;
 const MORE_LABEL = "More message options";
-const CONTROLS = "button, textarea, input, select, a, label, [role='button']";
 
 export interface ComposerSurfaceProps {
   readonly tools: ReactNode;
@@ -43,8 +42,7 @@ export function ComposerSurface({tools, model, more, actions, children}: Compose
 function focusTextArea(event: MouseEvent<HTMLElement>): void {
   const {target, currentTarget} = event;
   // The image preview is portalled, but its React events still bubble here.
-  const isOnEmptyPart =
-    target instanceof Element && currentTarget.contains(target) && !target.closest(CONTROLS);
+  const isOnEmptyPart = target instanceof Element && currentTarget.contains(target) && !isOnControl(target);
   const textArea = currentTarget.querySelector("textarea");
   if (event.button !== 0 || !isOnEmptyPart || !textArea || textArea.disabled) return;
   event.preventDefault();

@@ -1,28 +1,38 @@
 import {expect, onTestFinished, test, vi} from "vitest";
 import {cdp, page, userEvent} from "vitest/browser";
+import type {Room} from "#shared/service/records.ts";
 import {REACTION_MS} from "#src/lib/focus.ts";
 import {fakeService} from "#src/testing/fake-service.ts";
 import {testMember, testModel, testThread, testUserMessage} from "#src/testing/records.ts";
 import {renderInStudio} from "../testing/render-in-studio.tsx";
 import {StudioLayout} from "./studio-layout.tsx";
 
+async function renderPanes(room: Partial<Room> = {}) {
+  const threads = ["a", "b", "c"].map(id => testThread({id}));
+  const {studio, connection} = await renderInStudio(
+    <StudioLayout hasRail={false} sidebar={null} header={null} tabs={null} />,
+    {room: {threads, models: [testModel()], ...room}},
+  );
+  onTestFinished(studio.watchFollowedMember());
+  onTestFinished(studio.watchSessions({holdsWork: () => false, moveWork: () => undefined}));
+  return {
+    studio,
+    connection,
+    shown: () => studio.state.get().threadId,
+    show: (threadId: string) =>
+      connection.presence.set([
+        {clientId: 2, user: testMember({id: "mira"}), view: {threadId, filePath: "", pane: "chat"}},
+      ]),
+    field: page.getByRole("textbox"),
+  };
+}
+
 test("what the user types while following a member goes to the session that they were looking at", async () => {
   const now = vi.spyOn(performance, "now").mockReturnValue(0);
   onTestFinished(() => now.mockRestore());
   const send = vi.fn(() => testUserMessage());
   fakeService({"POST /rooms/r/messages": send});
-  const threads = ["a", "b", "c"].map(id => testThread({id}));
-  const {studio, connection} = await renderInStudio(
-    <StudioLayout hasRail={false} sidebar={null} header={null} tabs={null} />,
-    {room: {threads, models: [testModel()]}},
-  );
-  onTestFinished(studio.watchFollowedMember());
-  const shown = () => studio.state.get().threadId;
-  const show = (threadId: string) =>
-    connection.presence.set([
-      {clientId: 2, user: testMember({id: "mira"}), view: {threadId, filePath: "", pane: "chat"}},
-    ]);
-  const field = page.getByRole("textbox");
+  const {studio, shown, show, field} = await renderPanes();
   for (const threadId of ["b", "a"]) {
     studio.selectSession(threadId);
     await userEvent.fill(field, `Draft of ${threadId}`);
@@ -54,5 +64,32 @@ test("what the user types while following a member goes to the session that they
   await userEvent.keyboard("!");
   await expect.element(field).toHaveValue("Draft of b!");
   show("a");
+  expect(shown()).toBe("b");
+});
+
+test("what the user types while conversations are copied stays out of a session that has just arrived", async () => {
+  const {studio, connection, shown, field} = await renderPanes();
+  studio.selectSession("a");
+  field.element().focus();
+  studio.state.patch({followNewest: true, conversationsCopying: true});
+  connection.setRoom(room => ({
+    ...room,
+    threads: [...room.threads, testThread({id: "copied", createdAt: "2999-01-01T00:00:00Z"})],
+  }));
+  expect(shown()).toBe("copied");
+  await userEvent.keyboard("Hello");
+  await expect.element(field).toHaveValue("Hello");
+  expect(shown()).toBe("a");
+});
+
+test("the user can type at once after the session that they and a followed member saw is deleted", async () => {
+  const {studio, connection, shown, show, field} = await renderPanes();
+  show("a");
+  studio.followMember("mira");
+  field.element().focus();
+  show("b");
+  connection.setRoom(room => ({...room, threads: room.threads.filter(({id}) => id !== "a")}));
+  await userEvent.keyboard("Hello");
+  await expect.element(field).toHaveValue("Hello");
   expect(shown()).toBe("b");
 });

@@ -23,8 +23,8 @@ export function createSessionOperations(core: StudioCore) {
   const seen = new Set(connection.room.get().threads.map(({id}) => id));
   let isReplacing = false;
 
-  const show = (threadId: string) => {
-    state.patch({threadId});
+  const show = (threadId: string, apply = state.patch) => {
+    apply({threadId});
     core.keepAtBottom();
   };
 
@@ -82,7 +82,7 @@ export function createSessionOperations(core: StudioCore) {
 
     const hasVanished = seen.has(threadId) && !threads.some(({id}) => id === threadId);
     if (hasVanished && work.holdsWork(threadId)) void replaceSession(threadId, work);
-    else if (candidate !== threadId) show(candidate);
+    else if (candidate !== threadId) show(candidate, core.replaceScreen);
   };
 
   return {

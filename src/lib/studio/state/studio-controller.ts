@@ -12,6 +12,7 @@ import {createFollowing} from "./following.ts";
 import {withNotice, withoutNotice} from "./notices.ts";
 import {createPaneOperations} from "./pane-operations.ts";
 import {createPresencePublisher} from "./presence-publisher.ts";
+import {createScreenGuard} from "./screen-guard.ts";
 import {createSessionOperations} from "./session-operations.ts";
 import type {SidebarPick, StudioCore} from "./studio-core.ts";
 import {initialStudioState, type StudioDialog} from "./studio-state.ts";
@@ -59,6 +60,7 @@ export function createStudioController({accountId, session, connection, onMessag
   });
 
   let sidebarPick: SidebarPick | undefined;
+  const {replaceScreen, keepScreen} = createScreenGuard({connection, state});
 
   const core: StudioCore = {
     connection,
@@ -76,6 +78,7 @@ export function createStudioController({accountId, session, connection, onMessag
         jumpOffered: false,
         bottomRequest: bottomRequest + 1,
       })),
+    replaceScreen,
     showNotice: notice => state.patch({notices: withNotice(state.get().notices, notice)}),
     removeNotice: key => state.patch({notices: withoutNotice(state.get().notices, key)}),
   };
@@ -98,6 +101,7 @@ export function createStudioController({accountId, session, connection, onMessag
 
     /** Pins the transcript, hides "Jump to latest" and asks the pane to scroll to the end. */
     keepAtBottom: core.keepAtBottom,
+    keepScreen,
     saveReadingPosition: (id: string, place: ReadingPosition): void =>
       saveReadingPosition(accountId, roomId, id, place),
 

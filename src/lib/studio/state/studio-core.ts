@@ -15,6 +15,8 @@ export interface StudioCore {
   readonly save: (patch: WorkspacePreferences) => void;
   readonly closeMobileSidebar: (pick?: SidebarPick) => void;
   readonly keepAtBottom: () => void;
+  /** Applies a change of the session, the file or the panes that the user has not asked for. */
+  readonly replaceScreen: (fields: Partial<StudioState>) => void;
   /** Shows a notice above the composer, in place of the owner's previous one for the same session. */
   readonly showNotice: (notice: StudioNotice) => void;
   readonly removeNotice: (key: NoticeKey) => void;
