@@ -217,8 +217,14 @@ test("a long conversation draws its end, and earlier messages on request without
   await expect.poll(notes).toHaveLength(50);
   await expect.element(page.getByText("Note 350")).toBeInViewport();
 
-  log().scrollTo(0, 0);
-  await expect.element(button("Jump to latest")).toBeVisible();
+  // Messages move slightly as they arrive.
+  await Promise.all(document.getAnimations().map(({finished}) => finished));
+  // A render before the scroll event returns to the end.
+  const scrollUp = () => {
+    log().scrollTo(0, 0);
+    return button("Jump to latest").query();
+  };
+  await expect.poll(scrollUp).not.toBeNull();
   const top = topOf("Note 301");
   receive(351, 360);
   await expect.poll(notes).toHaveLength(60);
