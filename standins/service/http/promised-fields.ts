@@ -35,7 +35,8 @@ const message: PromisedFields = {
   origin: {tool: KEPT},
 };
 /** The order of a run's output is validated strictly. */
-const progress: PromisedFields = {runProgress: KEPT, roomRevision: KEPT};
+const order: PromisedFields = {runId: id, generation: KEPT, incarnation: KEPT, sequence: KEPT};
+const progress: PromisedFields = {runProgress: order, roomRevision: KEPT};
 const thread: PromisedFields = {
   id,
   title: KEPT,
@@ -43,6 +44,14 @@ const thread: PromisedFields = {
   imported: {messageCount: ANY_TYPE, generation: ANY_TYPE},
 };
 const activeRun: PromisedFields = {messageId: id, threadId: id};
+const importedMessage: PromisedFields = {
+  ...message,
+  authorName: KEPT,
+  createdAt: KEPT,
+  origin: KEPT,
+  tools: KEPT,
+  agents: KEPT,
+};
 const room: PromisedFields = {
   ...named,
   revision: ANY_TYPE,
@@ -103,6 +112,8 @@ const RESPONSES: Readonly<Record<string, Promised>> = {
   "POST /rooms/:/messages/:/reactions": {room},
   "POST /rooms/:/attachments": {id},
   "POST /rooms/:/threads": thread,
+  "GET /rooms/:/threads/:/messages": {messages: [importedMessage], hasMore: KEPT},
+  "GET /rooms/:/run-streams": {enabled: KEPT, streams: [{runId: id, capability: KEPT, expiresAt: KEPT}]},
   "GET /rooms/:/threads/:/questions": {questions: [question]},
   "POST /rooms/:/threads/:/questions/:/answer": {question},
   "GET /rooms/:/threads/:/context": {
@@ -123,6 +134,9 @@ const EVENTS: Readonly<Record<string, Promised>> = {
   snapshot: room,
   presence: [member],
   "message:update": {...message, ...progress},
+  "message:stream": {...activeRun, offset: KEPT, text: KEPT, runProgress: order},
+  "message:activity": {...activeRun, label: KEPT, at: KEPT},
+  "message:stage": {...activeRun, stage: KEPT, at: KEPT},
   "party:state": {
     friends: [{...named, online: KEPT}],
     projects: [named],
@@ -136,10 +150,10 @@ const EVENTS: Readonly<Record<string, Promised>> = {
   "human-chat:message": {channel: chatChannel, message: chatMessage},
 };
 
-/** A frame of a run's stream. Its message's id is compared with the run's, without converting it. */
+/** A frame of a run's stream. */
 export const RUN_FRAME: Promised = {
-  message: {...message, id: KEPT},
-  order: KEPT,
+  message,
+  order,
   roomRevision: KEPT,
   append: KEPT,
   toolsUnchanged: KEPT,
