@@ -62,4 +62,6 @@ export const lenientString = lenient(z.string());
 export const lenientNumber = lenient(numeric);
 export const stringOrEmpty = withFallback(z.string(), "");
 export const numberOrZero = withFallback(numeric, 0);
+/** "" if the time is unknown. */
+export const timeOrEmpty = withFallback(timestamp, "");
 export const booleanOrFalse = withFallback(z.boolean(), false);

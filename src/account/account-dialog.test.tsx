@@ -87,7 +87,7 @@ test("counts catches for the collector only, on top of other windows' catches", 
 test("restores a browser sign-in whose removal fails, unless it is already gone", async () => {
   const signIns = [
     {id: "a/1", site: "old.test", updatedAt: "2026-01-01", createdAt: "2026-01-01"},
-    {id: "b", site: "used.test", updatedAt: "2025-01-01", lastUsedAt: "2026-02-01"},
+    {id: "b", site: "used.test", updatedAt: "2025-01-01", lastUsedAt: Date.UTC(2026, 1)},
   ];
   const routes: FakeRoutes = {"GET /browser-sign-ins": 500, "DELETE /browser-sign-ins/a%2F1": 503};
   await openTab("Browser sign-ins", routes);

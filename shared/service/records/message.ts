@@ -11,7 +11,7 @@ import {
   numberOrZero,
   numeric,
   stringOrEmpty,
-  timestamp,
+  timeOrEmpty,
   withFallback,
 } from "../lenient.ts";
 
@@ -29,8 +29,8 @@ const toolCallSchema = z.object({
   title: stringOrEmpty,
   /** "running", "error", or anything else for a call that finished normally. */
   status: stringOrEmpty,
-  startedAt: lenientString,
-  completedAt: lenientString,
+  startedAt: lenientTime,
+  completedAt: lenientTime,
   input: lenientString,
   output: lenientString,
   stderr: lenientString,
@@ -81,7 +81,7 @@ export const messageSchema = z.object({
   role: z.enum(MESSAGE_ROLES),
   status: withFallback(z.enum(MESSAGE_STATUSES), "unknown"),
   content: stringOrEmpty,
-  createdAt: withFallback(timestamp, ""),
+  createdAt: timeOrEmpty,
   completedAt: lenientTime,
   /** The model has finished, while tools may still run. */
   modelCompletedAt: lenientTime,

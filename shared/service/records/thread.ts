@@ -10,6 +10,7 @@ import {
   numeric,
   opaqueValue,
   stringOrEmpty,
+  timeOrEmpty,
   timestamp,
   withFallback,
 } from "../lenient.ts";
@@ -20,7 +21,7 @@ const lastUsageCallSchema = z.object({
   modelId: stringOrEmpty,
   contextWindow: lenientNumber,
   inputTokens: lenientNumber,
-  measuredAt: lenientString,
+  measuredAt: lenientTime,
 });
 export type LastUsageCall = Readonly<z.infer<typeof lastUsageCallSchema>>;
 
@@ -32,7 +33,7 @@ export const threadSchema = z.object({
   titlePending: lenient(z.boolean()),
   /** Absent when every member may use the session's agent. */
   ownerId: lenientId,
-  createdAt: withFallback(timestamp, ""),
+  createdAt: timeOrEmpty,
   archivedAt: lenient(z.nullable(timestamp)),
   /** The local coding tool that the session was imported from. */
   source: lenient(z.object({tool: z.enum(IMPORTED_MESSAGE_TOOLS)})),

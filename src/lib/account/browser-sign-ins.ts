@@ -1,6 +1,6 @@
 import {useState} from "react";
 import * as z from "zod/mini";
-import {booleanOrFalse, id, lenientList, stringOrEmpty} from "#shared/service/lenient.ts";
+import {booleanOrFalse, id, lenientList, stringOrEmpty, timeOrEmpty} from "#shared/service/lenient.ts";
 import {api, apiPath, errorStatus, errorText, REQUEST_TIMEOUT_MS} from "../service/api.ts";
 import {useResource} from "../state/use-resource.ts";
 
@@ -11,9 +11,9 @@ const signInSchema = z.object({
   site: stringOrEmpty,
   signedOut: booleanOrFalse,
   /** "" until an agent has used it. */
-  lastUsedAt: stringOrEmpty,
-  updatedAt: stringOrEmpty,
-  createdAt: stringOrEmpty,
+  lastUsedAt: timeOrEmpty,
+  updatedAt: timeOrEmpty,
+  createdAt: timeOrEmpty,
 });
 export type BrowserSignIn = z.infer<typeof signInSchema>;
 

@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import {filteredList, id, nonEmptyString, stringOrEmpty} from "#shared/service/lenient.ts";
+import {filteredList, id, nonEmptyString, stringOrEmpty, timeOrEmpty} from "#shared/service/lenient.ts";
 import {api} from "../service/api.ts";
 
 const deviceSessionSchema = z.object({
@@ -7,7 +7,7 @@ const deviceSessionSchema = z.object({
   /** A live credential: compare it and revoke it, but never display it. */
   token: nonEmptyString,
   userAgent: stringOrEmpty,
-  createdAt: stringOrEmpty,
+  createdAt: timeOrEmpty,
 });
 export type DeviceSession = z.infer<typeof deviceSessionSchema>;
 

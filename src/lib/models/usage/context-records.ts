@@ -5,7 +5,7 @@ import {
   lenientString,
   nonEmptyString,
   numeric,
-  stringOrEmpty,
+  timeOrEmpty,
 } from "#shared/service/lenient.ts";
 
 /** The service's own values, which are echoed back unchanged. */
@@ -17,7 +17,7 @@ const nativeContextSchema = z.object({
   /** Null when the service does not know the size. */
   tokens: lenient(z.nullable(numeric)),
   contextWindow: numeric,
-  measuredAt: stringOrEmpty,
+  measuredAt: timeOrEmpty,
 });
 export type NativeContext = Readonly<z.infer<typeof nativeContextSchema>>;
 

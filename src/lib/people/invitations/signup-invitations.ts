@@ -8,6 +8,7 @@ import {
   lenient,
   numberOrZero,
   stringOrEmpty,
+  timeOrEmpty,
   withFallback,
 } from "#shared/service/lenient.ts";
 import {copy} from "#src/lib/clipboard.ts";
@@ -30,7 +31,7 @@ const invitationSchema = z.object({
   status: withFallback(z.enum(["pending", "accepted", "revoked", "expired"]), "pending"),
   /** Epoch milliseconds. */
   expiresAt: lenient(epochMs),
-  createdAt: withFallback(z.union([z.string(), z.number()]), ""),
+  createdAt: timeOrEmpty,
   note: stringOrEmpty,
   /** Its credit was returned. */
   refunded: booleanOrFalse,

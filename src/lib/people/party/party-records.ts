@@ -10,6 +10,7 @@ import {
   lenientTime,
   numberOrZero,
   stringOrEmpty,
+  timeOrEmpty,
   withFallback,
 } from "#shared/service/lenient.ts";
 import {messageSchema} from "#shared/service/records.ts";
@@ -32,7 +33,7 @@ export const partyInvitationSchema = z.object({
   revoked: booleanOrFalse,
   /** Epoch milliseconds. */
   expiresAt: lenient(epochMs),
-  createdAt: withFallback(z.union([z.number(), z.string()]), ""),
+  createdAt: timeOrEmpty,
 });
 export type PartyInvitation = Readonly<z.infer<typeof partyInvitationSchema>>;
 

@@ -5,7 +5,7 @@ import {
   lenientList,
   lenientString,
   stringOrEmpty,
-  timestamp,
+  timeOrEmpty,
   withFallback,
 } from "#shared/service/lenient.ts";
 
@@ -35,7 +35,7 @@ export const questionRequestSchema = z.object({
   id,
   /** "pending", "answered", or anything else once it is no longer waiting. */
   status: stringOrEmpty,
-  expiresAt: withFallback(timestamp, ""),
+  expiresAt: timeOrEmpty,
   questions: lenientList(questionSchema),
   answers: lenientList(questionAnswerSchema),
 });

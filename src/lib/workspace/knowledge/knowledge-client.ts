@@ -8,6 +8,7 @@ import {
   nonEmptyString,
   opaqueValue,
   stringOrEmpty,
+  timeOrEmpty,
   withFallback,
 } from "#shared/service/lenient.ts";
 import {api, apiPath, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
@@ -30,7 +31,7 @@ export type ListedPage = Readonly<z.infer<typeof listedPageSchema>>;
 
 const revisionSchema = z.object({
   revision: opaqueValue,
-  updatedAt: stringOrEmpty,
+  updatedAt: timeOrEmpty,
   author: withFallback(
     z.object({name: stringOrEmpty, kind: stringOrEmpty, harnessId: lenientId, tool: lenientString}),
     {name: "", kind: ""},

@@ -3,9 +3,9 @@ import {utf8Length} from "#shared/bytes/strict-text.ts";
 import {
   filteredList,
   lenient,
-  lenientString,
+  lenientTime,
   nonEmptyString,
-  stringOrEmpty,
+  timeOrEmpty,
   withFallback,
 } from "#shared/service/lenient.ts";
 import {api, apiPath, errorStatus, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
@@ -27,8 +27,8 @@ const SECRET_VALUE_SCHEMA = z.string().check(
 const secretSchema = z.object({
   name: nonEmptyString,
   updatedBy: withFallback(z.object({name: nonEmptyString}), {name: "a member"}),
-  updatedAt: stringOrEmpty,
-  lastUsedAt: lenientString,
+  updatedAt: timeOrEmpty,
+  lastUsedAt: lenientTime,
   /** The service can no longer decrypt the value. */
   unreadable: lenient(z.boolean()),
 });
