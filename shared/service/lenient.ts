@@ -38,10 +38,10 @@ export const id = z.pipe(z.union([nonEmptyString, z.int()]), z.transform(String)
 /** A value that is only compared for equality, joined into a key or sent back, so its type does not matter. */
 export const opaqueValue = z.union([z.string(), z.number()]);
 
-/** A number, or one that was serialized as a string, as databases do with large integers. */
+/** A number, or one that was serialized as a string, as databases do with large integers. 15 digits are exact. */
 export const numeric = z.union([
   z.number(),
-  z.pipe(z.string().check(z.regex(/^-?\d+(?:\.\d+)?$/)), z.transform(Number)),
+  z.pipe(z.string().check(z.regex(/^-?\d{1,15}(?:\.\d+)?$/)), z.transform(Number)),
 ]);
 
 /** A date string, or epoch milliseconds, which read as an ISO string. */

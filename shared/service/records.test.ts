@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {epochMs} from "./lenient.ts";
+import {epochMs, numberOrZero} from "./lenient.ts";
 import {memberSchema, repositoryTotals, roomSchema, sessionBundleSchema, threadSchema} from "./records.ts";
 
 const message = {id: "m", threadId: "t", role: "user", status: "complete", content: "Hi", createdAt: "2026"};
@@ -75,6 +75,11 @@ test.each([Date.UTC(2026, 0, 2), String(Date.UTC(2026, 0, 2)), "2026-01-02T01:00
   "%j reads as epoch milliseconds",
   time => expect(epochMs.parse(time)).toBe(Date.UTC(2026, 0, 2)),
 );
+
+test("a number in a string is exact or ignored", () => {
+  const totals = ["123456789012345", "12345678901234567", "9".repeat(400), "", "1e3"];
+  expect(totals.map(total => numberOrZero.parse(total))).toEqual([123_456_789_012_345, 0, 0, 0, 0]);
+});
 
 test("an imported session keeps its history whatever the type of its generation and counts", () => {
   const {imported} = threadSchema.parse({id: 7, imported: {messageCount: "120", generation: "g-2"}});
