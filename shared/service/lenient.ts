@@ -44,11 +44,14 @@ export const numeric = z.union([
   z.pipe(z.string().check(z.regex(/^-?\d{1,15}(?:\.\d+)?$/)), z.transform(Number)),
 ]);
 
-/** A date string, or epoch milliseconds, which read as an ISO string. */
+/** A date string, or epoch milliseconds, which read as an ISO string. 0 is an unset time, not 1970. */
 export const timestamp = z.union([
   z.string(),
   z.pipe(
-    z.number().check(z.refine(ms => !Number.isNaN(new Date(ms).getTime()))),
+    z.number().check(
+      z.positive(),
+      z.refine(ms => !Number.isNaN(new Date(ms).getTime())),
+    ),
     z.transform(ms => new Date(ms).toISOString()),
   ),
 ]);

@@ -71,6 +71,13 @@ test("ids and times may be numbers", () => {
   });
 });
 
+test("a time of 0 is not set", () => {
+  expect(threadSchema.parse({id: "t", archivedAt: 0, createdAt: 0})).toMatchObject({
+    archivedAt: undefined,
+    createdAt: "",
+  });
+});
+
 test.each([Date.UTC(2026, 0, 2), String(Date.UTC(2026, 0, 2)), "2026-01-02T01:00:00.000000+01:00"])(
   "%j reads as epoch milliseconds",
   time => expect(epochMs.parse(time)).toBe(Date.UTC(2026, 0, 2)),
