@@ -51,6 +51,9 @@ test("a list entry needs only its id, but an opened page everything that an edit
   expect((await knowledgeApi.history("r", "a", undefined, signal)).pages).toMatchObject([{revision: "12"}]);
   expect(await knowledgeApi.read("r", "a", signal)).toMatchObject({body, parentId: null, archived: false});
 
+  routes["GET /rooms/r/memory/pages/a"] = {id, title, body, revision, parentId: ""};
+  expect(await knowledgeApi.read("r", "a", signal)).toMatchObject({parentId: null});
+
   for (const missing of [{body: null}, {title: undefined}, {archived: "yes"}, {parentId: {}}]) {
     routes["GET /rooms/r/memory/pages/a"] = {id, title, body, revision, ...missing};
     await expect(knowledgeApi.read("r", "a", signal)).rejects.toThrow();

@@ -47,8 +47,8 @@ const pageSchema = z.extend(revisionSchema, {
   title: z.string(),
   body: z.string(),
   parentId: z.pipe(
-    z.nullish(id),
-    z.transform((parentId): string | null => parentId ?? null),
+    z.nullish(z.union([id, z.literal("")])),
+    z.transform((parentId): string | null => parentId || null),
   ),
   archived: z.pipe(
     z.nullish(z.boolean()),
