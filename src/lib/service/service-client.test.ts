@@ -105,6 +105,7 @@ test.each([
   [{error: "Choose another name.", code: "name_taken"}, "Choose another name.", "name_taken"],
   [{message: "Not now."}, "Not now.", undefined],
   [{error: {}, message: "Not now."}, "Not now.", undefined],
+  [{message: {text: "Not now."}}, "Request failed (502). Try again.", undefined],
   [{}, "Request failed (502). Try again.", undefined],
 ])("the error response %j becomes %j", async (body, message, code) => {
   const {api} = openClient(() => Response.json(body, {status: 502}));

@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 import {REPOSITORY_CLIENT_ACCEPT} from "#shared/service/accept-header.ts";
-import {fieldOf, textOf} from "#shared/service/fields.ts";
+import {textOf} from "#shared/service/fields.ts";
 import {tryParseJson} from "#shared/text/json.ts";
 import {getAccountToken} from "./account-token.ts";
 import {serverUrl as resolvedServerUrl} from "./addresses.ts";
@@ -191,9 +191,8 @@ export function createServiceClient({
     const json = parsedOrEmpty(text);
     if (!response.ok) {
       if (!path.startsWith("/auth/")) endSessionOn401(response.status, token);
-      const message = textOf(json, "error") ?? fieldOf(json, "message");
       throw new ApiError(
-        String(message ?? `Request failed (${response.status}). Try again.`),
+        textOf(json, "error") ?? textOf(json, "message") ?? `Request failed (${response.status}). Try again.`,
         response.status,
         textOf(json, "code"),
         parseRetryAfter(response.headers.get("Retry-After")),
