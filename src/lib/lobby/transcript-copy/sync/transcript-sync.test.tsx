@@ -1,6 +1,10 @@
 import {expect, onTestFinished, test} from "vitest";
 import {renderHook} from "vitest-browser-react";
-import {FOLDER, TRANSCRIPT_CAPABILITY} from "#src/lib/lobby/local-import/testing/import-fixtures.ts";
+import {
+  discovery,
+  TRANSCRIPT_CAPABILITY,
+  testCheckout,
+} from "#src/lib/lobby/local-import/testing/import-fixtures.ts";
 import {serverUrl} from "#src/lib/service/addresses.ts";
 import {fakeService} from "#src/testing/fake-service.ts";
 import {ADA, ADA_ACCOUNT} from "#src/testing/records.ts";
@@ -21,10 +25,11 @@ async function startBlockedCopy() {
     "GET /rooms/held/imported-sources": {sources: []},
     "GET /rooms/free/imported-sources": {sources: []},
   });
-  const {bridge} = fakeArchive([]);
+  const folders = ["held", "free"].map(id => testCheckout({id, path: `/${id}`, tobbleProject: id}));
+  const bridge = {...fakeArchive([]).bridge, discoverProjects: async () => discovery(...folders)};
   const account = {id: ADA.id, token: ADA_ACCOUNT.token};
   const {result: sync} = await renderHook(() => useTranscriptSync(account, bridge, serverUrl));
-  const finished = sync.current.start({roomId: "held", checkoutPath: FOLDER});
+  const finished = sync.current.start({roomId: "held", checkoutPath: "/held"});
   const isWaiting = async () => (await navigator.locks.query()).pending?.some(({name}) => name === LOCK);
   await expect.poll(isWaiting).toBe(true);
   return {sync, finished, release, isWaiting, lookups: () => requests.filter(key => key.includes("/rooms/"))};
@@ -40,7 +45,7 @@ test("a copy waits until another window has released the project", async () => {
 
 test("another project is not blocked, and its copy ends the wait without a failure", async () => {
   const {sync, finished, isWaiting, lookups} = await startBlockedCopy();
-  await Promise.all([finished, sync.current.start({roomId: "free", checkoutPath: FOLDER})]);
+  await Promise.all([finished, sync.current.start({roomId: "free", checkoutPath: "/free"})]);
   expect(lookups()).toEqual(["GET /rooms/free/imported-sources"]);
   expect(await isWaiting()).toBe(false);
   await expect.poll(() => sync.current).toMatchObject({status: null, runningRoomId: null});
