@@ -1,6 +1,11 @@
 import {expect, test, vi} from "vitest";
 import type {ShellBridge} from "#src/lib/bridge.ts";
-import {FOLDER, TRANSCRIPT_CAPABILITY} from "#src/lib/lobby/local-import/testing/import-fixtures.ts";
+import {
+  discovery,
+  FOLDER,
+  TRANSCRIPT_CAPABILITY,
+  testCheckout,
+} from "#src/lib/lobby/local-import/testing/import-fixtures.ts";
 import {
   type TranscriptSyncController,
   useTranscriptSync,
@@ -26,7 +31,9 @@ function Project({bridge, onRender}: ProjectProps) {
 /** Renders the banner after a foreground copy that failed to read the only session. */
 async function setUp() {
   const files = [{sessionId: "a", lines: [1]}];
-  const {bridge, errors} = fakeArchive(files);
+  const {bridge: archive, errors} = fakeArchive(files);
+  const checkout = testCheckout({tobbleProject: "room"});
+  const bridge = {...archive, discoverProjects: async () => discovery(checkout)};
   fakeService({
     "GET /project-import/capabilities": {transcripts: TRANSCRIPT_CAPABILITY},
     "GET /rooms/room/imported-sources": {sources: []},
