@@ -57,7 +57,11 @@ export function DraftField({
         placeholder={placeholder}
         aria-label={label}
         disabled={disabled}
-        onChange={event => composer.changeDraft(event.target.value)}
+        onChange={event => {
+          // Pasted or dictated text comes without a key press.
+          lastEnterElsewhere.current = -REACTION_MS;
+          composer.changeDraft(event.target.value);
+        }}
         onKeyDown={onKeyDown}
         onPaste={onPaste}
       />
