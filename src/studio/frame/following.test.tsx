@@ -7,7 +7,10 @@ import {testMember, testModel, testThread, testUserMessage} from "#src/testing/r
 import {renderInStudio} from "../testing/render-in-studio.tsx";
 import {StudioLayout} from "./studio-layout.tsx";
 
+/** Renders the panes with a clock that only the test advances. */
 async function renderPanes(room: Partial<Room> = {}) {
+  const now = vi.spyOn(performance, "now").mockReturnValue(0);
+  onTestFinished(() => now.mockRestore());
   const threads = ["a", "b", "c"].map(id => testThread({id}));
   const {studio, connection} = await renderInStudio(
     <StudioLayout hasRail={false} sidebar={null} header={null} tabs={null} />,
@@ -16,6 +19,7 @@ async function renderPanes(room: Partial<Room> = {}) {
   onTestFinished(studio.watchFollowedMember());
   onTestFinished(studio.watchSessions({holdsWork: () => false, moveWork: () => undefined}));
   return {
+    now,
     studio,
     connection,
     shown: () => studio.state.get().threadId,
@@ -28,11 +32,9 @@ async function renderPanes(room: Partial<Room> = {}) {
 }
 
 test("what the user types while following a member goes to the session that they were looking at", async () => {
-  const now = vi.spyOn(performance, "now").mockReturnValue(0);
-  onTestFinished(() => now.mockRestore());
   const send = vi.fn(() => testUserMessage());
   fakeService({"POST /rooms/r/messages": send});
-  const {studio, shown, show, field} = await renderPanes();
+  const {now, studio, shown, show, field} = await renderPanes();
   for (const threadId of ["b", "a"]) {
     studio.selectSession(threadId);
     await userEvent.fill(field, `Draft of ${threadId}`);
