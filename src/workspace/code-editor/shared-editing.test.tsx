@@ -240,14 +240,14 @@ test("text that an agent removes stays removed while its author types on", () =>
   const files = service.getMap("files");
   const {send, receive, editor} = connectMember(service);
   placeCaretAfter(editor, "Tides");
-  for (const letter of " TODO: say more about the moon. High at noon") {
+  for (const letter of " Later: say more about the moon. High at noon") {
     type(letter)(editor.view);
     vi.advanceTimersByTime(200);
     // The next edit is always made before this one is confirmed.
     receive();
     send();
   }
-  files.set("a.txt", new Y.Text(String(files.get("a.txt")).replace(" TODO: say more about the moon.", "")));
+  files.set("a.txt", new Y.Text(String(files.get("a.txt")).replace(" Later: say more about the moon.", "")));
   type("!")(editor.view);
   for (const exchange of [receive, send, receive]) exchange();
   expect(String(files.get("a.txt"))).toBe("Tides High at noon!\n");
