@@ -185,7 +185,8 @@ export function createServiceClient({
       text = await response.text();
     } catch (error) {
       const failure = transportFailure(error, signal);
-      throw isTimeout(failure) ? new Error(TIMED_OUT, {cause: error}) : failure;
+      // Callers retry a timeout like any other network failure.
+      throw isTimeout(failure) ? new TypeError(TIMED_OUT, {cause: error}) : failure;
     }
 
     const json = parsedOrEmpty(text);

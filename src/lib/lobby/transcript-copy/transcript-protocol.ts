@@ -8,8 +8,7 @@ import type {
 } from "#shared/bridge/transcripts.ts";
 import {lenient, lenientList, lenientString} from "#shared/service/lenient.ts";
 import {IMPORTED_MESSAGE_TOOLS} from "#shared/service/records.ts";
-import {ApiError, type ApiRequest, apiPath, createServiceClient} from "#src/lib/service/api.ts";
-import {CONNECTION_LOST} from "#src/lib/service/api-error.ts";
+import {type ApiRequest, apiPath, createServiceClient} from "#src/lib/service/api.ts";
 
 const positive = z.int().check(z.positive());
 
@@ -126,10 +125,7 @@ const RESPONSE_TIMEOUT_MS = 60_000;
 /** Leaves time to upload a full batch over a slow line. */
 const BATCH_TIMEOUT_MS = 300_000;
 
-/**
- * A service client that keeps one token, even if the signed-in account changes. A request without a response fails like
- * a lost connection, so that callers retry it.
- */
+/** A service client that keeps one token, even if the signed-in account changes. */
 export function createTranscriptApiClient({
   serverUrl,
   token,
@@ -140,14 +136,6 @@ export function createTranscriptApiClient({
     currentToken: () => token,
     onSessionExpired: onUnauthorized,
   });
-  return async (path, options) => {
-    const timeout = AbortSignal.timeout(options?.gzip ? BATCH_TIMEOUT_MS : RESPONSE_TIMEOUT_MS);
-    const signal = options?.signal ? AbortSignal.any([options.signal, timeout]) : timeout;
-    try {
-      return await api(path, {...options, signal});
-    } catch (error) {
-      if (!timeout.aborted || error instanceof ApiError) throw error;
-      throw new TypeError(CONNECTION_LOST, {cause: error});
-    }
-  };
+  return (path, options) =>
+    api(path, {timeoutMs: options?.gzip ? BATCH_TIMEOUT_MS : RESPONSE_TIMEOUT_MS, ...options});
 }
