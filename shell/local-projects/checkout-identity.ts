@@ -4,7 +4,7 @@ import {basename, dirname, join, parse, resolve, sep} from "node:path";
 import {validAbsolute} from "#shared/files/plain-files.ts";
 import {SENSITIVE_DIRECTORIES} from "#shared/paths/secret-names.ts";
 import {canRunGit} from "../git/git-availability.ts";
-import {hasGitMarker} from "../git/git-marker.ts";
+import {gitMarker, hasGitMarker} from "../git/git-marker.ts";
 import {PROJECT_ID, type RemoteKind, remoteKind} from "../git/github-remote.ts";
 import {userEnvironment} from "../git/sealed-git.ts";
 import {runBriefly, TimeoutError} from "./brief-run.ts";
@@ -64,11 +64,8 @@ export async function identifyCheckout(folder: string): Promise<CheckoutIdentity
   const given = resolve(folder);
   const path = await canonicalFolder(given);
   if (path === undefined) return missingCheckout(given);
-  const git = await hasGitMarker(path);
-  const plain = {...withoutRepository(path), available: true, git};
-  // A bare repository has no `.git`.
-  const mayBeRepository = git || (await lstat(join(path, "HEAD")).catch(() => undefined)) !== undefined;
-  if (!mayBeRepository || !(await canRunGit())) return plain;
+  const plain = {...withoutRepository(path), available: true, git: await hasGitMarker(path)};
+  if (!(await gitMarker(path)) || !(await canRunGit())) return plain;
   try {
     const repository = await readRepository(path);
     if (repository === undefined) return (await isBare(path)) ? {...plain, bare: true} : plain;
@@ -130,11 +127,8 @@ async function readRepository(
   const query = ["rev-parse", "--path-format=absolute", "--show-toplevel", "--git-common-dir"];
   const [root, common] = (await queryGit(folder, query, 16_384)).trim().split("\n");
   if (!validAbsolute(root) || !validAbsolute(common)) return undefined;
-  const folders = Promise.all([realpath(root), realpath(common)]);
-  return folders.then(
-    ([gitRoot, gitCommon]) => ({gitRoot, gitCommon}),
-    () => undefined,
-  );
+  const [gitRoot, gitCommon] = [await canonicalFolder(root), await canonicalFolder(common)];
+  return gitRoot && gitCommon ? {gitRoot, gitCommon} : undefined;
 }
 
 const isBare = async (path: string) =>

@@ -8,6 +8,7 @@ import {replacePrivateFile} from "../files/private-files.ts";
 import type {CheckoutIdentity} from "./checkout-identity.ts";
 import {
   type FolderMarks,
+  folderIdentitySchema,
   isSameDirectory,
   isSameFolder,
   oldestTrace,
@@ -20,17 +21,7 @@ const MAX_FOLDERS_PER_PATH = 8;
 const FILE_BYTES = 16 * 1024 * 1024;
 const SAVE_INTERVAL_MS = 600_000;
 
-const markSchema = z.object({
-  path: z.string(),
-  inode: z.number(),
-  createdAt: z.number(),
-  changedAt: z.number(),
-});
-
-const folderSchema = z.object({
-  marks: z.object({folder: markSchema, repository: z.optional(markSchema)}),
-  content: z.object({remote: z.optional(z.string()), commits: z.readonly(z.array(z.string()))}),
-  seenAt: z.number(),
+const folderSchema = z.extend(folderIdentitySchema, {
   /** When the folder came to the path: as far as its files tell, and when it was found there. */
   stays: z.array(z.object({cameAt: z.number(), foundAt: z.number()})),
 });
@@ -93,11 +84,6 @@ function presenceOf(folders: readonly KnownFolder[], folder: KnownFolder): Folde
 
 const hasCommits = ({content}: KnownFolder) => content.commits.length > 0;
 
-/** Every commit in the main working tree changes the Git directory itself. */
-const isUntouched = (known: FolderMarks, {repository}: FolderMarks) =>
-  known.repository?.createdAt === repository?.createdAt &&
-  known.repository?.changedAt === repository?.changedAt;
-
 /** When the folder replaced `former`, at the earliest. */
 function replacedAt(former: KnownFolder, {folder, repository}: FolderMarks): number {
   const isSamePlace = isSameDirectory(former.marks.folder, folder);
@@ -108,16 +94,16 @@ async function findKnown(
   folders: readonly KnownFolder[],
   identity: CheckoutIdentity,
   marks: FolderMarks,
-): Promise<KnownFolder | "unclear" | undefined> {
+): Promise<{readonly former?: KnownFolder; readonly isUnclear: boolean}> {
   // A scan during a new clone finds a repository without commits. Once it has some, it is recognised by them.
   const candidates = folders.toReversed().sort((a, b) => Number(hasCommits(b)) - Number(hasCommits(a)));
   let isUnclear = false;
   for (const folder of candidates) {
     const isSame = await isSameFolder(folder, identity, marks);
-    if (isSame) return folder;
+    if (isSame) return {former: folder, isUnclear: false};
     isUnclear ||= isSame === undefined;
   }
-  return isUnclear ? "unclear" : undefined;
+  return {isUnclear};
 }
 
 /**
@@ -162,11 +148,10 @@ export function createFolderHistory(file: string | undefined, now: () => number)
     const marks = await readMarks(identity);
     const folders = paths.get(path) ?? [];
     const last = folders.at(-1);
-    const known = await findKnown(folders, identity, marks);
+    const {former, isUnclear} = await findKnown(folders, identity, marks);
     // Until this is resolved, nothing that was recorded applies.
-    if (last && known === "unclear") return {...presenceOf(folders, last), marks, recorded: [], inUse: []};
+    if (last && isUnclear) return {...presenceOf(folders, last), marks, recorded: [], inUse: []};
 
-    const former = known === "unclear" ? undefined : known;
     const time = now();
     // The clock can have been ahead when the folder was found, or be behind now.
     const stays = (former?.stays ?? []).map(({cameAt, foundAt}) => ({
@@ -179,7 +164,9 @@ export function createFolderHistory(file: string | undefined, now: () => number)
       const foundAt = Math.max(time, last.seenAt);
       stays.push({cameAt: Math.min(foundAt, replacedAt(last, marks)), foundAt});
     }
-    const isUnchanged = former !== undefined && hasCommits(former) && isUntouched(former.marks, marks);
+    // Every commit in the main working tree changes the Git directory itself.
+    const isUnchanged =
+      former && hasCommits(former) && isDeepStrictEqual(former.marks.repository, marks.repository);
     const content = gitRoot === undefined || isUnchanged ? undefined : await readContent(gitRoot, identity);
     const folder: KnownFolder = {
       marks: {repository: git ? former?.marks.repository : undefined, ...marks},

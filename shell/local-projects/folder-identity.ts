@@ -1,5 +1,6 @@
 import {lstat, readdir, stat} from "node:fs/promises";
 import {join} from "node:path";
+import * as z from "zod/mini";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {type CheckoutIdentity, runGit} from "./checkout-identity.ts";
 
@@ -9,33 +10,37 @@ const OUTPUT_BYTES = 8_192;
 const MAX_ENTRIES = 1_000;
 
 /** Tells a directory from a later one at the same path. */
-export interface DirectoryMark {
-  readonly path: string;
-  readonly inode: number;
+const directoryMarkSchema = z.object({
+  path: z.string(),
+  inode: z.number(),
   /** Zero if the disk does not record it. */
-  readonly createdAt: number;
-  readonly changedAt: number;
-}
+  createdAt: z.number(),
+  changedAt: z.number(),
+});
+type DirectoryMark = Readonly<z.infer<typeof directoryMarkSchema>>;
 
-export interface FolderMarks {
-  readonly folder: DirectoryMark;
+const folderMarksSchema = z.object({
+  folder: directoryMarkSchema,
   /** The common Git directory, if Git reported one. */
-  readonly repository?: DirectoryMark | undefined;
-}
+  repository: z.optional(directoryMarkSchema),
+});
+export type FolderMarks = Readonly<z.infer<typeof folderMarksSchema>>;
 
 /** What a new clone of a repository has in common with the deleted one. */
-export interface RepositoryContent {
+const repositoryContentSchema = z.object({
   /** A digest, because a URL can contain credentials. */
-  readonly remote?: string | undefined;
+  remote: z.optional(z.string()),
   /** The latest commits of the local branches, newest first. */
-  readonly commits: readonly string[];
-}
+  commits: z.readonly(z.array(z.string())),
+});
+type RepositoryContent = Readonly<z.infer<typeof repositoryContentSchema>>;
 
-export interface FolderIdentity {
-  readonly marks: FolderMarks;
-  readonly content: RepositoryContent;
-  readonly seenAt: number;
-}
+export const folderIdentitySchema = z.object({
+  marks: folderMarksSchema,
+  content: repositoryContentSchema,
+  seenAt: z.number(),
+});
+type FolderIdentity = Readonly<z.infer<typeof folderIdentitySchema>>;
 
 async function markOf(path: string): Promise<DirectoryMark> {
   const {ino, birthtimeMs, mtimeMs} = await stat(path);
