@@ -1,6 +1,6 @@
 import {expect, test} from "vitest";
 import {redactSecrets, stripControl} from "./project-history.ts";
-import {PRIVATE_KEY_TEXT} from "./secrets/private-keys.ts";
+import {PRIVATE_KEY_TEXT} from "./secrets/formats/private-keys.ts";
 
 const keyLine = "MIIEvQIBADANBgkqhkiG9w0BAQEFAASCBKcwggSjAgEAAoIBAQC7VJTUt9Us8cKj";
 const random = "a1B2c3D4e5F6g7H8i9J0k1L2m3N4o5P6q7R8s9T0";

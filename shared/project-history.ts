@@ -1,6 +1,6 @@
-import {tokensWithoutPrefix} from "./secrets/known-tokens.ts";
-import {nearbySecretSpans} from "./secrets/nearby-secrets.ts";
-import {hidePrivateKeyLines, privateKeySpans} from "./secrets/private-keys.ts";
+import {nearbySecretSpans} from "./secrets/contexts/nearby-secrets.ts";
+import {tokensWithoutPrefix} from "./secrets/formats/known-tokens.ts";
+import {hidePrivateKeyLines, privateKeySpans} from "./secrets/formats/private-keys.ts";
 import {secretSpans} from "./secrets/secret-search.ts";
 import {hideSpans} from "./secrets/spans.ts";
 

@@ -1,24 +1,29 @@
-import {createBinaryRuns} from "./binary-runs.ts";
-import {COMMAND_SECRETS} from "./command-secrets.ts";
-import {CONTEXTUAL_CREDENTIALS} from "./contextual-credentials.ts";
-import {KNOWN_TOKENS, TOKENS_BY_POSITION} from "./known-tokens.ts";
-import {NAMED_SECRETS} from "./named-secrets.ts";
+import {COMMAND_SECRETS} from "./contexts/command-secrets.ts";
+import {HEADER_AND_URL_SECRETS} from "./contexts/header-and-url-secrets.ts";
+import {NAMED_SECRETS} from "./contexts/named-secrets.ts";
+import {UNNAMED_SECRETS} from "./contexts/unnamed-secrets.ts";
+import {createBinaryRuns} from "./formats/binary-runs.ts";
+import {KNOWN_TOKENS, TOKENS_BY_POSITION} from "./formats/known-tokens.ts";
 import type {SecretRule} from "./secret-rule.ts";
 import type {Span} from "./spans.ts";
-import {UNNAMED_SECRETS} from "./unnamed-secrets.ts";
 import {createWordSearch} from "./word-search.ts";
 
 /**
- * Finds secrets in text. Where secrets occur is kept apart from what they look like:
- * - where: names (`secret-names.ts`, and how a value may follow one in `named-secrets.ts`, `value-links.ts` and
- *   `columns.ts`), commands (`command-secrets.ts`), headers and URLs (`contextual-credentials.ts`), and accounts, calls
- *   and forms (`unnamed-secrets.ts`)
- * - what: known formats (`known-tokens.ts`, `private-keys.ts`) and conspicuous values (`appearance.ts`)
- * The less a context suggests a secret, the more the value has to look like one: near a mere hint (`nearby-secrets.ts`),
- * only generated values count.
+ * Finds secrets in text. Where they occur (`contexts/`) is kept apart from what they look like (`formats/`). The less a
+ * context suggests a secret, the more the value has to look like one.
  *
- * The fields of tool calls are checked as text too, so there is one set of tables. `npm run bench -- redaction` measures
- * which secrets survive in each context, and how much harmless text changes.
+ * To cover another phrasing, add it to the benchmark's `secret-contexts.ts` and then to one of these tables:
+ * - a name, such as `passphrase`: `secret-names.ts`
+ * - what stands between a name and its value, as in "the password for … is …": `value-links.ts`
+ * - a command that takes a secret as an option or reads it: `command-secrets.ts`
+ * - a header or a URL: `header-and-url-secrets.ts`
+ * - an account, a call or a form field without the name of a secret: `unnamed-secrets.ts`
+ * - a token that its provider's format identifies anywhere: `known-tokens.ts`
+ *
+ * `nearby-secrets.ts` finds only generated values, near mere hints. `appearance.ts` decides which values are conspicuous
+ * or harmless in all contexts. Tool calls are checked as text too, so there is one set of tables.
+ *
+ * `npm run bench -- redaction` measures which secrets survive in each context, and how much harmless text changes.
  *
  * A change to any of these tables makes copied conversations start over: a copy resumes at an offset into the redacted
  * text, so each conversation whose text changes is uploaded again. Collect changes instead of releasing them singly.
@@ -28,7 +33,7 @@ import {createWordSearch} from "./word-search.ts";
 const RULES: readonly SecretRule[] = [
   ...TOKENS_BY_POSITION,
   ...KNOWN_TOKENS,
-  ...CONTEXTUAL_CREDENTIALS,
+  ...HEADER_AND_URL_SECRETS,
   ...COMMAND_SECRETS,
   ...UNNAMED_SECRETS,
   ...NAMED_SECRETS,

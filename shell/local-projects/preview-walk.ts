@@ -3,7 +3,7 @@ import {join} from "node:path";
 import type {ExclusionCount} from "#shared/bridge/local-projects.ts";
 import {sha256Hex} from "#shared/bytes/digests.ts";
 import {decodeStrictUtf8} from "#shared/bytes/strict-text.ts";
-import {PRIVATE_KEY_TEXT} from "#shared/secrets/private-keys.ts";
+import {PRIVATE_KEY_TEXT} from "#shared/secrets/formats/private-keys.ts";
 import {boundedRead} from "../files/bounded-read.ts";
 import {EXCLUDED_DIRECTORIES, privateName, validRelative} from "./folder-rules.ts";
 

@@ -2,7 +2,7 @@ import {readlinkSync} from "node:fs";
 import {join} from "node:path";
 import type {ChangeCounts} from "#shared/bridge/local-projects.ts";
 import {gitObjectId, sha256Hex} from "#shared/bytes/digests.ts";
-import {PRIVATE_KEY_TEXT} from "#shared/secrets/private-keys.ts";
+import {PRIVATE_KEY_TEXT} from "#shared/secrets/formats/private-keys.ts";
 import type {GitCore} from "./core-types.ts";
 import {type ListedEntry, listing, pathListing} from "./git-listings.ts";
 import {

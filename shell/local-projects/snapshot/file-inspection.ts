@@ -1,7 +1,7 @@
 import {isUtf8} from "node:buffer";
 import {join} from "node:path";
 import type {GitSnapshotFile} from "#shared/bridge/local-projects.ts";
-import {PRIVATE_KEY_TEXT} from "#shared/secrets/private-keys.ts";
+import {PRIVATE_KEY_TEXT} from "#shared/secrets/formats/private-keys.ts";
 import {
   type Ancestry,
   changed,

@@ -1,8 +1,15 @@
-import {Appearance, appearanceOf, isScrambled, MAX_CLASSIFIED} from "./appearance.ts";
-import {endOfMatch, endOfRepeats} from "./secret-rule.ts";
-import {REDACTED, type Span} from "./spans.ts";
+import {
+  appearanceOf,
+  BRACKETS,
+  isOtherField,
+  isScrambled,
+  MAX_CLASSIFIED,
+  unquotedAppearance,
+} from "../formats/appearance.ts";
+import {endOfMatch, endOfRepeats} from "../secret-rule.ts";
+import type {Span} from "../spans.ts";
 
-/** Reads values out of text: where one starts and ends, and what it looks like. */
+/** Reads values out of text: where one starts and ends. */
 
 export interface Value {
   readonly start: number;
@@ -33,8 +40,6 @@ const UNQUOTED_PART = new RegExp(`(?:${UNQUOTED}){1,1024}`, "y");
 /** Reading on would be quadratic in `token:token:…`. */
 const UNQUOTED_START = new RegExp(`(?:${UNQUOTED}){1,${MAX_CLASSIFIED}}`, "y");
 
-const BRACKETS: Readonly<Record<string, string>> = {")": "(", "]": "[", "}": "{", ">": "<"};
-
 /** Returns the value that starts at an index, null if it is a reference, or undefined if there is none. */
 export function valueAt(text: string, index: number): Value | null | undefined {
   OPENING.lastIndex = index;
@@ -62,10 +67,6 @@ export function valueAfter(link: RegExp, text: string, index: number, bar: numbe
   return isSecret ? value : undefined;
 }
 
-/** `port=5432`, but not the padding of base64, an option, or just a number. */
-export const isOtherField = (value: string): boolean =>
-  /^(?:[a-z_-]{2,}|[A-Z_-]{2,}|-D\w+)(?::|=(?!=?$))|^--[a-z]|^\d+$/.test(value);
-
 export function spanOf(text: string, {start, text: value, quotedEnd}: Value): Span {
   const isWhole = value.length < MAX_CLASSIFIED;
   return {
@@ -91,34 +92,6 @@ function withoutTrailingPunctuation(value: string): string {
     if (!isOutside) break;
   }
   return value.slice(0, end);
-}
-
-const BRACKET = /[()[\]{}<>]/g;
-/** `name(`, `name[` and `name<`, also behind an operator. */
-const EXPRESSION = /^[!+-]{0,2}(?<name>[a-z_$][\w$.]*)?[([{<]/i;
-
-/** `).toBe(` and the statements of minified code, which follow each other without a blank. */
-const CODE =
-  /[)\]}](?:\.[a-z]{2}|(?:case|catch|const|else|finally|for|function|if|let|return|switch|try|var|while)\b)/i;
-
-/** Distinguishes a password with brackets, such as `k9{Xq2}zP7`, from code, such as `createToken(user)`. */
-export function unquotedAppearance(value: string): number {
-  // Without quotes, letters in both cases are more likely an identifier.
-  if (/^[a-z_.]+$/i.test(value)) return Math.min(appearanceOf(value), Appearance.word);
-  const withoutBrackets = value.replace(BRACKET, "-");
-  const appearance = appearanceOf(withoutBrackets);
-  if (withoutBrackets === value || value.includes(REDACTED)) return appearanceOf(value);
-  if (CODE.test(value)) return Appearance.harmless;
-  const name = EXPRESSION.exec(value)?.groups?.name;
-  const isBalanced = Object.entries(BRACKETS).every(
-    ([closing, opening]) => value.split(opening).length === value.split(closing).length,
-  );
-  const isCode =
-    name !== undefined &&
-    unquotedAppearance(name) < Appearance.random &&
-    (isBalanced || appearance < Appearance.random || !/\d/.test(value)) &&
-    !/[)\]}][a-z\d]/i.test(value);
-  return isCode ? Appearance.harmless : appearance;
 }
 
 /**

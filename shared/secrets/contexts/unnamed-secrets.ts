@@ -1,6 +1,6 @@
-import {Appearance} from "./appearance.ts";
-import {endOfMatch, type SecretRule} from "./secret-rule.ts";
-import type {Span} from "./spans.ts";
+import {Appearance} from "../formats/appearance.ts";
+import {endOfMatch, type SecretRule} from "../secret-rule.ts";
+import type {Span} from "../spans.ts";
 import {spanOf, valueAfter} from "./values.ts";
 
 /**

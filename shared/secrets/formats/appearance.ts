@@ -1,4 +1,4 @@
-import {REDACTED} from "./spans.ts";
+import {REDACTED} from "../spans.ts";
 
 /**
  * What a value looks like, judged without its context. The context decides how conspicuous a value must be to count as
@@ -88,3 +88,38 @@ export function isScrambled(value: string, readableShare = 0.6): boolean {
   );
   return readable.join("").length < readableShare * letterCount;
 }
+
+/** Each closing bracket with its opening one. */
+export const BRACKETS: Readonly<Record<string, string>> = {")": "(", "]": "[", "}": "{", ">": "<"};
+const BRACKET = /[()[\]{}<>]/g;
+/** `name(`, `name[` and `name<`, also behind an operator. */
+const EXPRESSION = /^[!+-]{0,2}(?<name>[a-z_$][\w$.]*)?[([{<]/i;
+
+/** `).toBe(` and the statements of minified code, which follow each other without a blank. */
+const CODE =
+  /[)\]}](?:\.[a-z]{2}|(?:case|catch|const|else|finally|for|function|if|let|return|switch|try|var|while)\b)/i;
+
+/** Distinguishes a password with brackets, such as `k9{Xq2}zP7`, from code, such as `createToken(user)`. */
+export function unquotedAppearance(value: string): number {
+  // Without quotes, letters in both cases are more likely an identifier.
+  if (/^[a-z_.]+$/i.test(value)) return Math.min(appearanceOf(value), Appearance.word);
+  const withoutBrackets = value.replace(BRACKET, "-");
+  const appearance = appearanceOf(withoutBrackets);
+  if (withoutBrackets === value) return appearance;
+  if (value.includes(REDACTED)) return appearanceOf(value);
+  if (CODE.test(value)) return Appearance.harmless;
+  const name = EXPRESSION.exec(value)?.groups?.name;
+  const isBalanced = Object.entries(BRACKETS).every(
+    ([closing, opening]) => value.split(opening).length === value.split(closing).length,
+  );
+  const isCode =
+    name !== undefined &&
+    unquotedAppearance(name) < Appearance.random &&
+    (isBalanced || appearance < Appearance.random || !/\d/.test(value)) &&
+    !/[)\]}][a-z\d]/i.test(value);
+  return isCode ? Appearance.harmless : appearance;
+}
+
+/** `port=5432`, but not the padding of base64, an option, or just a number. */
+export const isOtherField = (value: string): boolean =>
+  /^(?:[a-z_-]{2,}|[A-Z_-]{2,}|-D\w+)(?::|=(?!=?$))|^--[a-z]|^\d+$/.test(value);

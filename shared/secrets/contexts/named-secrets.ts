@@ -1,10 +1,10 @@
-import {Appearance, appearanceOf} from "./appearance.ts";
+import {Appearance, appearanceOf, isOtherField, unquotedAppearance} from "../formats/appearance.ts";
+import {endOfMatch, type SecretRule} from "../secret-rule.ts";
+import type {Span} from "../spans.ts";
 import {secretsInColumn} from "./columns.ts";
 import {endOfName, SECRET_NAMES, type SecretName} from "./secret-names.ts";
-import {endOfMatch, type SecretRule} from "./secret-rule.ts";
-import type {Span} from "./spans.ts";
 import {linkedValue, nextValue} from "./value-links.ts";
-import {COLORS, isOtherField, spanOf, unquotedAppearance, type Value, valueAt} from "./values.ts";
+import {COLORS, spanOf, type Value, valueAt} from "./values.ts";
 
 const {harmless, word, unusual, random} = Appearance;
 

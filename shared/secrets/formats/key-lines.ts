@@ -2,8 +2,8 @@
  * Finds the base64 body of a private key in an excerpt, where a boundary line is missing. The lines may be quoted or
  * carry prefixes: diff markers, line numbers, or the file names that grep prints.
  */
-import {endOfMatch} from "./secret-rule.ts";
-import type {Span} from "./spans.ts";
+import {endOfMatch} from "../secret-rule.ts";
+import type {Span} from "../spans.ts";
 
 /** Keys are wrapped at 64 columns or more; shorter runs are words and paths. */
 const MIN_LINE_LENGTH = 60;

@@ -1,7 +1,6 @@
-import {Appearance} from "./appearance.ts";
-import {endOfMatch} from "./secret-rule.ts";
-import type {Span} from "./spans.ts";
-import {isOtherField, unquotedAppearance} from "./values.ts";
+import {Appearance, isOtherField, unquotedAppearance} from "../formats/appearance.ts";
+import {endOfMatch} from "../secret-rule.ts";
+import type {Span} from "../spans.ts";
 
 /** Reads the columns of CSV files, of tables in Markdown and terminals, and of SQL inserts. */
 

@@ -1,6 +1,6 @@
-import {Appearance} from "./appearance.ts";
-import {endOfMatch} from "./secret-rule.ts";
-import {isOtherField, unquotedAppearance, type Value, valueAfter, valueAt} from "./values.ts";
+import {Appearance, isOtherField, unquotedAppearance} from "../formats/appearance.ts";
+import {endOfMatch} from "../secret-rule.ts";
+import {type Value, valueAfter, valueAt} from "./values.ts";
 
 /**
  * What may stand between a name and its secret if the value is not simply assigned. The less a context suggests a

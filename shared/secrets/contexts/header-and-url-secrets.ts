@@ -1,4 +1,4 @@
-import {atLeast, endOfMatch, type SecretRule, spanAt} from "./secret-rule.ts";
+import {atLeast, endOfMatch, type SecretRule, spanAt} from "../secret-rule.ts";
 
 /** A rule for a credential that follows a keyword and a separator. */
 const after = (
@@ -23,10 +23,10 @@ const DSN_PASSWORD = /(?<=(?<![\w.-])[\w.-]{1,60}:(?<password>[^\s"'`[]{1,100}))
 const URL_SCHEME_END = ["://", String.raw`:\/\/`];
 
 /**
- * Credentials that are recognisable by their position in a header or a URL.
+ * Credentials that are recognisable by their position in a header or a URL, and the seed phrases of wallets.
  * A change makes copied conversations start over: see `secret-search.ts`.
  */
-export const CONTEXTUAL_CREDENTIALS: readonly SecretRule[] = [
+export const HEADER_AND_URL_SECRETS: readonly SecretRule[] = [
   after(
     AUTHORIZATION,
     new RegExp(HEADER_SEPARATOR + SCHEME, "iy"),

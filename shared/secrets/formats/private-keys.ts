@@ -1,5 +1,5 @@
+import {hideSpans, type Span} from "../spans.ts";
 import {endOfKeyLines, startOfKeyLines, unmarkedKeySpans} from "./key-lines.ts";
-import {hideSpans, type Span} from "./spans.ts";
 
 const PEM_LABEL = "[A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----";
 const PUTTY_OPENING = "PuTTY-User-Key-File-[23]:";

@@ -1,9 +1,9 @@
-import {Appearance} from "./appearance.ts";
-import {createBinaryRuns} from "./binary-runs.ts";
-import {endOfMatch} from "./secret-rule.ts";
-import type {Span} from "./spans.ts";
+import {Appearance} from "../formats/appearance.ts";
+import {createBinaryRuns} from "../formats/binary-runs.ts";
+import {endOfMatch} from "../secret-rule.ts";
+import type {Span} from "../spans.ts";
+import {createWordSearch} from "../word-search.ts";
 import {valueAt} from "./values.ts";
-import {createWordSearch} from "./word-search.ts";
 
 /**
  * Finds generated passwords and keys near a mere hint, in phrasings that no other rule knows.

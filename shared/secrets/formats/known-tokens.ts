@@ -1,5 +1,5 @@
-import {atLeast, endOfMatch, type SecretRule, spanAt} from "./secret-rule.ts";
-import type {Span} from "./spans.ts";
+import {atLeast, endOfMatch, type SecretRule, spanAt} from "../secret-rule.ts";
+import type {Span} from "../spans.ts";
 
 /** A token starts at a word boundary, or right after an escape such as `\n`, `%3D` or `\u001b[32m`. */
 const WORD_START = /(?<!(?<!\\|%[\dA-F]|\\u00[\da-f]|\[[\d;]{0,20})[A-Za-z\d])/y;

@@ -1,4 +1,4 @@
-import {endOfMatch} from "./secret-rule.ts";
+import {endOfMatch} from "../secret-rule.ts";
 
 /** The names that announce a secret. A change makes copied conversations start over: see `secret-search.ts`. */
 
