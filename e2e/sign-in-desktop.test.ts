@@ -99,8 +99,6 @@ test("a quit during a sign-out is carried out afterwards", async () => {
   await page.getByRole("button", {name: "Sign out of Lumora"}).click();
   await requested.promise;
   await desktop.quit();
-  // The window refuses at once, which nothing shows. Until then, the account cannot change.
-  await page.waitForTimeout(2000);
   expect(await desktop.windows()).toMatchObject([{isVisible: true}]);
   response.resolve();
   expect(await desktop.waitForExit()).toBe(0);

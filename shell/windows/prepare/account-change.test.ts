@@ -47,6 +47,19 @@ test("a failed account change reloads the other windows on their projects", asyn
   expect(windows.all()).toHaveLength(3);
 });
 
+test("an account change during a quit succeeds if a window refuses the quit", async () => {
+  using three = await openThree();
+  const {windows, initiator, other} = three;
+  initiator.webContents.edits = "asking";
+  const quit = windows.quit();
+  await settled();
+  const change = windows.changeAccount(initiator.webContents, () => "signed out");
+  await settled();
+  initiator.webContents.reply("cancelled");
+  expect([await quit, await change]).toEqual([false, "signed out"]);
+  expect([initiator.destroyed, other.destroyed]).toEqual([false, true]);
+});
+
 test("prepared windows wait for the change and are not prompted again", async () => {
   using three = await openThree();
   const {windows, initiator, other, app} = three;

@@ -3,12 +3,13 @@ import type {Schedule} from "#shared/schedule.ts";
 import type {WindowPage} from "../platform-window.ts";
 import {isAlive, isClosing, type WindowRecord} from "../records.ts";
 import type {WindowList} from "../window-list.ts";
-import type {OperationQueue, RunningOperation} from "./operation-queue.ts";
+import type {OperationQueue, QuitProgress, RunningOperation} from "./operation-queue.ts";
 import type {PrepareProtocol} from "./prepare-protocol.ts";
 import type {Reloads} from "./reloads.ts";
 
 export interface AccountChangesOptions {
   readonly list: WindowList;
+  readonly quit: QuitProgress;
   readonly queue: OperationQueue;
   readonly protocol: PrepareProtocol;
   readonly reloads: Reloads;
@@ -34,6 +35,7 @@ export interface ExpiringVault {
 /** All windows share one account: when one changes it, the others are prepared before and closed after. */
 export function createAccountChanges({
   list,
+  quit,
   queue,
   protocol,
   reloads,
@@ -152,6 +154,8 @@ export function createAccountChanges({
           if (hold === held) endHold();
         }
       }
+      // A renderer refuses to quit while it is signing out, and repeats the quit once that has succeeded.
+      if (initiator && !isClosing(initiator)) await quit.preparing;
       const outcome = await queue.run("account", async operation => {
         if (!(await prepareOthers(operation, initiator))) throw new Error(OTHER_WINDOW_EDITS);
         return {value: await commitFor(initiator, operation.participants, commit)};
