@@ -65,8 +65,8 @@ export interface WindowRecord {
   /** The operation that includes the window. */
   op: PrepareOperation | undefined;
   pending: PendingRequest | undefined;
-  /** The last operation that the renderer refused. */
-  refused: {readonly id: string; readonly reason: PrepareReason} | undefined;
+  /** The id of the last operation that the renderer refused, by reason. */
+  readonly refused: Partial<Record<PrepareReason, string>>;
   /** The renderer agreed to an operation, or may agree once it recovers, and is inert until that proceeds or is cancelled. */
   guarded: {readonly id: string; readonly reason: PrepareReason} | undefined;
   /** The finish phase in progress. */
@@ -120,7 +120,7 @@ export function createRecord(
     releaseWaiters: new Set(),
     op: undefined,
     pending: undefined,
-    refused: undefined,
+    refused: {},
     guarded: undefined,
     finishing: undefined,
     prepared: undefined,

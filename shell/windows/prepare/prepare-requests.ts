@@ -67,12 +67,9 @@ export function createPrepareRequests({
   }
 
   /** Repeats what the user asked for while a question was open, now that it is answered. */
-  function retry(record: WindowRecord, id: unknown): void {
-    const {refused} = record;
-    if (!refused || refused.id !== id) return;
-    record.refused = undefined;
-    if (refused.reason === "quit") requestQuit();
-    else if (refused.reason === "close") record.window.close();
+  function retry({refused, window}: WindowRecord, id: string): void {
+    if (refused.quit === id) requestQuit();
+    else if (refused.close === id) window.close();
   }
 
   return {
@@ -106,7 +103,7 @@ export function createPrepareRequests({
     /** Handles a renderer's reply. Ignores replies that do not match its pending request. */
     reply(contents: WindowPage, id: unknown, phase: unknown): void {
       const record = list.bySender(contents);
-      if (!record || !isReplyPhase(phase)) return;
+      if (!record || typeof id !== "string" || !isReplyPhase(phase)) return;
       if (phase === "subscribed") {
         if (id === "") record.subscribed = true;
         return;
@@ -125,7 +122,7 @@ export function createPrepareRequests({
       } else if (phase === "attention") {
         if (guarding) list.show(record);
       } else if (guarding) {
-        if (phase === "cancelled") record.refused = {id: request.id, reason: request.reason};
+        if (phase === "cancelled") record.refused[request.reason] = request.id;
         request.settle(phase);
       }
     },

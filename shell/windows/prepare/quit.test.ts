@@ -1,10 +1,11 @@
 import {readFileSync} from "node:fs";
 import {join} from "node:path";
-import {expect, test} from "vitest";
+import {expect, test, vi} from "vitest";
+import type {AppWindowsOptions} from "../app-windows.ts";
 import {openFakeWindows, settled} from "../testing/fake-windows.ts";
 
-async function openTwo() {
-  const app = openFakeWindows();
+async function openTwo(options: Partial<AppWindowsOptions> = {}) {
+  const app = openFakeWindows(options);
   const first = await app.open("a");
   const second = await app.open("b");
   const layout = (): (string | null)[] =>
@@ -68,25 +69,32 @@ test("a renderer with unsaved edits cancels the quit and nothing changes", async
 });
 
 test("a quit or close that arrived during another question is repeated once that is answered", async () => {
-  using two = await openTwo();
-  const {windows, first, second} = two;
-  const page = second.webContents;
-  page.edits = "kept";
-  second.close();
-  expect(await windows.quit()).toBe(false);
-  const [close, quit] = page.requests.filter(({phase}) => phase === "guard");
-  page.edits = "none";
-  page.reply("retry", close?.id);
-  await settled();
-  expect([windows.isQuitting(), second.destroyed]).toEqual([false, false]);
-  page.reply("retry", quit?.id);
-  page.reply("retry", quit?.id);
-  await settled();
-  expect([windows.isQuitting(), first.visible, page.phases().slice(-2)]).toEqual([
-    true,
-    false,
-    ["quit guard", "quit finish"],
-  ]);
+  for (const [requested, isQuit] of [
+    [["close"], false],
+    [["close", "quit"], true],
+    // On macOS, closing the last window alone would leave the application running.
+    [["quit", "close"], true],
+    [["quit", "quit"], true],
+  ] as const) {
+    const requestQuit = vi.fn(() => void windows.quit());
+    using two = await openTwo({requestQuit});
+    const {windows, second} = two;
+    const page = second.webContents;
+    page.edits = "kept";
+    for (const reason of requested) {
+      if (reason === "quit") await windows.quit();
+      else second.close();
+      await settled();
+    }
+    const refused = page.requests.filter(({phase}) => phase === "guard");
+    expect(refused.map(({reason}) => reason)).toEqual(requested);
+    page.edits = "none";
+    for (const {id} of refused) page.reply("retry", id);
+    await settled();
+    expect([requestQuit.mock.calls.length, windows.isQuitting(), second.destroyed]).toEqual(
+      isQuit ? [1, true, false] : [0, false, true],
+    );
+  }
 });
 
 test("a cancelled quit releases held windows and resumes a queued close", async () => {
