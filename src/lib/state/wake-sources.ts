@@ -26,3 +26,13 @@ export function anyOf(sources: readonly WakeSource[]): WakeSource {
     };
   };
 }
+
+/** Fires when the user returns to the page, or the network does. */
+export const onPageWake: WakeSource = anyOf([
+  onOnline,
+  onVisible,
+  wake =>
+    onFocus(() => {
+      if (isPageVisible()) wake();
+    }),
+]);

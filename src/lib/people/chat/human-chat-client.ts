@@ -1,7 +1,8 @@
-import {io, type Socket} from "socket.io-client";
+import type {Socket} from "socket.io-client";
 import * as z from "zod/mini";
 import {serverUrl} from "#src/lib/service/addresses.ts";
 import {api, errorText, REQUEST_TIMEOUT_MS} from "#src/lib/service/api.ts";
+import {openEventSocket} from "#src/lib/service/event-socket.ts";
 import {createStore} from "#src/lib/state/store.ts";
 import {createChatNotices} from "./chat-notices.ts";
 import {
@@ -212,11 +213,7 @@ export function createHumanChatClient(userId: string) {
 
     /** Returns a function that disconnects. */
     connect(token: string): () => void {
-      const socket = io(`${serverUrl}/human-chat`, {
-        auth: {token},
-        transports: ["websocket"],
-        forceNew: true,
-      });
+      const socket = openEventSocket(`${serverUrl}/human-chat`, {auth: {token}, transports: ["websocket"]});
       session = {token, socket};
       for (const event of ["disconnect", "connect_error"])
         socket.on(event, () => {

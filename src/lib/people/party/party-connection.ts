@@ -1,7 +1,7 @@
-import {io} from "socket.io-client";
 import * as z from "zod/mini";
 import {textOf} from "#shared/service/fields.ts";
 import {serverUrl} from "#src/lib/service/addresses.ts";
+import {openEventSocket} from "#src/lib/service/event-socket.ts";
 import {
   type PartyPresence,
   type PartyWatch,
@@ -41,7 +41,7 @@ export interface PartyConnectionLease {
 }
 
 function createPartyConnection(token: string): PartyConnectionRecord {
-  const socket = io(`${serverUrl}/party`, {auth: {token}, forceNew: true});
+  const socket = openEventSocket(`${serverUrl}/party`, {auth: {token}});
   const record: PartyConnectionRecord = {
     token,
     socket,

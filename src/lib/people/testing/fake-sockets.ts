@@ -6,6 +6,7 @@ export class FakeSocket {
   connected = false;
   /** False after `disconnect()`, until `connect()`. */
   active = true;
+  readonly io = {on: () => undefined};
   readonly sent: (readonly [event: string, payload: unknown])[] = [];
   private listeners: (readonly [string, Listener])[] = [];
 

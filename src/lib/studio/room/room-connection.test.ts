@@ -1,3 +1,4 @@
+import {setTimeout as delay} from "node:timers/promises";
 import {expect, onTestFinished, test, vi} from "vitest";
 import * as Y from "yjs";
 import {type Schedule, scheduleOnce} from "#shared/schedule.ts";
@@ -18,7 +19,7 @@ async function openProject(schedule: Schedule = fastSchedule) {
   const {body: created} = await request("POST", "/rooms", ada.token, {name: "Studio", template: "blank"});
   const client = createServiceClient({serverUrl: service.address(), currentToken: () => ada.token});
   const checkAccount = vi.fn(async () => "valid" as const);
-  let wake = () => {};
+  const wakeListeners = new Set<() => void>();
   const join = (session = created) => {
     const connection = createRoomConnection(session, {
       serverUrl: service.address(),
@@ -26,8 +27,8 @@ async function openProject(schedule: Schedule = fastSchedule) {
       request: client.api,
       checkAccount,
       onWake: listener => {
-        wake = listener;
-        return () => undefined;
+        wakeListeners.add(listener);
+        return () => void wakeListeners.delete(listener);
       },
       schedule,
     });
@@ -37,7 +38,10 @@ async function openProject(schedule: Schedule = fastSchedule) {
     const get = () => ({...status.get(), room: room.get(), presence: presence.get(), files: files.get()});
     return {...connection, get, close};
   };
-  return {service, request, ada, created, join, checkAccount, wake: () => wake(), client};
+  const wake = () => {
+    for (const listener of [...wakeListeners]) listener();
+  };
+  return {service, request, ada, created, join, checkAccount, wake, client};
 }
 
 test("syncs the room, files and members, and reconnects after an outage", async () => {
@@ -128,6 +132,28 @@ test("reports lost access and stops retrying", async () => {
   schedule.mockClear();
   wake();
   expect(schedule).not.toHaveBeenCalled();
+});
+
+test("replaces connections that died while the computer slept, but not on every return to the page", async () => {
+  const {join, wake} = await openProject();
+  const project = join();
+  const live = {connected: true, documentConnected: true, syncing: false};
+  await expect.poll(() => project.get()).toMatchObject(live);
+  const dropped = new Set<string>();
+  project.status.subscribe(() => {
+    const {connected, documentConnected} = project.status.get();
+    if (!connected) dropped.add("room");
+    if (!documentConnected) dropped.add("document");
+  });
+  wake();
+  await delay(50);
+  expect(dropped.size).toBe(0);
+
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 10 * 60_000);
+  wake();
+  clock.mockRestore();
+  await expect.poll(() => dropped.size).toBe(2);
+  await expect.poll(() => project.get()).toMatchObject(live);
 });
 
 test("retries a collaboration server that never responds", async () => {

@@ -12,14 +12,7 @@ import {
 import {API_ACCEPT_HEADER, type ApiRequest, api, apiPath} from "#src/lib/service/api.ts";
 import {checkAccountToken} from "#src/lib/service/session-check.ts";
 import {sameEntries} from "#src/lib/state/equal-entries.ts";
-import {
-  anyOf,
-  isPageVisible,
-  onFocus,
-  onOnline,
-  onVisible,
-  type WakeSource,
-} from "#src/lib/state/wake-sources.ts";
+import {onPageWake, type WakeSource} from "#src/lib/state/wake-sources.ts";
 import {createRoomUpdates} from "../runs/room-updates.ts";
 import {RUN_STREAM_POLL_MS} from "../runs/run-order.ts";
 import {subscribeRunStreams} from "../runs/run-stream-reader.ts";
@@ -32,15 +25,6 @@ import {createRoomStores, INITIAL_STATUS, type RoomConnection} from "./room-stor
 const ACCOUNT_CHECK_TIMEOUT_MS = 10_000;
 const ACCESS_ENDED = "You no longer have access to this project. Return to your projects to continue.";
 const EDITOR_RECONNECTING = "The shared editor is reconnecting.";
-
-const onPageWake: WakeSource = anyOf([
-  onOnline,
-  onVisible,
-  wake =>
-    onFocus(() => {
-      if (isPageVisible()) wake();
-    }),
-]);
 
 export interface RoomConnectionOptions {
   readonly serverUrl?: string;
@@ -185,6 +169,7 @@ export function createRoomConnection(
     const socket = openRoomSocket({
       ...gated,
       serverUrl,
+      onWake,
       onConnected: () => {
         update({connected: true, connectionError: ""});
         if (isOpen) void visibility.refresh();
@@ -193,6 +178,7 @@ export function createRoomConnection(
         update({connected: false});
         if (isOpen && isReconnecting) void checkAccountOnce();
       },
+      onExpired: shared.reopen,
       onError: connectionError => update({connected: false, connectionError}),
       events: {
         snapshot: whileOpen(updates.snapshot),

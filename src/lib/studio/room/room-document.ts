@@ -84,6 +84,11 @@ export function openRoomDocument(options: RoomDocumentOptions) {
       provider.setAwarenessField("user", member);
     },
 
+    /** Replaces a transport that no longer responds. The provider's own check would take several seconds. */
+    reopen(): void {
+      provider.configuration.websocketProvider.onClose({event: {code: 4408, reason: "No response"}});
+    },
+
     /** Call before closing, so that the close does not trigger a reconnect. */
     stopReconnecting: gate.dispose,
 

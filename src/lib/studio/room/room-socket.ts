@@ -1,6 +1,7 @@
-import {io} from "socket.io-client";
 import type {Schedule} from "#shared/schedule.ts";
 import {REPOSITORY_VERSION} from "#src/lib/service/addresses.ts";
+import {openEventSocket} from "#src/lib/service/event-socket.ts";
+import type {WakeSource} from "#src/lib/state/wake-sources.ts";
 import {createAccessGatedReconnect} from "./access-gated-reconnect.ts";
 import {type CheckAccess, roomConnectionErrorText} from "./room-access.ts";
 
@@ -13,20 +14,20 @@ interface RoomSocketOptions {
   readonly onConnected: () => void;
   /** The connection dropped. `isReconnecting` is true when Socket.IO retries on its own. */
   readonly onDropped: (isReconnecting: boolean) => void;
+  /** The connection dropped because the service had become silent. */
+  readonly onExpired: () => void;
   readonly onError: (text: string) => void;
   /** Handlers by event name. */
   readonly events: Readonly<Record<string, (payload: unknown) => void>>;
+  readonly onWake: WakeSource;
   readonly schedule?: Schedule;
 }
 
 /** Opens the Socket.IO connection that delivers a project's events. */
 export function openRoomSocket({events, onConnected, onDropped, onError, ...options}: RoomSocketOptions) {
-  const {serverUrl, roomId, token} = options;
-  const socket = io(serverUrl, {
-    auth: {roomId, token, repositoryVersion: REPOSITORY_VERSION},
-    // Consecutive projects must never share an underlying connection.
-    forceNew: true,
-  });
+  const {serverUrl, roomId, token, onWake} = options;
+  const auth = {roomId, token, repositoryVersion: REPOSITORY_VERSION};
+  const socket = openEventSocket(serverUrl, {auth}, onWake);
   const reconnect = createAccessGatedReconnect({...options, socket});
 
   socket.on("connect", () => {
@@ -36,6 +37,7 @@ export function openRoomSocket({events, onConnected, onDropped, onError, ...opti
   socket.on("disconnect", reason => {
     const isReconnecting = socket.active;
     onDropped(isReconnecting);
+    if (reason === "ping timeout") options.onExpired();
     if (reason !== "io client disconnect") reconnect.request();
   });
   socket.on("connect_error", error => {
