@@ -29,6 +29,7 @@ import {
 } from "../lib/service/api.ts";
 import {cancelAccountChange, loadVerifiedUser, requestAccountChange} from "../lib/service/session-check.ts";
 import {clearSignInCallback} from "../lib/sign-in/sign-in.ts";
+import {storedInvitation} from "../lib/sign-in/tab-invitation.ts";
 import {showToast} from "../lib/state/toasts.ts";
 import {persist, removeLegacySessions, setPreferenceScope, stored} from "../lib/storage/preferences.ts";
 import {sessionArea} from "../lib/storage/web-storage.ts";
@@ -198,6 +199,8 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
     dropKeptDrafts();
     interrupted = null;
     persist(ACTIVE_ROOM, null);
+    // Somebody else may sign in next.
+    invitation.dismiss();
     removeKnowledgeLink();
     releaseWindowProject();
     leaveAccount(notice);
@@ -256,7 +259,8 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
       }
       if (!isValid()) return;
       enterAccount(account);
-      root.patch({signInNotice: ""});
+      // The sign-in link may have brought an invitation into a tab that was already open.
+      root.patch({signInNotice: "", invite: storedInvitation() || root.get().invite});
       if (invitationKind(root.get().invite) === "access") invitation.dismiss();
 
       const interruptedProjectId = interrupted?.accountId === user.id ? interrupted.projectId : null;

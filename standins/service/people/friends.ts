@@ -98,7 +98,7 @@ export const friends = defineModule(core => {
     return offer;
   }
 
-  action("/party/invitations", host => {
+  function invite(host: User): PartyInvitation {
     const createdAt = core.now();
     const invitation = {
       id: core.id("invitation"),
@@ -109,8 +109,10 @@ export const friends = defineModule(core => {
       revoked: false,
     };
     invitations.push(invitation);
-    return describe(invitation);
-  });
+    return invitation;
+  }
+
+  action("/party/invitations", host => describe(invite(host)));
   action("/party/invitations/:id/revoke", (user, id) => {
     const invitation = invitations.find(candidate => candidate.id === id && candidate.host === user);
     if (!invitation) throw new HttpError(404, "This invitation no longer exists.");
@@ -149,6 +151,7 @@ export const friends = defineModule(core => {
     /** Returns the user's friend with this id, or throws 404. */
     friendOf,
     connect,
+    invite,
     invitationsOf: (user: User) => invitations.filter(({host}) => host === user).map(describe),
     offersTo: (user: User) => offers.filter(({to}) => to === user),
     onChanged: (listener: () => void) => void listeners.push(listener),
