@@ -138,6 +138,7 @@ test("an invitation gives way to one pasted into its tab, and is gone after a si
   await page.getByRole("alert").waitFor();
   await page.goto(`/join#invite=${inviteCode}`);
   await page.getByRole("heading", {name: "Join Pond life"}).waitFor();
+  expect(await page.getByRole("alert").count()).toBe(0);
 
   await page.getByTitle("Your account").click();
   await page.getByRole("button", {name: "Sign out of Lumora"}).click();

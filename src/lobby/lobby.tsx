@@ -48,7 +48,8 @@ export default function Lobby(props: LobbyProps) {
     // The user may have signed out or changed account meanwhile.
     if (getAccountToken() === token) await list.suspendDuring(() => onJoin(session));
   });
-  const error = entry && enter.error ? entryErrorText(entry, enter.error) : "";
+  const isAboutOldInvite = entry?.kind === "join" && entry.invite !== invite;
+  const error = entry && enter.error && !isAboutOldInvite ? entryErrorText(entry, enter.error) : "";
   const isReopening = entry?.kind === "reopen";
 
   const reopen = ({id}: RoomSummary) => {
