@@ -199,8 +199,6 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
     dropKeptDrafts();
     interrupted = null;
     persist(ACTIVE_ROOM, null);
-    // Somebody else may sign in next.
-    invitation.dismiss();
     removeKnowledgeLink();
     releaseWindowProject();
     leaveAccount(notice);
