@@ -1,16 +1,16 @@
 import {expect, test} from "vitest";
 import {render} from "vitest-browser-react";
-import {shieldOnChange} from "./press-shield.ts";
+import {shieldFromDoubleClick, shieldOnChange} from "./press-shield.ts";
 
-async function renderList() {
+async function renderList(ref?: typeof shieldOnChange) {
   const {container} = await render(
-    <div ref={shieldOnChange}>
+    <ul ref={ref}>
       {["One", "Two"].map(name => (
         <button key={name} type="button" style={{display: "block"}}>
           Delete {name}
         </button>
       ))}
-    </div>,
+    </ul>,
   );
   const [first] = container.querySelectorAll("button");
   if (!first) throw new Error("The list is empty.");
@@ -21,7 +21,7 @@ async function renderList() {
 }
 
 test("a press meant for a removed item does not reach the one that takes its place", async () => {
-  const {first, pressed} = await renderList();
+  const {first, pressed} = await renderList(shieldOnChange);
   // Not through React, which could take longer than the shield lasts.
   first.remove();
   await Promise.resolve();
@@ -31,9 +31,8 @@ test("a press meant for a removed item does not reach the one that takes its pla
 
 test("after the user has removed an item, the next one soon reacts, but not to a double click", async () => {
   const {first, pressed} = await renderList();
-  first.addEventListener("click", first.remove);
-  first.click();
-  await Promise.resolve();
+  shieldFromDoubleClick(first);
+  first.remove();
   const [shield] = document.getAnimations();
   if (!shield) throw new Error("The list is not shielded.");
   shield.pause();

@@ -5,7 +5,8 @@ const DOUBLE_CLICK_MS = 300;
 
 /**
  * Lets presses pass through an element that has just appeared, moved or changed its meaning, to what is behind it.
- * Use it as the `ref` of a control that appears by itself.
+ * Use it as the `ref` of something that appears over other controls, and where a misdirected press would send, decide
+ * or delete something. Opening things needs no shield, which would only drop the presses that were meant for them.
  */
 export function shieldFromPresses(element: Element | null, duration = REACTION_MS): void {
   // An animation ends by itself. Settings for reduced motion only disable those of style sheets.
@@ -13,25 +14,17 @@ export function shieldFromPresses(element: Element | null, duration = REACTION_M
 }
 
 /**
- * Shields a list whenever an item is added, removed or moved, as the others move too. Use it as the list's `ref`.
- * Those who remove one item after another expect each change, so it is shielded from double clicks only.
+ * Call it when a button removes its own list item. The next item takes its place under the pointer, where a double
+ * click would remove that one too.
  */
+export function shieldFromDoubleClick(button: Element): void {
+  shieldFromPresses(button.closest("ul"), DOUBLE_CLICK_MS);
+}
+
+/** Shields a list whenever an item is added, removed or moved, as the others move too. Use it as the list's `ref`. */
 export function shieldOnChange(list: Element | null): (() => void) | undefined {
   if (!list) return;
-  let isClicked = false;
-  const onClick = () => {
-    isClicked = true;
-    setTimeout(() => {
-      isClicked = false;
-    });
-  };
-  const changes = new MutationObserver(() =>
-    shieldFromPresses(list, isClicked ? DOUBLE_CLICK_MS : REACTION_MS),
-  );
+  const changes = new MutationObserver(() => shieldFromPresses(list));
   changes.observe(list, {childList: true});
-  list.addEventListener("click", onClick, {capture: true});
-  return () => {
-    changes.disconnect();
-    list.removeEventListener("click", onClick, {capture: true});
-  };
+  return () => changes.disconnect();
 }

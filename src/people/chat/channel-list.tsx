@@ -1,5 +1,4 @@
 import {CountBadge, EmptyState} from "#src/kit/controls.tsx";
-import {shieldOnChange} from "#src/kit/press-shield.ts";
 import type {HumanChatChannel, HumanChatChannelRef} from "#src/lib/people/chat/chat-records.ts";
 import type {HumanChatController} from "#src/lib/people/chat/use-human-chat.ts";
 import {Avatar} from "../avatar.tsx";
@@ -44,7 +43,7 @@ export function ChannelList({chat, view, userId, hasProject, onOpen}: ChannelLis
   return (
     <div className="chat-channels">
       {view === "friend" && friends.length > 0 ? (
-        <ul ref={shieldOnChange}>
+        <ul>
           {friends.map(channel => (
             <li key={channel.id}>
               <HumanChatChannelRow channel={channel} userId={userId} onOpen={onOpen} />

@@ -1,7 +1,7 @@
 import {X} from "lucide-react";
 import {type RefObject, useEffect, useLayoutEffect, useState} from "react";
 import {IconButton} from "#src/kit/controls.tsx";
-import {shieldFromPresses, shieldOnChange} from "#src/kit/press-shield.ts";
+import {shieldFromPresses} from "#src/kit/press-shield.ts";
 import type {HumanChatToast} from "#src/lib/people/chat/chat-notices.ts";
 import {findChannel, type HumanChatChannelRef} from "#src/lib/people/chat/chat-records.ts";
 import type {HumanChatController} from "#src/lib/people/chat/use-human-chat.ts";
@@ -44,7 +44,6 @@ export function ChatNotices({chat, panelHeader, onOpen}: ChatNoticesProps) {
     <>
       {hasToasts && (
         <fieldset
-          ref={shieldOnChange}
           className="chat-toasts"
           aria-label="Incoming messages"
           style={{"--below-header": `${toastTop}px`}}

@@ -2,7 +2,7 @@ import {Paperclip, X} from "lucide-react";
 import {useRef, useState} from "react";
 import {classNames} from "#src/kit/class-names.ts";
 import {IconButton, Spinner} from "#src/kit/controls.tsx";
-import {shieldOnChange} from "#src/kit/press-shield.ts";
+import {shieldFromDoubleClick} from "#src/kit/press-shield.ts";
 import {type AttachmentDraft, isFailed, isUploading} from "#src/lib/studio/attachments/attachment-drafts.ts";
 import {formatAttachmentSize} from "#src/lib/studio/attachments/attachment-files.ts";
 import {AttachmentMark, AttachmentText} from "./attachment-chip.tsx";
@@ -46,7 +46,7 @@ export function AttachmentDrafts({drafts, onRemove, disabled}: AttachmentDraftsP
   if (drafts.length === 0) return null;
   return (
     <>
-      <ul ref={shieldOnChange} className="attachment-list" aria-label="Attachments to send">
+      <ul className="attachment-list" aria-label="Attachments to send">
         {drafts.map(draft => {
           const {id, name, size, thumbnail, attachment, error} = draft;
           const mark = <AttachmentMark source={thumbnail} />;
@@ -68,7 +68,14 @@ export function AttachmentDrafts({drafts, onRemove, disabled}: AttachmentDraftsP
                   <Spinner />
                 </span>
               )}
-              <IconButton label={`Remove ${name}`} disabled={disabled} onClick={() => onRemove(id)}>
+              <IconButton
+                label={`Remove ${name}`}
+                disabled={disabled}
+                onClick={({currentTarget}) => {
+                  shieldFromDoubleClick(currentTarget);
+                  onRemove(id);
+                }}
+              >
                 <X size={14} />
               </IconButton>
             </li>

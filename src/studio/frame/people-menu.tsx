@@ -2,7 +2,6 @@ import {ChevronDown} from "lucide-react";
 import {useRef, useState} from "react";
 import type {Member} from "#shared/service/records.ts";
 import {Button} from "#src/kit/controls.tsx";
-import {shieldOnChange} from "#src/kit/press-shield.ts";
 import {memberView, type PresencePane} from "#src/lib/people/presence/presence-fields.ts";
 import {usePresence} from "#src/lib/studio/room/room-context.ts";
 import {Avatar} from "#src/people/avatar.tsx";
@@ -50,7 +49,7 @@ export function PeopleMenu() {
       {open && (
         <>
           <h3>People in this project</h3>
-          <ul ref={shieldOnChange}>
+          <ul>
             {members.map(member => (
               <PersonRow key={member.id} member={member} onFollow={() => follow(member.id)} />
             ))}

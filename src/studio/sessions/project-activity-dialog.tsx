@@ -2,7 +2,6 @@ import {type FormEvent, useState} from "react";
 import type {Thread} from "#shared/service/records.ts";
 import {Button, ErrorLine, Notice, StatusLine} from "#src/kit/controls.tsx";
 import {Modal} from "#src/kit/dialogs/modal.tsx";
-import {shieldOnChange} from "#src/kit/press-shield.ts";
 import {errorText} from "#src/lib/service/api.ts";
 import {useAction} from "#src/lib/service/use-action.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
@@ -70,7 +69,7 @@ function ProjectActivity({composer}: {readonly composer: ContextComposer}) {
         <span>{working > 0 ? `${countText(working, "session")} working` : "No AI running"}</span>
         {queued > 0 && <span className="tag">{queued} queued</span>}
       </p>
-      <ul ref={shieldOnChange} className="session-activity-rows">
+      <ul className="session-activity-rows">
         {rows.map(row => {
           const {id} = row.thread;
           return (

@@ -1,6 +1,7 @@
 import {Archive, ArchiveRestore} from "lucide-react";
 import type {Thread} from "#shared/service/records.ts";
 import {IconButton} from "#src/kit/controls.tsx";
+import {shieldFromDoubleClick} from "#src/kit/press-shield.ts";
 import {isReleaseCoordinator} from "#src/lib/studio/sessions/release-coordination.ts";
 import {SessionIcon} from "../sessions/session-icon.tsx";
 import {useStudio, useStudioState} from "../studio-context.ts";
@@ -40,7 +41,10 @@ export function SessionRow({thread, archived, running, busy, connected, onToggle
         title={connected ? `${action} session` : "Reconnect to change archived sessions"}
         disabled={!connected}
         busy={busy}
-        onClick={onToggleArchived}
+        onClick={({currentTarget}) => {
+          shieldFromDoubleClick(currentTarget);
+          onToggleArchived();
+        }}
       >
         {archived ? <ArchiveRestore size={14} /> : <Archive size={14} />}
       </IconButton>
