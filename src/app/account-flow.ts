@@ -34,6 +34,7 @@ import {showToast} from "../lib/state/toasts.ts";
 import {persist, removeLegacySessions, setPreferenceScope, stored} from "../lib/storage/preferences.ts";
 import {sessionArea} from "../lib/storage/web-storage.ts";
 import {resetAttachmentDrafts} from "../lib/studio/attachments/attachment-drafts.ts";
+import {resetAnswerDrafts} from "../lib/studio/questions/answer-drafts.ts";
 import {dropKeptDrafts, keepUnsavedDrafts, mayDropKeptDrafts} from "../lib/workspace/kept-drafts.ts";
 import {invitationKind, type PendingInvitation} from "./pending-invitation.ts";
 import {ACTIVE_ROOM, type RootStore} from "./root-state.ts";
@@ -115,6 +116,7 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
       signingOut: false,
     });
     setPreferenceScope(null);
+    resetAnswerDrafts();
   };
 
   /** Opens the project and claims it for this window. Returns null if the window cannot show it. */

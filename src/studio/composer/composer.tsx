@@ -71,7 +71,7 @@ export const Composer = memo(function Composer({transcriptEmpty: empty}: Compose
       <div ref={cards} className="waiting-cards">
         {empty && <WorkspaceWelcome active={hasSession} projectId={roomId} />}
         {empty && !hasSession && <NewSessionButton />}
-        <AgentQuestions questions={questions} />
+        <AgentQuestions threadId={threadId} questions={questions} />
         {thread?.ownerId === memberId && (
           <BrowserHandoffSection {...{roomId, threadId, token}} active={sessionBusy} />
         )}

@@ -1,5 +1,6 @@
 import {expect, onTestFinished, test, vi} from "vitest";
 import {page} from "vitest/browser";
+import {readAnswerDrafts} from "#src/lib/studio/questions/answer-drafts.ts";
 import {testQuestion, testQuestionRequest} from "#src/lib/studio/questions/testing/records.ts";
 import {useHostedQuestions} from "#src/lib/studio/questions/use-hosted-questions.ts";
 import {type FakeRoutes, fakeService} from "#src/testing/fake-service.ts";
@@ -12,6 +13,7 @@ const ANSWER = "POST /rooms/r/threads/t/questions/q/answer";
 function Questions({threadId = "t", active = false}) {
   return (
     <AgentQuestions
+      threadId={threadId}
       questions={useHostedQuestions({roomId: "r", threadId, token: "token", active, enabled: true})}
     />
   );
@@ -41,6 +43,27 @@ test("options and a written answer exclude each other, and an unconfirmed answer
   await page.getByRole("button", {name: "Retry answer"}).click();
   await expect.element(page.getByText("This question was already answered elsewhere.")).toBeVisible();
   expect(retried).toHaveBeenCalledWith({answers: [{questionId: "mood", optionIds: [], text: "Icy"}]});
+});
+
+test("an answer being written survives a look at another session until its question is over", async () => {
+  const pending = {questions: [testQuestionRequest({questions: [testQuestion({options: []})]})]};
+  const routes: FakeRoutes = {[LIST]: pending, "GET /rooms/r/threads/other/questions": {questions: []}};
+  fakeService(routes);
+  const {rerender} = await renderSignedIn(<Questions active />);
+  const field = page.getByRole("textbox", {name: "Your answer"});
+  const lookAway = async () => {
+    await rerender(<Questions threadId="other" active />);
+    await expect.element(field).not.toBeInTheDocument();
+  };
+  await field.fill("Icy");
+  await lookAway();
+  await rerender(<Questions active />);
+  await expect.element(field).toHaveValue("Icy");
+
+  await lookAway();
+  routes[LIST] = {questions: []};
+  await rerender(<Questions active />);
+  await expect.poll(() => readAnswerDrafts("q").size).toBe(0);
 });
 
 test("a question appears once a run starts, expires on screen, and stays with its session", async () => {

@@ -6,8 +6,13 @@ import type {HostedQuestions} from "#src/lib/studio/questions/use-hosted-questio
 import {QuestionCard} from "./question-card.tsx";
 import "./agent-questions.css";
 
+interface AgentQuestionsProps {
+  readonly threadId: string;
+  readonly questions: HostedQuestions;
+}
+
 /** The questions that a session's agent is waiting on. */
-export const AgentQuestions = memo(function AgentQuestions({questions}: {questions: HostedQuestions}) {
+export const AgentQuestions = memo(function AgentQuestions({threadId, questions}: AgentQuestionsProps) {
   const {ready, reply, error, receipt} = questions.state;
   const pending = questions.state.questions.filter(isPending);
   if (pending.length === 0 && !error && !receipt) return null;
@@ -30,6 +35,7 @@ export const AgentQuestions = memo(function AgentQuestions({questions}: {questio
       {pending.map(request => (
         <QuestionCard
           key={request.id}
+          threadId={threadId}
           request={request}
           ready={ready}
           reply={reply}

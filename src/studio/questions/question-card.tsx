@@ -2,11 +2,12 @@ import {MessageCircleQuestion} from "lucide-react";
 import {type FormEvent, useId, useRef, useState} from "react";
 import {Button, Spinner, StatusLine} from "#src/kit/controls.tsx";
 import {useNow} from "#src/kit/hooks/use-now.ts";
+import {keepAnswerDrafts, readAnswerDrafts} from "#src/lib/studio/questions/answer-drafts.ts";
 import {NO_LONGER_WAITING, type QuestionReply} from "#src/lib/studio/questions/hosted-question-controller.ts";
 import {
   buildQuestionAnswers,
   missingAnswersText,
-  type QuestionDrafts,
+  type QuestionDraft,
 } from "#src/lib/studio/questions/question-answers.ts";
 import {
   isAnswerable,
@@ -17,6 +18,7 @@ import {useFocusOnRemoval} from "../use-focus-on-removal.ts";
 import {QuestionField} from "./question-field.tsx";
 
 interface QuestionCardProps {
+  readonly threadId: string;
   readonly request: QuestionRequest;
   readonly ready: boolean;
   /** The session's open answer, which may belong to another card. */
@@ -31,9 +33,9 @@ function statusText(isWaiting: boolean, ready: boolean, reply: QuestionReply | n
   return ready ? "" : "Reconnecting before sending…";
 }
 
-export function QuestionCard({request, ready, reply, onAnswer, onRetry}: QuestionCardProps) {
+export function QuestionCard({threadId, request, ready, reply, onAnswer, onRetry}: QuestionCardProps) {
   const headingId = useId();
-  const [drafts, setDrafts] = useState<QuestionDrafts>(new Map());
+  const [drafts, setDrafts] = useState(() => readAnswerDrafts(request.id));
   const isWaiting = isAnswerable(request, useNow(true));
   const ownReply = reply?.id === request.id ? reply : null;
   const isRetry = ownReply?.state === "retry";
@@ -46,6 +48,12 @@ export function QuestionCard({request, ready, reply, onAnswer, onRetry}: Questio
   const canSubmit = isRetry ? ready && isWaiting : answers !== null;
   const card = useRef<HTMLFormElement>(null);
   useFocusOnRemoval(card, ownReply !== null);
+
+  function changeDraft(questionId: string, draft: QuestionDraft): void {
+    const changed = new Map(drafts).set(questionId, draft);
+    keepAnswerDrafts(threadId, request.id, changed);
+    setDrafts(changed);
+  }
 
   function onSubmit(event: FormEvent): void {
     event.preventDefault();
@@ -66,7 +74,7 @@ export function QuestionCard({request, ready, reply, onAnswer, onRetry}: Questio
             question={question}
             draft={drafts.get(question.id)}
             disabled={disabled}
-            onChange={draft => setDrafts(new Map(drafts).set(question.id, draft))}
+            onChange={draft => changeDraft(question.id, draft)}
           />
         ))}
       </div>

@@ -10,6 +10,7 @@ import {
   type SessionScope,
   useSessionPoller,
 } from "../sessions/use-session-poller.ts";
+import {dropSettledAnswers} from "./answer-drafts.ts";
 import {
   createHostedQuestionController,
   emptyHostedQuestionsState,
@@ -32,6 +33,15 @@ function questionService({roomId, threadId, token}: SessionScope): QuestionServi
       return (await api(path + apiPath`/${id}/answer`, request)).question;
     },
   };
+}
+
+function createController(scope: SessionScope): HostedQuestionController {
+  const controller = createHostedQuestionController(questionService(scope));
+  controller.state.subscribe(() => {
+    const {ready, questions} = controller.state.get();
+    if (ready) dropSettledAnswers(scope.threadId, questions);
+  });
+  return controller;
 }
 
 const DISABLED: Omit<HostedQuestionController, "dispose"> = {
@@ -59,7 +69,7 @@ export interface HostedQuestionsOptions extends SessionScope {
 export function useHostedQuestions({active, enabled, ...scope}: HostedQuestionsOptions): HostedQuestions {
   const controller =
     useSessionPoller(enabled ? scope : null, {
-      create: current => createHostedQuestionController(questionService(current)),
+      create: createController,
       active,
       isWaiting: ({state}) => state.get().questions.some(isPending),
       wakeOn: [onRoomSignal(scope.roomId, "activity")],
