@@ -56,6 +56,18 @@ describe("scrolling", () => {
     expect(jump.query()).toBeNull();
   });
 
+  test("stays at the end when a resize also moves the transcript", async () => {
+    fakeService({});
+    await renderConversation(prompts(0, 40));
+    await nextFrames();
+    // Outside an animation frame, so that the scroll event precedes the resize observers, as for a window.
+    await new Promise(resolve => setTimeout(resolve));
+    scroller().setAttribute("style", "flex: none; height: 150px");
+    scroller().scrollTop -= 50;
+    await nextFrames();
+    expect(distanceFromEnd()).toBeLessThan(1);
+  });
+
   test("keeps the text still when content above it grows or shrinks, or content below it disappears", async () => {
     fakeService({});
     const rest = prompts(1, 40);
