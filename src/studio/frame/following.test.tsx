@@ -1,9 +1,16 @@
 import {expect, onTestFinished, test, vi} from "vitest";
-import {cdp, page, userEvent} from "vitest/browser";
+import {cdp, type Locator, page, userEvent} from "vitest/browser";
 import type {Room} from "#shared/service/records.ts";
 import {REACTION_MS} from "#src/lib/focus.ts";
 import {fakeService} from "#src/testing/fake-service.ts";
-import {testMember, testModel, testThread, testUserMessage} from "#src/testing/records.ts";
+import {
+  testMember,
+  testMessage,
+  testModel,
+  testThread,
+  testToolCall,
+  testUserMessage,
+} from "#src/testing/records.ts";
 import {renderInStudio} from "../testing/render-in-studio.tsx";
 import {StudioLayout} from "./studio-layout.tsx";
 
@@ -67,6 +74,30 @@ test("what the user types while following a member goes to the session that they
   await expect.element(field).toHaveValue("Draft of b!");
   show("a");
   expect(shown()).toBe("b");
+});
+
+test("copying code and expanding a step do not end the following, but a reaction does", async () => {
+  fakeService({});
+  const reply = testMessage({
+    threadId: "a",
+    status: "complete",
+    content: "```\nls\n```",
+    tools: [testToolCall()],
+  });
+  const {studio, show} = await renderPanes({messages: [testUserMessage({threadId: "a"}), reply]});
+  show("a");
+  studio.followMember("mira");
+  const press = async (control: Locator) => {
+    await expect.element(control).toBeInTheDocument();
+    control.element().focus();
+    await userEvent.keyboard("{Enter}");
+  };
+  await press(page.getByRole("button", {name: "Copy code"}));
+  await press(page.getByText("1 step"));
+  await press(page.getByRole("button", {name: /bash/}));
+  expect(studio.state.get().followedMemberId).toBe("mira");
+  await press(page.getByRole("button", {name: "Add reaction"}).first());
+  expect(studio.state.get().followedMemberId).toBeNull();
 });
 
 test("what the user types while conversations are copied stays out of a session that has just arrived", async () => {
