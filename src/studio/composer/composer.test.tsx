@@ -135,6 +135,30 @@ test("a failed stop is reported in other sessions too, until the reply ends", as
   await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
 });
 
+test("a failed message is reported in other sessions while its draft waits and its session is open", async () => {
+  const threads = [testThread({id: "t", title: "Tides"}), testThread({id: "t2"})];
+  const {connection, studio} = await renderComposer({[SEND]: 503}, {room: {threads}});
+  const unsent = page.getByText(/^Message in “Tides” was not sent. Its draft is saved./);
+  const fail = async () => {
+    studio.selectSession("t");
+    await userEvent.fill(field, "Hello");
+    await userEvent.keyboard("{Enter}");
+    await expect.element(page.getByRole("alert")).toBeVisible();
+  };
+  await fail();
+  studio.selectSession("t2");
+  await expect.element(unsent).toBeVisible();
+  connection.setRoom(room => ({
+    ...room,
+    threads: [testThread({id: "t", archivedAt: "2026-02-01T00:00:00Z"}), testThread({id: "t2"})],
+  }));
+  await expect.element(unsent).not.toBeInTheDocument();
+
+  await fail();
+  await userEvent.clear(field);
+  await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
+});
+
 test("answering the agent's question hands the focus to the field", async () => {
   const request = testQuestionRequest();
   const list = "GET /rooms/r/threads/t/questions";

@@ -112,16 +112,25 @@ function OthersTyping({threadId}: {readonly threadId: string}) {
 const listLiveThreadIds = ({messages}: Room): string[] =>
   messages.flatMap(message => (isLive(message) && message.role === "assistant" ? message.threadId : []));
 
+const listOpenThreadIds = ({threads}: Room): string[] =>
+  threads.flatMap(({id, archivedAt}) => (archivedAt ? [] : id));
+
 function StudioNotices({threadId}: {readonly threadId: string}) {
   const {removeNotice} = useStudio();
   const notices = useStudioState(state => state.notices);
   const liveThreadIds = useRoom(listLiveThreadIds, shallowEqual);
-  // "Not stopped" is no longer true once nothing runs or is queued.
+  const openThreadIds = useRoom(listOpenThreadIds, shallowEqual);
+  const {draft, unsentWork} = useComposer();
+  const isDraftEmpty = useStore(draft, text => text === "");
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `unsentWork` reads the draft
   useEffect(() => {
-    for (const notice of notices)
-      if (notice.owner === "stop" && notice.threadId && !liveThreadIds.includes(notice.threadId))
-        removeNotice(notice);
-  }, [notices, liveThreadIds, removeNotice]);
+    const isOver = ({owner, threadId: id, elsewhere}: StudioNotice): boolean => {
+      if (!id || !elsewhere) return false;
+      if (owner === "stop") return !liveThreadIds.includes(id);
+      return !unsentWork.holdsWork(id) || (id !== threadId && !openThreadIds.includes(id));
+    };
+    for (const notice of notices) if (isOver(notice)) removeNotice(notice);
+  }, [notices, threadId, isDraftEmpty, liveThreadIds, openThreadIds, unsentWork, removeNotice]);
   const dismiss = (notice: StudioNotice) => {
     removeNotice(notice);
     focusComposer();
