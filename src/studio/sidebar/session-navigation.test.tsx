@@ -60,3 +60,14 @@ test("a failure returns the session to its place and offers a retry, but not whi
   await expect.element(screen.getByRole("alert")).not.toBeInTheDocument();
   await expect.element(button("Alpha")).not.toBeInTheDocument();
 });
+
+test("a double click on Archive spares the session that takes the place of the archived one", async () => {
+  const {button} = await renderList({"PATCH /rooms/r/threads/a": ARCHIVED});
+  const archive = button("Archive Alpha").element();
+  const {x, y} = archive.getBoundingClientRect();
+  const pressed = () => document.elementFromPoint(x + 5, y + 5)?.closest("button")?.ariaLabel;
+  expect(pressed()).toBe("Archive Alpha");
+  archive.dispatchEvent(new MouseEvent("click", {bubbles: true}));
+  expect(pressed()).toBeUndefined();
+  await expect.poll(pressed).toBe("Archive Beta");
+});
