@@ -5,6 +5,7 @@ import "../styles/base.css";
 import {protectSharedEdits} from "../lib/app/leaving/shared-edits.ts";
 import {setMemoryAccountToken} from "../lib/service/account-token.ts";
 import {SESSION_EXPIRED_EVENT} from "../lib/service/session-expired.ts";
+import {keepAnswerDrafts, readAnswerDrafts} from "../lib/studio/questions/answer-drafts.ts";
 import {createKeptDrafts} from "../lib/workspace/kept-drafts.ts";
 import type {StudioProps} from "../studio/studio.tsx";
 import {fakeService} from "../testing/fake-service.ts";
@@ -152,8 +153,10 @@ test("reopens the project after session expiry, but not after sign-out", async (
 
   history.replaceState(null, "", "?knowledgeProject=pond&knowledgePage=1");
   await screen.getByRole("button", {name: "Account"}).click();
+  keepAnswerDrafts("t", "q", new Map([["mood", {optionIds: [], freeText: true, text: "Icy"}]]));
   await screen.getByRole("button", {name: "Sign out of Lumora"}).click();
   await expect.element(screen.getByText(/The server could not be reached/)).toBeVisible();
+  expect(readAnswerDrafts("q").size).toBe(0);
   await expect.element(screen.getByLabelText("Email address")).toHaveFocus();
   expect(location.search).toBe("");
   expect(localStorage.getItem(ACTIVE_ROOM)).toBe("null");
