@@ -14,6 +14,8 @@ export const HISTORY_ARCHIVE_LIMITS = Object.freeze({
   /** Longer records are split into fragments of this many UTF-16 code units. */
   fragmentChars: 65_536,
   cursorLifetimeMs: 1_800_000,
+  /** A page takes well under a second. Sessions share one thread, so a slow one must not block the others. */
+  pageMs: 20_000,
 });
 
 export const ERROR_TEXT: Readonly<Record<HistoryArchiveErrorCode, string>> = {

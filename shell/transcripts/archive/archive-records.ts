@@ -1,6 +1,7 @@
 import {join} from "node:path";
 import {isSha256} from "#shared/bytes/digests.ts";
 import {isWholeNumber} from "#shared/service/fields.ts";
+import {runWithTimeLimit} from "#shell/threads/time-limit.ts";
 import {isRow} from "../json-rows.ts";
 import {
   archiveError,
@@ -69,7 +70,8 @@ export function readRecords(
         };
         const earlier = checkEarlierLines(reading);
         if (earlier !== undefined) return earlier;
-        return reading.cursor.skipRecord ? skipLine(reading) : appendRecords(reading, limit, cache);
+        if (reading.cursor.skipRecord) return skipLine(reading);
+        return runWithTimeLimit(HISTORY_ARCHIVE_LIMITS.pageMs, () => appendRecords(reading, limit, cache));
       },
     );
   } catch (error) {
