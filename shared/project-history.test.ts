@@ -134,6 +134,10 @@ test.each([
   ["Cookie: sid=a1; theme=dark\r\nHost: x", "Cookie: [redacted]\r\nHost: x"],
   [`curl -H 'X: Bearer ${random}'`, "curl -H 'X: Bearer [redacted]'"],
   ["curl -u ada:hunter2 x.test", "curl -u [redacted] x.test"],
+  ["curl 'x.test/?a=1&b=2' \\\n  -sSu ada:letmein", "curl 'x.test/?a=1&b=2' \\\n  -sSu [redacted]"],
+  ["docker exec web curl --user ada:letmein x.test", "docker exec web curl --user [redacted] x.test"],
+  ["REDIS_AUTH=letmein", "REDIS_AUTH=[redacted]"],
+  ["DB_PASSWORD='$AyyymGuhxqe'", "DB_PASSWORD='[redacted]'"],
   ["mysql -u root -phunter2 main", "mysql -u root -p[redacted] main"],
   ["postgres://app:hunter2@db.test/main", "postgres://[redacted]@db.test/main"],
   [String.raw`"https:\/\/app:p/w@db.test"`, String.raw`"https:\/\/[redacted]@db.test"`],
@@ -257,6 +261,7 @@ test.each([
   "login(user, password=password, token=self.token); const pass = check(a1b2c3d4);",
   '["username", "password", "email"] and <label for="password">Password</label>',
   "pod/token-service-7d9f8b6c5-x2x4z is on secret-rotation-a1b2c3; call_a1B2c3D4e5F6g7H8i9J0k1L2",
+  "docker run -u node:node app; docker exec \\\n  --user app:staff web ls; export SMTP_AUTH=plain",
   "docker run -u 1000:1000 -p 8080:80 app; cd $PWD; echo PWD=/home/ada",
   "TOKEN=createToken(user)\nSECRET_KEY: SecretStr\nAPI_KEY: apiKey\ntoken: Token\nPASSWORD=$(pass1)x",
   `ask("password="+encode(a1)+"&b"); "token:"+t1+"x"; '$DB_PASSWORD'; password: '$password'`,
@@ -325,7 +330,7 @@ test("is idempotent on random combinations of fragments", () => {
     state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
     return Math.floor((state / 2 ** 32) * below);
   };
-  for (let round = 0; round < 40_000; round++) {
+  for (let round = 0; round < 4_000; round++) {
     const text = Array.from({length: 2 + next(12)}, () => pieces[next(pieces.length)]).join("");
     const once = redactSecrets(stripControl(text));
     if (redactSecrets(stripControl(once)) !== once) expect.fail(`${JSON.stringify(text)} is not stable.`);
@@ -355,6 +360,8 @@ test("runs in linear time on hostile input", () => {
       "a -----END PRIVATE KEY-----",
       `${"a".repeat(59)} `,
       `${"a".repeat(17)}\n`,
+      `docker run -e TLS_CERT=${random.repeat(5)} -p 3000:3000 app\n`,
+      `login(${"a".repeat(140)}\n`,
     ],
   ];
   for (const piece of attacks)

@@ -24,11 +24,11 @@ export function endOfMatch(pattern: RegExp, text: string, index: number): number
   return pattern.test(text) ? pattern.lastIndex : undefined;
 }
 
-/** Stack-safe `(?:pattern)*` for a sticky pattern that cannot match the empty string. */
+/** Stack-safe `(?:pattern)*` for a sticky pattern. */
 export function endOfRepeats(pattern: RegExp, text: string, index: number): number {
   let end = index;
   pattern.lastIndex = index;
-  while (pattern.test(text)) end = pattern.lastIndex;
+  while (pattern.test(text) && pattern.lastIndex > end) end = pattern.lastIndex;
   return end;
 }
 

@@ -7,7 +7,7 @@ export interface WordHit {
 
 export interface WordScan {
   next(): WordHit | undefined;
-  /** Resumes the scan at `index`, discarding any partial match. */
+  /** Resumes the scan at `index`, discarding any partial match. Never goes back, so that every scan ends. */
   skipTo(index: number): void;
 }
 
@@ -38,7 +38,7 @@ export function createWordSearch(words: readonly string[]): (text: string) => Wo
         position = text.length;
       },
       skipTo(index) {
-        position = index;
+        position = Math.max(position, index);
         savedState = 0;
       },
     };

@@ -1,4 +1,4 @@
-import {Appearance, isOtherField, unquotedAppearance} from "../formats/appearance.ts";
+import {Appearance, isNotation, isOtherField, unquotedAppearance} from "../formats/appearance.ts";
 import {endOfMatch} from "../secret-rule.ts";
 import type {Span} from "../spans.ts";
 
@@ -18,7 +18,7 @@ const IS_NAME = /^[\s\w."'`\\-]*$/;
 /** The row of dashes below a header. */
 const IS_RULE = /^[\s|+:=\u2500-\u257f-]*$/;
 /** Quotes and blanks around a value, with the code or JSON behind it. */
-const MARGINS = /^[\s"'`\\]+|\\*["'`].*$|\s+$/gs;
+const MARGINS = /^[\s"'`\\]+|\\{0,8}["'`].*$/gs;
 
 /** Returns the conspicuous values below a name that is the last word in a cell of a header. */
 export function secretsInColumn(text: string, nameEnd: number): readonly Span[] {
@@ -45,8 +45,13 @@ export function secretsInColumn(text: string, nameEnd: number): readonly Span[] 
     const cells = row.text.split(separator);
     // The end of a JSON string may follow the last row.
     if (cells.length !== names.length && !(row.isLast && cells.length > names.length)) break;
-    const secret = cells[column]?.replace(MARGINS, "") ?? "";
-    if (unquotedAppearance(secret) < Appearance.unusual || /\s/.test(secret) || isOtherField(secret))
+    const secret = cells[column]?.replace(MARGINS, "").trimEnd() ?? "";
+    if (
+      unquotedAppearance(secret) < Appearance.unusual ||
+      /\s/.test(secret) ||
+      isOtherField(secret) ||
+      isNotation(secret)
+    )
       continue;
     const start = text.indexOf(secret, row.start + cells.slice(0, column).join(separator).length);
     secrets.push({start, end: start + secret.length});

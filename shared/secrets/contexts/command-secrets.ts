@@ -24,13 +24,16 @@ const PASSWORD_OPTIONS: readonly (readonly [option: string, programs: string])[]
 ];
 /** Options that take `name:password` or `name%password`. */
 const ACCOUNT_OPTIONS: readonly (readonly [option: string, programs: string])[] = [
-  ["-u ", "curl|http"],
   ["-a ", "http"],
-  ["--user ", "curl"],
-  ["--proxy-user ", "curl"],
   ["-U ", String.raw`smb\w+|rpcclient|net`],
 ];
-const IS_ACCOUNT = /^(?!\d+:\d)[\w.@+-]+[:%]./;
+const IS_ACCOUNT = /^(?!\d+:\d|[\w-]+:\d+$|(?<name>[\w-]+):\k<name>$)[\w.@+-]+[:%]./;
+/**
+ * The user of `curl`, also as in `curl -sSu`. The command may be far away or on another line, so it is not checked.
+ * But containers have a user and a group.
+ */
+const USER_OPTION =
+  /(?<!\b(?:docker|nerdctl|podman)\b(?:(?!\bcurl)[^\r\n|;&]|\\\r?\n){0,200})(?:-(?:proxy-)?user|[A-Za-z]{0,8}u)[ \t=]{1,8}/y;
 
 /** What may stand between a command and its option, or its input. */
 const ARGUMENTS = String.raw`\b[^\r\n|;&]{0,120}`;
@@ -60,6 +63,13 @@ const PRINT_OPTIONS = /(?:[ \t]{1,8}-[neE]{1,3})?(?:[ \t]{1,8}\\*["']?%s(?:\\{1,
 export const COMMAND_SECRETS: readonly SecretRule[] = [
   ...PASSWORD_OPTIONS.map(optionRule(/^...|^\$/)),
   ...ACCOUNT_OPTIONS.map(optionRule(IS_ACCOUNT)),
+  {
+    words: [" -", "\n-"],
+    find(text, _start, end) {
+      const start = endOfMatch(USER_OPTION, text, end);
+      return start === undefined ? [] : secretAt(text, start, IS_ACCOUNT);
+    },
+  },
   {
     words: ["echo", "printf"],
     find(text, _start, end) {

@@ -1,10 +1,10 @@
-import {Appearance, appearanceOf, isOtherField, unquotedAppearance} from "../formats/appearance.ts";
+import {Appearance, appearanceOf, unquotedAppearance} from "../formats/appearance.ts";
 import {endOfMatch, type SecretRule} from "../secret-rule.ts";
 import type {Span} from "../spans.ts";
 import {secretsInColumn} from "./columns.ts";
 import {endOfName, SECRET_NAMES, type SecretName} from "./secret-names.ts";
 import {linkedValue, nextValue} from "./value-links.ts";
-import {COLORS, spanOf, type Value, valueAt} from "./values.ts";
+import {COLORS, isOrdinary, spanOf, type Value, valueAt} from "./values.ts";
 
 const {harmless, word, unusual, random} = Appearance;
 
@@ -62,6 +62,8 @@ const AFTER_SHELL_NAME = /(?<=[A-Z]{2}_?\d{0,4}|(?<![^\s"'`])[\w-]{1,40})/y;
 const LINE_END = /[ \t]{0,40}(?:[\r\n]|\\[nr]|#|$)/y;
 /** A word of letters that is not a constant, a type such as `SecretStr` or a variable such as `apiKey`. */
 const PLAIN_WORD = /^(?![A-Z]+$|\w*(?:Str|String|Type)$|[a-z]\w*(?:Key|Password|Secret|Token)$)[A-Za-z]+$/;
+/** The label of a sentence or a list, unlike a name in a configuration file: `Password: hashed`, `API key: see docs/api` */
+const AFTER_LABEL = /(?<=\b(?:[A-Z][a-z]+|\w+ [a-z]+)[*_]{0,2}:[*_]{0,2}\s{1,40}[`"']?)/y;
 const MIN_LENGTH = 3;
 
 /** Returns the value assigned to a name, null if it is harmless, or undefined if nothing is assigned. */
@@ -75,7 +77,9 @@ function assignedValue(
   if (assignment === undefined) return undefined;
   const value = valueAt(text, ASSIGNMENT.lastIndex);
   if (!value) return value;
-  if (isAmbiguous) return value.appearance >= random && !isOtherField(value.text) ? value : undefined;
+  if (isAmbiguous) return value.appearance >= random && !isOrdinary(text, value) ? value : undefined;
+  const isProse = endOfMatch(AFTER_LABEL, text, value.start) !== undefined;
+  if (isProse && (value.appearance < unusual || isOrdinary(text, value))) return undefined;
   if (value.quotedEnd !== undefined) {
     if (isOneWord && /\s/.test(value.text)) return null;
     if (assignment.nameQuote === undefined && isAfterClosingQuote(value)) return undefined;
@@ -89,6 +93,7 @@ function assignedValue(
   const fillsLine = endOfMatch(LINE_END, text, value.start + value.text.length) !== undefined;
   // Anywhere else, brackets are more likely to be code.
   const isData = option !== undefined || isEnvEntry || isShellValue || fillsLine;
+  if (!isData && sign === ":" && isOrdinary(text, value)) return undefined;
   if (!isData && /[()[\]{}<>]/.test(value.text) && (value.appearance < random || /[,;=:?]/.test(value.text)))
     return undefined;
   if (value.text.length < MIN_LENGTH || text.endsWith(value.text, nameEnd)) return undefined;

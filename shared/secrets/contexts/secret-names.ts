@@ -49,7 +49,7 @@ export const SECRET_NAMES: readonly SecretName[] = [
     isOneWord: true,
   },
   // The command of Redis and of mail servers.
-  {words: ["auth"], isName: /(?<=(?<![\w"'`.-]|\\[nrt])AUTH)(?= [^ ])/y, isOneWord: true},
+  {words: ["auth"], isName: /(?<=(?<![\w"'`.-]|\\[nrt])AUTH)(?= [^ ])|(?<=REDIS_AUTH)/y, isOneWord: true},
   {words: ["key"], isName: new RegExp(`(?<=${SECRET_KEY})`, "iy")},
   {words: ["key"], isName: new RegExp(`(?<=[a-z\\d][ _.-]key)(?<!${HARMLESS_KEY})`, "iy"), isAmbiguous: true},
 ];

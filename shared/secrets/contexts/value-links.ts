@@ -1,6 +1,6 @@
-import {Appearance, isOtherField, unquotedAppearance} from "../formats/appearance.ts";
+import {Appearance, unquotedAppearance} from "../formats/appearance.ts";
 import {endOfMatch} from "../secret-rule.ts";
-import {type Value, valueAfter, valueAt} from "./values.ts";
+import {isOrdinary, type Value, valueAfter, valueAt} from "./values.ts";
 
 /**
  * What may stand between a name and its secret if the value is not simply assigned. The less a context suggests a
@@ -8,13 +8,7 @@ import {type Value, valueAfter, valueAt} from "./values.ts";
  * A change makes copied conversations start over: see `secret-search.ts`.
  */
 
-interface Link {
-  readonly pattern: RegExp;
-  /** The least appearance of a secret behind it. */
-  readonly bar: number;
-}
-
-const {word, unusual, random} = Appearance;
+const {unusual, random} = Appearance;
 
 /** The rest of the label or selector that contains the name: `"Password field"`, `'#password-input'`. */
 const LABEL_REST = String.raw`(?:[\w -]{1,40}(?=\\*["'\`\]]))?`;
@@ -24,43 +18,23 @@ const MEMBER = String.raw`${GAP}\\*["']?\w{1,30}${SIGN}(?:\\*["'][^"'\r\n]{0,60}
 const VALUE_NAME = String.raw`\\*["']?\w{0,20}(?:default|text|val|value)`;
 
 const WORDS = String.raw`(?:[ \t][\w@/.,'"()-]{1,40})`;
-const NEXT_LINE = String.raw`(?:\r?\n|\\{1,8}n){1,3}[ \t>]{0,8}(?=[^\s\\]{6,200}[ \t]{0,8}(?:[\r\n\\"]|$))`;
 
-const LINKS: readonly Link[] = [
-  // `process.env.API_SECRET || "…"`
-  {pattern: /[ \t]{0,40}(?:\|\||\?\?)[ \t]{0,40}(?=\\*["'`])/y, bar: word},
+const LINKS: readonly RegExp[] = [
   // `password Summer2024`, `the password's Summer2024`
-  {pattern: /(?:'s)?[ \t]{1,4}/y, bar: unusual},
+  /(?:'s)?[ \t]{1,4}/y,
   // `password changed to Summer2024`, but not the verb of `pass to pod2html`
-  {pattern: new RegExp(String.raw`(?<!\bpass)${WORDS}{0,6}[ \t](?:as|to):?[ \t]`, "iy"), bar: unusual},
+  new RegExp(String.raw`(?<!\bpass)${WORDS}{0,6}[ \t](?:as|to):?[ \t]`, "iy"),
   // `the password for the staging site is Summer2024`, `asks for a password, try Summer2024`
-  {
-    pattern: new RegExp(
-      String.raw`(?:${WORDS}{0,6}[ \t](?:be|is|was)|,?[ \t](?:enter|try|use))(?: now)?:?[ \t]`,
-      "iy",
-    ),
-    bar: unusual,
-  },
+  new RegExp(String.raw`(?:${WORDS}{0,6}[ \t](?:be|is|was)|,?[ \t](?:enter|try|use))(?: now)?:?[ \t]`, "iy"),
   // `password for ada: Summer2024`, `PASSWORD - Summer2024`
-  {pattern: new RegExp(String.raw`${WORDS}{0,6}(?::|[ \t][-–—])(?:\s|\\{1,8}[nrt]){1,8}`, "y"), bar: unusual},
-  // `here is my API key`, with the key on a line of its own
-  {pattern: new RegExp(NEXT_LINE, "y"), bar: unusual},
-  // `SECRET = Buffer.from("…")`
-  {pattern: /[ \t]{0,8}=[ \t]{0,8}[\w$.:]{1,40}\([ \t]{0,8}(?=\\*["'`])/y, bar: unusual},
+  new RegExp(String.raw`${WORDS}{0,6}(?::|[ \t][-–—])(?:\s|\\{1,8}[nrt]){1,8}`, "y"),
   // `getByLabel("Password").fill("…")`
-  {
-    pattern:
-      /[^\r\n;]{0,60}?\.(?:fill|press_?sequentially|send_?keys|set_?value|type|val)\(\s{0,8}(?=\\*["'`])/iy,
-    bar: unusual,
-  },
+  /[^\r\n;]{0,60}?\.(?:fill|press_?sequentially|send_?keys|set_?value|type|val)\(\s{0,8}(?=\\*["'`])/iy,
   // `{"name": "API_KEY", "value": "…"}` and other entries and form fields, with further members between the two.
-  {
-    pattern: new RegExp(
-      String.raw`${LABEL_REST}(?:\\*["'\`\]]){0,4}(?:${MEMBER}){0,5}?${GAP}${VALUE_NAME}${SIGN}`,
-      "iy",
-    ),
-    bar: unusual,
-  },
+  new RegExp(
+    String.raw`${LABEL_REST}(?:\\*["'\`\]]){0,4}(?:${MEMBER}){0,5}?${GAP}${VALUE_NAME}${SIGN}`,
+    "iy",
+  ),
 ];
 
 /** Whatever else may stand there: `define("API_KEY", "…")`, `"tokens": ["…"]`. */
@@ -88,8 +62,8 @@ const AFTER_SIGN = /(?<=(?:[:=|→]|->)(?:\s|\\{1,4}[nrt]){0,40})/y;
 
 /** Returns the secret that a link connects to the name before it. The first link with a secret behind it wins. */
 export function linkedValue(text: string, nameEnd: number): Value | undefined {
-  for (const {pattern, bar} of LINKS) {
-    const value = valueAfter(pattern, text, nameEnd, bar);
+  for (const link of LINKS) {
+    const value = valueAfter(link, text, nameEnd, unusual);
     if (value) return value;
   }
   return valueBehindGlue(text, endOfMatch(GLUE_START, text, nameEnd) ?? nameEnd, unusual);
@@ -105,7 +79,7 @@ function valueBehindGlue(text: string, from: number, bar: number): Value | undef
   for (let count = 0; count < MAX_GLUE; count++) {
     const value = /["'`\\]/.test(text.charAt(index)) ? valueAt(text, index) : undefined;
     const isSecret =
-      value?.quotedEnd !== undefined && unquotedAppearance(value.text) >= bar && !/\s/.test(value.text);
+      value?.quotedEnd !== undefined && unquotedAppearance(value.text) >= bar && !isOrdinary(text, value);
     if (isSecret) return value;
     const next = endOfMatch(GLUE, text, index);
     if (next === undefined) {
@@ -113,7 +87,7 @@ function valueBehindGlue(text: string, from: number, bar: number): Value | undef
       if (index === from) return undefined;
       const last = valueAt(text, index);
       const isAnnounced = endOfMatch(AFTER_SIGN, text, index) !== undefined;
-      const isValue = last && last.appearance >= (isAnnounced ? bar : random) && !isOtherField(last.text);
+      const isValue = last && last.appearance >= (isAnnounced ? bar : random) && !isOrdinary(text, last);
       return isValue ? last : undefined;
     }
     index = next;

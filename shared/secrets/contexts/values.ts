@@ -1,6 +1,7 @@
 import {
   appearanceOf,
   BRACKETS,
+  isNotation,
   isOtherField,
   isScrambled,
   MAX_CLASSIFIED,
@@ -30,6 +31,9 @@ const OPENING = new RegExp(
 /** Variables have better names than random text, so one short word in it does not make it a variable. */
 const MOSTLY = 0.75;
 
+/** In single quotes, nothing is a variable. But they may be part of a command or a program in other quotes. */
+const VARIABLE = /^(?:[a-z_\d]+|[A-Z_\d]+)$|[Aa]uth|[Hh]ash|[Kk]ey|[Pp]ass|[Pp]w|[Ss]ecret|[Tt]oken/;
+
 /** A variable or a placeholder. What is written like a password after its `$` is neither. */
 const REFERENCE =
   /\$(?:\w|\[redacted\]){1,100}->|(?:\$(?<variable>\w{1,100})|\$\{[^{}\n]{0,100}\}|\$\([^()\n]{0,100}\)\S{0,100}|\$?\{\{?[^{}"'`\n]{0,100}\}\}?|<[^<>"'`\n]{0,100}>|%\w(?=[\s"'`,;)]|$)|\[redacted\])(?=[\s"'`,;&|<>(){}[\]\\@/:.-]|$)/y;
@@ -45,7 +49,7 @@ export function valueAt(text: string, index: number): Value | null | undefined {
   OPENING.lastIndex = index;
   const quote = OPENING.exec(text)?.groups?.quote;
   const start = OPENING.lastIndex;
-  if (isReference(text, start)) return null;
+  if (isReference(text, start, quote)) return null;
   if (quote !== undefined) {
     const quotedEnd = endOfQuotedValue(text, start, quote);
     const value = text.slice(start, Math.min(quotedEnd, start + MAX_CLASSIFIED));
@@ -63,8 +67,13 @@ export function valueAt(text: string, index: number): Value | null | undefined {
 export function valueAfter(link: RegExp, text: string, index: number, bar: number): Value | undefined {
   const start = endOfMatch(link, text, index);
   const value = start === undefined ? undefined : valueAt(text, start);
-  const isSecret = value && value.appearance >= bar && !isOtherField(value.text) && !/\s/.test(value.text);
-  return isSecret ? value : undefined;
+  return value && value.appearance >= bar && !isOrdinary(text, value) ? value : undefined;
+}
+
+/** Whether a value is more likely part of the text or the code around it than a secret. */
+export function isOrdinary(text: string, {start, text: value, quotedEnd}: Value): boolean {
+  const isProse = quotedEnd === undefined || text[start - 1] === "`";
+  return /\s/.test(value) || isOtherField(value) || (isProse && isNotation(value));
 }
 
 export function spanOf(text: string, {start, text: value, quotedEnd}: Value): Span {
@@ -75,11 +84,12 @@ export function spanOf(text: string, {start, text: value, quotedEnd}: Value): Sp
   };
 }
 
-function isReference(text: string, start: number): boolean {
+function isReference(text: string, start: number, quote: string | undefined): boolean {
   REFERENCE.lastIndex = start;
   const reference = REFERENCE.exec(text);
   const variable = reference?.groups?.variable;
-  return reference !== null && (variable === undefined || !isScrambled(variable, MOSTLY));
+  if (reference === null || variable === undefined) return reference !== null;
+  return !isScrambled(variable, MOSTLY) && (quote !== "'" || VARIABLE.test(variable));
 }
 
 /** Drops the punctuation of the sentence or the code around a value. */

@@ -23,14 +23,14 @@ const HARMLESS = new RegExp(
     "any|bool|boolean|bytes?|false|never|nil|none|null|number|object|optional|read|required|str|string|text|true",
     String.raw`undefined|unknown|void|write|\w{0,20}(?:int|float)\d{1,3}\w{0,20}`,
     // Numbers, versions, dates, times, colours, URLs, e-mail addresses and files.
-    String.raw`\d{1,5}[a-z%]{0,2}|0x[\da-f]{1,16}|[~^v]?\d+(?:\.[\dx*]+)+(?:[-+.]\w{1,12})*|\d+(?:_\d+)+|#[\da-f]{3,8}`,
+    String.raw`\d{1,5}[a-z%]{0,2}|\d{1,3}(?:,\d{3})+|0x[\da-f]{1,16}|[~^v]?\d+(?:\.[\dx*]+)+(?:[-+.]\w{1,12})*|\d+(?:_\d+)+|#[\da-f]{3,8}`,
     String.raw`\d{4}-\d\d-\d\d(?:[t ].*)?|\d\d:\d\d.*|[a-z][a-z\d+]{1,12}://.*|[\w.+-]+@[\w.-]+\.[a-z]{2,}`,
     String.raw`(?:~|\.{0,2})/(?:[a-z_.-]{2,}(?:/.*)?)?`,
     String.raw`[\w./-]+\.(?:[cm]?[jt]sx?|css|env|go|html?|java|json|lock|log|md|png|py|rb|rs|sh|svg|toml|txt|ya?ml)(?:[#:].*)?`,
     // Properties of configuration objects, and variables.
     String.raw`(?:args|config|env|opts|options|params|process|props|request|self|settings|this)\.[\w.]+|\$\w+->.*`,
     // Algorithms and standards.
-    String.raw`(?:aes|argon|base|es|http|ipv|md|oauth|rs|hs|sha|utf|web)[-_]?\d{1,4}\w{0,3}(?:-[a-z]{3,4})?`,
+    String.raw`(?:aes|argon|base|ed|es|http|ipv|md|node|oauth|office|rs|hs|sha|utf|web|windows|x)[-_]?\d{1,4}\w{0,3}(?:-[a-z]{3,4})?`,
     // Placeholders that only describe the secret, such as `your-api-token`, and masks.
     "(?:[a-z]{1,20}[-_ ]){0,6}(?:key|password|secret|token)(?:[-_ ][a-z]{1,20}){0,6}",
     "[*•.x_-]+",
@@ -123,3 +123,18 @@ export function unquotedAppearance(value: string): number {
 /** `port=5432`, but not the padding of base64, an option, or just a number. */
 export const isOtherField = (value: string): boolean =>
   /^(?:[a-z_-]{2,}|[A-Z_-]{2,}|-D\w+)(?::|=(?!=?$))|^--[a-z]|^\d+$/.test(value);
+
+/** A word, an identifier such as `csrfToken2`, a number, a short hash, or a few letters with a number: `v2`, `15min`. */
+const ORDINARY_PART =
+  /^(?:\p{Lu}?\p{Ll}*|\p{Lu}+|\p{Lu}?\p{Ll}+(?:\p{Lu}\p{Ll}+)+\d?|\d+|(?:\p{Lu}{1,3}|\p{Ll}{1,3})\d{1,4}|\d{1,3}\p{L}+|[\da-f]{7})$/u;
+/** `pa$$word`, `Summer-2024`, `Tiger-7!` */
+const PASSWORD_MARK = /[\p{L}\d][!$%^*]+[\p{L}\d]|^[A-Z][a-z]+[-_](?:\d{3}|\d+[!#]$)/u;
+
+/** Whether only punctuation makes a value conspicuous, as in `next@14.2.3`, `/v1/login`, `45,230` and `Ctrl+K`. */
+export function isNotation(value: string): boolean {
+  if (PASSWORD_MARK.test(value)) return false;
+  const isPath = /[/@#]\p{L}/u.test(value);
+  return value
+    .split(/[^\p{L}\d]+/u)
+    .every(part => ORDINARY_PART.test(part) || HARMLESS.test(part) || (isPath && /^\p{L}+\d$/u.test(part)));
+}

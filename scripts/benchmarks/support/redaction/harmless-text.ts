@@ -36,8 +36,15 @@ export const HARMLESS_TEXT: Readonly<Record<string, () => readonly string[]>> = 
     git("log", "--patch", "--max-count=300", "--", "src", "tobble", "docs", "e2e"),
   ],
   "ids, hashes and paths": () => [generatedLines(createRandom(2), 50_000)],
-  "prose about secrets": () => [PROSE],
+  prose: () => paragraphs("prose.md"),
+  "held-out prose": () => paragraphs("held-out-prose.md"),
 };
+
+/** Each paragraph is a message of its own. */
+const paragraphs = (file: string) =>
+  readFileSync(join(import.meta.dirname, file), "utf8")
+    .trim()
+    .split("\n\n");
 
 function generatedLines(random: Random, count: number): string {
   const bytes = (length: number) =>
@@ -76,50 +83,3 @@ function generatedLines(random: Random, count: number): string {
   ];
   return Array.from({length: count}, () => random.pick(lines)()).join("\n");
 }
-
-const PROSE = `
-The password field is required.
-Enter your password to continue.
-Forgot your password? Reset it by e-mail.
-The token expires after 15 minutes, so the client refreshes it.
-I'll add a password reset flow with a one-time token.
-Passwords must have at least 12 characters, one digit and one symbol.
-The secret is stored in the keychain, never in the repository.
-We should rotate the API key every 90 days.
-Invalid password. Try again in 30 seconds.
-The password hash uses bcrypt with 12 rounds.
-token: the bearer token of the signed-in account
-Next, let's fix the login: the password input loses its focus.
-The session token is read from the cookie and compared in constant time.
-Password: at least 8 characters
-Log in with your GitHub account and password, then open Settings.
-The access token was revoked because the account was deleted.
-Set the secret in Settings > Secrets > Actions.
-The test "rejects a wrong password" fails on line 42.
-Its key is the project id and its value the last revision.
-Password managers fill the field by its autocomplete attribute.
-This token count is an estimate: 1,024 tokens are about 4 kB.
-Add DB_PASSWORD to .env and restart the server.
-The password is hashed with argon2id before it is saved.
-The secret name must match ^[A-Z_]+$.
-A password like this is easy to guess.
-The API key is missing, so the request fails with 401.
-Use the password from your password manager.
-I changed the password column to varchar(255).
-The token is valid until 2026-03-01T12:00:00Z.
-Password reset e-mails are sent through the queue mail-v2.
-The key is pressed twice; the handler runs once.
-The password prompt appears on macOS 14 and later.
-Each token has a type, e.g. identifier, number or string.
-The CSRF token is checked for POST, PUT and DELETE.
-The password argument was renamed to passphrase in v3.2.
-See docs/authentication.md#password-reset for details.
-The secret manager returns version 7 by default.
-Credentials are read from ~/.aws/credentials.
-Sign in with ada@example.com and the password that you chose.
-Press the key F5 to reload, or Ctrl+R.
-The password policy changed in #1234, see commit 4f3c2b1.
-Auth token refresh: 3 of 5 tests pass.
-Which token is used? The one in the header.
-The user and password inputs share one component, AuthField2.
-`.trim();

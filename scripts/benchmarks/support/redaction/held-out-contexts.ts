@@ -21,6 +21,7 @@ export const HELD_OUT_CONTEXTS: Readonly<Record<string, SecretContext>> = {
     s => `private readonly pepper = "${s}";`,
     s => `SMTP.start('mail.test', 587, 'shop.test', 'ada', '${s}', :login)`,
     s => `cluster.authenticate("Administrator", "${s}")`,
+    s => `const SECRET = Buffer.from("${s}");`,
   ),
   commands: passwords(
     s => ({command: `pg_dump "postgres://ada:${encodeURIComponent(s)}@db/shop" > dump.sql`}),
@@ -82,5 +83,7 @@ export const HELD_OUT_CONTEXTS: Readonly<Record<string, SecretContext>> = {
     s => `api key: "${s}" (prod!)`,
     s => `here is the login\nada\n${s}`,
     s => `I changed it, now it's ${s}`,
+    s => `here's my api key\n${s}\nplease add it to the config`,
+    s => `Password\n${s}`,
   ),
 };

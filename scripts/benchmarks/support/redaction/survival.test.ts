@@ -1,4 +1,6 @@
 import {expect, test} from "vitest";
+import {redactSecrets} from "#shared/project-history.ts";
+import {HARMLESS_TEXT} from "./harmless-text.ts";
 import {SECRET_CONTEXTS} from "./secret-contexts.ts";
 import {measureSurvival} from "./survival.ts";
 
@@ -9,3 +11,8 @@ test.each(Object.entries(SECRET_CONTEXTS))(
     expect(survivors.length / samples).toBeLessThan(0.02);
   },
 );
+
+test("prose about logins, tokens and passwords stays readable", () => {
+  const paragraphs = HARMLESS_TEXT.prose?.() ?? [];
+  expect(paragraphs.map(redactSecrets)).toEqual(paragraphs);
+});

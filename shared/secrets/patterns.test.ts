@@ -1,0 +1,44 @@
+import {checkSync} from "recheck";
+import {afterEach, expect, test, vi} from "vitest";
+import {SECRET_CONTEXTS} from "#scripts/benchmarks/support/redaction/secret-contexts.ts";
+import {redactSecrets} from "../project-history.ts";
+
+// The JavaScript build needs neither Java nor a native program.
+vi.stubEnv("RECHECK_SYNC_BACKEND", "pure");
+afterEach(() => vi.restoreAllMocks());
+
+/** Repeats a group, or anything without a limit. No other pattern can take exponential or quadratic time. */
+const MAY_BE_SLOW = /\)\{\d*,|[^(\\[|][*+]/;
+
+/** A search of milliseconds for most patterns. Its timeout only ends the search in patterns without a finding. */
+const QUICK_SEARCH = {
+  timeout: 500,
+  randomSeed: 1,
+  recallLimit: -1,
+  maxIteration: 1,
+  incubationLimit: 5_000,
+  attackLimit: 1_000_000,
+  maxInitialGenerationSize: 30,
+  maxGenerationSize: 10,
+  seedingLimit: 200,
+  maxAttackStringSize: 20_000,
+};
+
+test("no pattern of the rules takes exponential or quadratic time", () => {
+  const exec = vi.spyOn(RegExp.prototype, "exec");
+  for (const {samples} of Object.values(SECRET_CONTEXTS))
+    for (const sample of samples) redactSecrets(JSON.stringify(sample("Summer2024!")));
+  const used = new Map(
+    exec.mock.contexts
+      .filter(pattern => pattern instanceof RegExp)
+      .map(pattern => [String(pattern), pattern]),
+  );
+  exec.mockRestore();
+
+  const patterns = [...used.values()].filter(({source}) => MAY_BE_SLOW.test(source));
+  expect(patterns.length).toBeGreaterThan(10);
+  const vulnerable = patterns.filter(
+    ({source, flags}) => checkSync(source, flags, QUICK_SEARCH).status === "vulnerable",
+  );
+  expect(vulnerable).toEqual([]);
+});
