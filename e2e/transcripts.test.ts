@@ -9,7 +9,15 @@ test("the renderer discovers a local project and reads its redacted transcripts"
   const agents = makeAgentHome();
   onTestFinished(() => agents[Symbol.dispose]());
   writeFileSync(join(agents.home, ".claude.json"), JSON.stringify({projects: {[agents.checkout]: {}}}));
-  agents.claude(uuid(1), [{type: "user", message: {role: "user", content: "Use password=hunter2!"}}]);
+  const row = (content: string) => ({type: "user", message: {role: "user", content}});
+  agents.claude(uuid(1), [row("Use password=hunter2!")]);
+  // These once took forever to redact, and kept all other conversations waiting.
+  const slowTexts = [
+    `docker run -e TLS_CERT=${"a1B2c3D4".repeat(25)} -p 3000:3000 app`,
+    `${"4c0f".repeat(50)} --value x`,
+    `login(${"a".repeat(140)}`,
+  ];
+  agents.claude(uuid(2), slowTexts.map(row));
 
   const desktop = await launchDesktop({
     home: agents.home,
@@ -20,18 +28,28 @@ test("the renderer discovers a local project and reads its redacted transcripts"
   const invoke = (request: string): Promise<unknown> => page.evaluate(`orbelle.${request}`);
   const {projects} = Object(await invoke("discoverProjects()"));
   const id = JSON.stringify(projects[0].checkouts[0].id);
-  expect(await invoke(`readProjectHistory(${id})`)).toMatchObject({
-    threads: [{title: "Use password=[redacted]"}],
-  });
+  const {threads} = Object(await invoke(`readProjectHistory(${id})`));
+  expect(threads).toContainEqual(expect.objectContaining({title: "Use password=[redacted]"}));
 
   const list = () => invoke(`listProjectHistoryArchive(${id}, {})`);
   expect(await list()).toMatchObject({error: {code: "ACCOUNT_CHANGED"}});
   await invoke("setAccountToken('a-new-token')");
   const {value} = Object(await list());
-  expect(value).toMatchObject({sources: [{sessionId: uuid(1)}], issues: [], nextCursor: null});
-  const request = JSON.stringify({source: value.sources[0].reference});
-  expect(await invoke(`readProjectHistoryArchive(${id}, ${request})`)).toMatchObject({
-    ok: true,
-    value: {records: [{data: {message: {content: "Use password=[redacted]"}}}], complete: true},
+  expect(value).toMatchObject({issues: [], nextCursor: null});
+  const contents = new Map<string, unknown>();
+  for (const {sessionId, reference} of value.sources) {
+    const request = JSON.stringify({source: reference});
+    const response = Object(await invoke(`readProjectHistoryArchive(${id}, ${request})`));
+    expect(response).toMatchObject({ok: true, value: {complete: true}});
+    contents.set(
+      sessionId,
+      response.value.records.map(
+        (record: {data: {message: {content: string}}}) => record.data.message.content,
+      ),
+    );
+  }
+  expect(Object.fromEntries(contents)).toEqual({
+    [uuid(1)]: ["Use password=[redacted]"],
+    [uuid(2)]: slowTexts,
   });
 });

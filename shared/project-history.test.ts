@@ -114,6 +114,10 @@ test.each([
   ["ada:Summer2024@tcp(db.test:3306)/main", "ada:[redacted]@tcp(db.test:3306)/main"],
   // Generated values near a hint.
   ["Invalid credentials for ada (tried: k9XqTz2LmP7v)", "Invalid credentials for ada (tried: [redacted])"],
+  [
+    `Invalid credentials for ada (tried: ${"k9XqTz2LmP7v".repeat(12)}_-`,
+    "Invalid credentials for ada (tried: [redacted]",
+  ],
   ['"apiKeys": {\n  "prod": "k9XqTz2LmP7v"\n}', '"apiKeys": {\n  "prod": "[redacted]"\n}'],
   // Headers, URLs and command lines.
   ["echo 'letmein' | sudo -S ls", "echo '[redacted]' | sudo -S ls"],

@@ -30,3 +30,13 @@ test.each([
 ])("%j with the title %j is %j", (name, title, label) => {
   expect(toolActivityLabel({name, title})).toBe(label);
 });
+
+test("takes linear time", () => {
+  const start = performance.now();
+  for (const character of ["/", "."]) {
+    const title = `${character.repeat(100_000)}x`;
+    toolActivityLabel({name: "Read", title: `Read: ${title}`});
+    toolActivityLabel({name: "Bash", title: `Bash: ${title}`});
+  }
+  expect(performance.now() - start).toBeLessThan(1_000);
+});

@@ -139,7 +139,7 @@ function looksOpaque(word: string): boolean {
 function pathLeafName(text: string): string | undefined {
   const path = text.trim();
   if (!/^[\w./@+-]+$/.test(path) || !/[./]/.test(path)) return undefined;
-  const leaf = path.replace(/\/+$/, "").split("/").at(-1) ?? "";
+  const leaf = path.split("/").findLast(Boolean) ?? "";
   const isName = leaf !== "" && leaf !== "." && leaf !== ".." && leaf.length <= LEAF_MAX_CHARS;
   return isName && !looksOpaque(leaf) ? leaf : undefined;
 }
@@ -148,7 +148,7 @@ function pathLeafName(text: string): string | undefined {
 function commandPhraseLabel(command: string): string | undefined {
   const [verb = "", ...words] = command
     .trim()
-    .replace(/[.!…]+$/, "")
+    .replace(/(?<![.!…])[.!…]+$/, "")
     .split(/\s+/);
   const gerund = COMMAND_VERB_GERUNDS.get(verb.toLowerCase());
   if (!gerund || words.length >= PHRASE_MAX_WORDS) return undefined;
