@@ -27,7 +27,7 @@ const ACCOUNT_OPTIONS: readonly (readonly [option: string, programs: string])[] 
   ["-a ", "http"],
   ["-U ", String.raw`smb\w+|rpcclient|net`],
 ];
-const IS_ACCOUNT = /^(?!\d+:\d|[\w-]+:\d+$|(?<name>[\w-]+):\k<name>$)[\w.@+-]+[:%]./;
+const IS_ACCOUNT = /^(?!\d+:\d|[\w.-]+:\d+$|\S+:[~.]?\/[a-z]|(?<name>[\w-]+):\k<name>$)[\w.@+-]+[:%]./;
 /**
  * The user of `curl`, also as in `curl -sSu`. The command may be far away or on another line, so it is not checked.
  * But containers have a user and a group.

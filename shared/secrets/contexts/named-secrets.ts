@@ -1,4 +1,4 @@
-import {Appearance, appearanceOf, unquotedAppearance} from "../formats/appearance.ts";
+import {Appearance, appearanceOf, isNotation, unquotedAppearance} from "../formats/appearance.ts";
 import {endOfMatch, type SecretRule} from "../secret-rule.ts";
 import type {Span} from "../spans.ts";
 import {secretsInColumn} from "./columns.ts";
@@ -17,7 +17,7 @@ export const NAMED_SECRETS: readonly SecretRule[] = SECRET_NAMES.map(name => ({
     const column = name.isAmbiguous ? [] : secretsInColumn(text, end);
     if (column.length > 0) return column;
     const nameEnd = endOfName(text, end);
-    if (nameEnd === undefined) return secretBefore(text, wordStart);
+    if (nameEnd === undefined) return [];
     const assigned = assignedValue(text, nameEnd, name);
     if (assigned === null || (assigned === undefined && name.isAmbiguous)) return [];
     const secrets: Span[] = [];
@@ -38,7 +38,7 @@ function secretBefore(text: string, nameStart: number): readonly Span[] {
   BEFORE_NAME.lastIndex = nameStart;
   const {value = "", rest = ""} = BEFORE_NAME.exec(text)?.groups ?? {};
   const end = nameStart - rest.length;
-  return appearanceOf(value) >= unusual ? [{start: end - value.length, end}] : [];
+  return appearanceOf(value) >= unusual && !isNotation(value) ? [{start: end - value.length, end}] : [];
 }
 
 const BLANKS = String.raw`[^\S\r\n]{0,40}`;
@@ -63,7 +63,7 @@ const LINE_END = /[ \t]{0,40}(?:[\r\n]|\\[nr]|#|$)/y;
 /** A word of letters that is not a constant, a type such as `SecretStr` or a variable such as `apiKey`. */
 const PLAIN_WORD = /^(?![A-Z]+$|\w*(?:Str|String|Type)$|[a-z]\w*(?:Key|Password|Secret|Token)$)[A-Za-z]+$/;
 /** The label of a sentence or a list, unlike a name in a configuration file: `Password: hashed`, `API key: see docs/api` */
-const AFTER_LABEL = /(?<=\b(?:[A-Z][a-z]+|\w+ [a-z]+)[*_]{0,2}:[*_]{0,2}\s{1,40}[`"']?)/y;
+const AFTER_LABEL = /(?<=(?:\b[A-Z][a-z]+|\w [a-z]+|`)[*_]{0,2}:[*_]{0,2}\s{1,40}[`"']?)/y;
 const MIN_LENGTH = 3;
 
 /** Returns the value assigned to a name, null if it is harmless, or undefined if nothing is assigned. */

@@ -33,7 +33,7 @@ const MAX_AFTER = 160;
 const MAX_LENGTH = 160;
 
 /** Where a value of some length may start. */
-const CANDIDATE = /(?<=[\s"'`([{=:,*>]|\\[nrt]|^)(?:["'`]|[^\s"'`([{=:,*>\\])(?=[^\s"'`]{9})/g;
+const CANDIDATE = /(?<=[\s"'`([{=:,*>]|\\[nrt]|^)(?!\/\/)(?:["'`]|[^\s"'`([{=:,*>\\])(?=[^\s"'`]{9})/g;
 
 /** A cheaper test that rules out most words. */
 const MAY_BE_GENERATED = /(?=\S{0,80}?(?:\d|\$))\S{0,80}?[a-z][A-Z]/y;

@@ -70,9 +70,12 @@ export function valueAfter(link: RegExp, text: string, index: number, bar: numbe
   return value && value.appearance >= bar && !isOrdinary(text, value) ? value : undefined;
 }
 
+/** `Unexpected token "…"`, unlike the quotes of an assignment or a call. */
+const AFTER_QUOTE_IN_PROSE = /(?<=`|[a-z] ["'])/y;
+
 /** Whether a value is more likely part of the text or the code around it than a secret. */
 export function isOrdinary(text: string, {start, text: value, quotedEnd}: Value): boolean {
-  const isProse = quotedEnd === undefined || text[start - 1] === "`";
+  const isProse = quotedEnd === undefined || endOfMatch(AFTER_QUOTE_IN_PROSE, text, start) !== undefined;
   return /\s/.test(value) || isOtherField(value) || (isProse && isNotation(value));
 }
 

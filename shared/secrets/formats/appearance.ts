@@ -30,7 +30,7 @@ const HARMLESS = new RegExp(
     // Properties of configuration objects, and variables.
     String.raw`(?:args|config|env|opts|options|params|process|props|request|self|settings|this)\.[\w.]+|\$\w+->.*`,
     // Algorithms and standards.
-    String.raw`(?:aes|argon|base|ed|es|http|ipv|md|node|oauth|office|rs|hs|sha|utf|web|windows|x)[-_]?\d{1,4}\w{0,3}(?:-[a-z]{3,4})?`,
+    String.raw`(?:aes|argon|base|ed|es|http|ipv|log|md|microsoft|node|oauth|office|rs|hs|sha|utf|web|windows|x2)[-_]?\d{1,4}\w{0,4}(?:-[a-z]{3,4})?`,
     // Placeholders that only describe the secret, such as `your-api-token`, and masks.
     "(?:[a-z]{1,20}[-_ ]){0,6}(?:key|password|secret|token)(?:[-_ ][a-z]{1,20}){0,6}",
     "[*•.x_-]+",
@@ -124,17 +124,39 @@ export function unquotedAppearance(value: string): number {
 export const isOtherField = (value: string): boolean =>
   /^(?:[a-z_-]{2,}|[A-Z_-]{2,}|-D\w+)(?::|=(?!=?$))|^--[a-z]|^\d+$/.test(value);
 
-/** A word, an identifier such as `csrfToken2`, a number, a short hash, or a few letters with a number: `v2`, `15min`. */
-const ORDINARY_PART =
-  /^(?:\p{Lu}?\p{Ll}*|\p{Lu}+|\p{Lu}?\p{Ll}+(?:\p{Lu}\p{Ll}+)+\d?|\d+|(?:\p{Lu}{1,3}|\p{Ll}{1,3})\d{1,4}|\d{1,3}\p{L}+|[\da-f]{7})$/u;
-/** `pa$$word`, `Summer-2024`, `Tiger-7!` */
-const PASSWORD_MARK = /[\p{L}\d][!$%^*]+[\p{L}\d]|^[A-Z][a-z]+[-_](?:\d{3}|\d+[!#]$)/u;
+const ORDINARY_PART = new RegExp(
+  [
+    // Words, and identifiers such as `csrfToken2`.
+    String.raw`\p{Lu}?\p{Ll}*|\p{Lu}+|\p{Lu}?\p{Ll}+(?:\p{Lu}(?:\p{Ll}{2,}|[bdnopsy]))+\d?`,
+    String.raw`(?:key|passw(?:or)?d|secret|token)\d`,
+    // `2024`, `v2`, `15min`, `1Password`, and the start of a hash.
+    String.raw`\d+|(?:\p{Lu}{1,3}|\p{Ll}{1,3})\d{1,4}|\d{1,3}\p{L}+|[\da-f]{7}`,
+  ]
+    .map(each => `^(?:${each})$`)
+    .join("|"),
+  "u",
+);
+/** `$kMnTqWvB`, `pa$$word`, `Summer-2024`, `Tiger-7!` */
+const PASSWORD_MARK = /^\$\p{L}|[\p{L}\d][!$%^*]+[\p{L}\d]|^[A-Z][a-z]+[-_](?:\d{3}|\d+[!#]$)/u;
+const EDGES = /^[^\p{L}\d$#]+|(?<![^\p{L}\d])[^\p{L}\d]+$/gu;
 
-/** Whether only punctuation makes a value conspicuous, as in `next@14.2.3`, `/v1/login`, `45,230` and `Ctrl+K`. */
+/**
+ * Whether a value is what prose about software is full of: `next@14.2.3`, `/v1/login`, `45,230`, `Ctrl+K`, `**2FA**`.
+ * Only its punctuation is conspicuous, not the parts between. Not for assignments, where it may be a password.
+ */
 export function isNotation(value: string): boolean {
-  if (PASSWORD_MARK.test(value)) return false;
+  if (PASSWORD_MARK.test(value) || isUnreadable(value)) return false;
+  if (appearanceOf(value.replace(EDGES, "")) < Appearance.unusual) return true;
   const isPath = /[/@#]\p{L}/u.test(value);
   return value
     .split(/[^\p{L}\d]+/u)
     .every(part => ORDINARY_PART.test(part) || HARMLESS.test(part) || (isPath && /^\p{L}+\d$/u.test(part)));
+}
+
+/** Whether a value has digits and letters in both cases, but hardly any words. */
+function isUnreadable(value: string): boolean {
+  const letters = value.replace(/[^a-z]+/gi, "");
+  const words = value.match(/[A-Z]?[a-z]{2,}/g)?.filter(word => /[aeiouy]/i.test(word)) ?? [];
+  const isMixed = /[a-z]/.test(value) && /[A-Z]/.test(value) && /\d/.test(value);
+  return isMixed && letters.length > 4 && words.join("").length < 0.4 * letters.length;
 }
