@@ -31,8 +31,9 @@ const OPENING = new RegExp(
 /** Variables have better names than random text, so one short word in it does not make it a variable. */
 const MOSTLY = 0.75;
 
-/** In single quotes, nothing is a variable. But they may be part of a command or a program in other quotes. */
-const VARIABLE = /^(?:[a-z_\d]+|[A-Z_\d]+)$|[Aa]uth|[Hh]ash|[Kk]ey|[Pp]ass|[Pp]w|[Ss]ecret|[Tt]oken/;
+const VARIABLE = /_|^(?:[a-z\d]+|[A-Z\d]+)$|[Aa]uth|[Hh]ash|[Kk]ey|[Pp]ass|[Pp]w|[Ss]ecret|[Tt]oken/;
+/** Not in single quotes, where a shell has no variables. */
+const CAMEL_CASE = /^[A-Z]?[a-z]+(?:[A-Z](?:[a-z]{2,}|[bdnopsy]))*(?:API|DB|ID|UR[IL])?\d?$/;
 
 /** A variable or a placeholder. What is written like a password after its `$` is neither. */
 const REFERENCE =
@@ -92,7 +93,8 @@ function isReference(text: string, start: number, quote: string | undefined): bo
   const reference = REFERENCE.exec(text);
   const variable = reference?.groups?.variable;
   if (reference === null || variable === undefined) return reference !== null;
-  return !isScrambled(variable, MOSTLY) && (quote !== "'" || VARIABLE.test(variable));
+  const isName = VARIABLE.test(variable) || (quote !== "'" && CAMEL_CASE.test(variable));
+  return isName && !isScrambled(variable, MOSTLY);
 }
 
 /** Drops the punctuation of the sentence or the code around a value. */
