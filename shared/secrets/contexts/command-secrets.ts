@@ -27,13 +27,14 @@ const ACCOUNT_OPTIONS: readonly (readonly [option: string, programs: string])[] 
   ["-a ", "http"],
   ["-U ", String.raw`smb\w+|rpcclient|net`],
 ];
-const IS_ACCOUNT = /^(?!\d+:\d|[\w.-]+:\d+$|\S+:[~.]?\/[a-z]|(?<name>[\w-]+):\k<name>$)[\w.@+-]+[:%]./;
+/** But not a group by its number, a server or a file on one. */
+const IS_ACCOUNT = /^(?!\d+:\d|(?:localhost|[\w-]+\.[\w.-]+):\d+$|\S+:[~.]?\/[a-z])[\w.@+-]+[:%]./;
 /**
  * The user of `curl`, also as in `curl -sSu`. The command may be far away or on another line, so it is not checked.
- * But containers have a user and a group.
+ * But containers have a user and a group, and rsync has servers.
  */
 const USER_OPTION =
-  /(?<!\b(?:docker|nerdctl|podman)\b(?:(?!\bcurl)[^\r\n|;&]|\\\r?\n){0,200})(?:-(?:proxy-)?user|[A-Za-z]{0,8}u)[ \t=]{1,8}/y;
+  /(?:-(?:proxy-)?user|[A-Za-z]{0,8}u)[ \t=]{1,8}(?<!\b(?:docker|nerdctl|podman|rsync)\b(?:(?!\bcurl)[^\r\n|;&]|\\\r?\n){0,200})/y;
 
 /** What may stand between a command and its option, or its input. */
 const ARGUMENTS = String.raw`\b[^\r\n|;&]{0,120}`;
