@@ -24,6 +24,7 @@ import {createWordSearch} from "./word-search.ts";
  * or harmless in all contexts. Tool calls are checked as text too, so there is one set of tables.
  *
  * `npm run bench -- redaction` measures which secrets survive in each context, and how much harmless text changes.
+ * Sentences that must stay readable are in its `prose.md`.
  *
  * A change to any of these tables makes copied conversations start over: a copy resumes at an offset into the redacted
  * text, so each conversation whose text changes is uploaded again. Collect changes instead of releasing them singly.
