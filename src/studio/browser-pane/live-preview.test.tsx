@@ -217,22 +217,33 @@ test.for([
   await expect.poll(() => reports).toContain("a");
 });
 
-test("a page's forms reach its own submit handlers, and close dialogs", async () => {
+test("the browser handles a page's forms, also in pop-ups that stop clicks, but sends nothing", async () => {
   const {preview, reports} = await renderPreview(`
-    <form onsubmit="event.preventDefault(); report(event.submitter.value)">
-      <input aria-label="Task" required><button value="add">Add</button>
-    </form>
-    <form onsubmit="report('search')"><input aria-label="Search"></form>
-    <dialog open onclose="report('closed')"><form method="dialog"><button>Close</button></form></dialog>`);
+    <script>addEventListener("pagehide", () => report("left"))</script>
+    <div onclick="event.stopPropagation()">
+      <form onsubmit="event.preventDefault(); report(event.submitter.value)">
+        <input aria-label="Task" required><button value="add">Add</button>
+      </form>
+      <form action="/search" onsubmit="report('search')"><input aria-label="Search"></form>
+      <button onclick="document.forms[1].requestSubmit(); document.forms[1].submit()">Search</button>
+      <dialog open onclose="report(this.returnValue)">
+        <form><input aria-label="Name" required><button formmethod="dialog" value="closed">Close</button></form>
+      </dialog>
+    </div>`);
   await preview.getByRole("button", {name: "Add"}).click();
   await preview.getByRole("textbox", {name: "Task"}).click();
   await wait(300);
   await userEvent.keyboard("a{Enter}");
   await preview.getByRole("textbox", {name: "Search"}).click();
   await userEvent.keyboard("{Enter}");
+  await preview.getByRole("button", {name: "Search"}).click();
+  await preview.getByRole("textbox", {name: "Name"}).click();
+  await userEvent.keyboard("b");
   await preview.getByRole("button", {name: "Close"}).click();
   await expect.poll(() => reports).toContain("closed");
-  expect(reports.filter(report => report !== "a" && report !== "Enter")).toEqual(["add", "search", "closed"]);
+  await wait(100);
+  const submitted = reports.filter(report => !/^(?:[ab]|Enter)$/.test(String(report)));
+  expect(submitted).toEqual(["add", "search", "search", "closed"]);
 });
 
 test("a page runs only while the preview is visible, and one that is too large says so", async () => {

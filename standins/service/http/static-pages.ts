@@ -15,7 +15,10 @@ const TYPES: Readonly<Record<string, string>> = {
   ".woff2": "font/woff2",
 };
 
-/** Mirrors the desktop content security policy, so that nothing works only in a browser. */
+/**
+ * Mirrors the desktop content security policy, so that nothing works only in a browser. `form-action` is missing: the
+ * interface must not depend on who serves it to keep a preview's forms from being sent.
+ */
 const POLICY = [
   "default-src 'self'",
   "script-src 'self' 'unsafe-inline'",
@@ -25,7 +28,6 @@ const POLICY = [
   "frame-src 'self' blob: data:",
   "object-src 'none'",
   "base-uri 'none'",
-  "form-action 'none'",
 ].join("; ");
 
 /** Serves the built renderer, falling back to index.html for navigations such as e-mailed links. */
