@@ -42,7 +42,7 @@ async function renderPreview() {
 
 test("runs the page without an origin, and restarts it on request", async () => {
   const {screen, frame} = await renderPreview();
-  expect([...frame.sandbox]).toEqual(["allow-scripts"]);
+  expect([...frame.sandbox]).toEqual(["allow-scripts", "allow-forms"]);
   await expect.element(screen.getByText("my-cool-app.preview")).toBeVisible();
   await screen.getByRole("button", {name: "Refresh preview"}).click();
   await expect.poll(() => frame.isConnected).toBe(false);

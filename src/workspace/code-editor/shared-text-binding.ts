@@ -10,7 +10,7 @@ import {
   placeInSharedText,
   toSharedChanges,
 } from "./mapped-text.ts";
-import {createRecentEdits} from "./recent-edits.ts";
+import {type EditConfirmations, trackUnconfirmedEdits} from "./unconfirmed-edits.ts";
 
 /** Relative positions in the shared text, which survive concurrent edits. Also the awareness field `cursor`. */
 export interface SharedSelection {
@@ -23,8 +23,7 @@ export interface SharedFile {
   readonly files: Y.Map<unknown>;
   readonly path: string;
   readonly text: Y.Text;
-  /** Returns how many of the user's last edits the service has yet to confirm. */
-  readonly countUnsynced: () => number;
+  readonly provider: EditConfirmations;
 }
 
 /** Marks a transaction that came from the shared text or from undo, and must not be sent back. */
@@ -54,7 +53,7 @@ function write(target: Y.Text, changes: readonly TextChange[], origin: object): 
 }
 
 /** Keeps an editor and a shared text in step. Undo and redo change only what this editor did. */
-export function bindSharedText({files, path, text: initialText, countUnsynced}: SharedFile) {
+export function bindSharedText({files, path, text: initialText, provider}: SharedFile) {
   let shared = initialText;
   let text = mapText(shared.toString());
   /** Has the same content as the shared text, and keeps the undo history when that is replaced. */
@@ -90,7 +89,7 @@ export function bindSharedText({files, path, text: initialText, countUnsynced}: 
 
   const plugin = ViewPlugin.define(view => {
     const [localEdit, remoteEdit] = [{}, {}];
-    const recentEdits = createRecentEdits(countUnsynced);
+    const unconfirmedEdits = trackUnconfirmedEdits(provider);
     const undoManager = new Y.UndoManager(undoText, {trackedOrigins: new Set([localEdit])});
     const selections = new WeakMap<object, SharedSelection>();
     let selectionBefore = toRelativeSelection(undoText, view.state.selection.main);
@@ -98,8 +97,8 @@ export function bindSharedText({files, path, text: initialText, countUnsynced}: 
 
     const show = (changes: readonly TextChange[], isRemote: boolean) => {
       const applied = applySharedChanges(text, changes);
-      if (isRemote) recentEdits.rebase(applied.editorChanges);
-      else recentEdits.add(applied.editorChanges, text.doc);
+      if (isRemote) unconfirmedEdits.rebase(applied.editorChanges);
+      else unconfirmedEdits.add(applied.editorChanges, text.doc);
       text = applied.text;
       view.dispatch({
         changes: applied.editorChanges,
@@ -130,13 +129,13 @@ export function bindSharedText({files, path, text: initialText, countUnsynced}: 
       const next = files.get(path);
       if (!keysChanged.has(path) || !(next instanceof Y.Text)) return;
       const replacement = mapText(next.toString());
-      const missing = recentEdits.takeMissing(replacement.doc, text.doc);
+      const missing = unconfirmedEdits.takeFor(replacement.doc, text.doc);
       write(next, toSharedChanges(replacement, missing, missing.apply(replacement.doc)), localEdit);
       shared.unobserve(onSharedChange);
       shared = next;
       shared.observe(onSharedChange);
       showRemote(diffTexts(undoText.toString(), shared.toString()));
-      recentEdits.add(missing, replacement.doc);
+      unconfirmedEdits.add(missing, replacement.doc);
     };
     files.observe(onFilesChange);
 
@@ -144,7 +143,7 @@ export function bindSharedText({files, path, text: initialText, countUnsynced}: 
       update({docChanged, transactions, changes, startState, state}: ViewUpdate): void {
         if (!docChanged || transactions.some(tr => tr.annotation(isFromSharedText))) return;
         selectionBefore = toRelativeSelection(undoText, startState.selection.main);
-        recentEdits.add(changes, startState.doc);
+        unconfirmedEdits.add(changes, startState.doc);
         const sharedChanges = toSharedChanges(text, changes, state.doc);
         text = {...applySharedChanges(text, sharedChanges).text, doc: state.doc};
         write(undoText, sharedChanges, localEdit);
@@ -161,6 +160,7 @@ export function bindSharedText({files, path, text: initialText, countUnsynced}: 
       },
 
       destroy(): void {
+        unconfirmedEdits.dispose();
         files.unobserve(onFilesChange);
         shared.unobserve(onSharedChange);
         undoText.doc?.destroy();
