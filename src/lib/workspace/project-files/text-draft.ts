@@ -1,6 +1,6 @@
 import type {RepositoryReference} from "#shared/service/records.ts";
 import {downloadFileBlob} from "#src/lib/download-file.ts";
-import type {RepositoryFile} from "./repository-client.ts";
+import type {RepositoryEdit, RepositoryFile} from "./repository-client.ts";
 
 export const TEXT_FILE_MAX_BYTES = 512 * 1024;
 
@@ -19,6 +19,8 @@ export interface RepositoryDraft {
   /** With the file's own line endings. */
   readonly content: string;
   readonly mode: string;
+  /** Failed without a refusal, so the service may have stored it. */
+  readonly unconfirmedEdit?: RepositoryEdit | undefined;
 }
 
 /** A new file counts as changed even while it is empty. */
