@@ -246,6 +246,16 @@ test("takes a folder's own work off GitHub when the repository is made public", 
   expect(await publish()).toMatch(/was removed from GitHub/);
 });
 
+test("a refresh also takes work off GitHub that an earlier version published without a list", async () => {
+  const {checkout, workshop, publish, tobble, saved} = setUp();
+  checkout.write({"a.txt": "uncommitted"});
+  expect(await publish()).toBe("Published.");
+  for (const list of globSync(join(checkout.path, ".git/tobble/branches-*"))) rmSync(list);
+  simulateGitHub(workshop.home, "public");
+  expect((await tobble(["refresh", "--json"])).code).toBe(0);
+  await expect.poll(saved).toBe("");
+});
+
 /** Refreshes every second, as the application does every minute: a failed publish is not repeated at once. */
 const pollRefreshing = (tobble: ReturnType<typeof setUp>["tobble"], read: () => string) =>
   expect.poll(async () => tobble(["refresh", "--json"]).then(read), {interval: 1000});
@@ -425,6 +435,23 @@ test("publishes a sparse checkout, with a file in place of a folder that is not 
       "M a/f A b D b/f D b/g A c/new D d A d/new",
     );
   }
+});
+
+test("leaves out what is staged in a folder that is not checked out, but not what was deleted", async () => {
+  const {checkout, upstream, publish, saved} = setUp({"a/f": "f", "a/g": "g", "b/f": "f", "b/g": "g"});
+  const {git, write} = checkout;
+  checkout.commit("Undone", {"a/f": "edited", "a/g": "edited", "b/f": "edited", "b/g": null, "b/h": "new"});
+  git("sparse-checkout", "set", "--cone", "a");
+  git("reset", "--quiet", "--soft", "HEAD~1");
+  write({"a/g": null});
+  expect(await publish()).toBe("Published.");
+  const changes = () =>
+    upstream.git("diff-tree", "-r", "--name-status", "main", saved()).replaceAll(/\s+/g, " ");
+  expect(changes()).toBe("M a/f D a/g D b/g");
+
+  git("commit", "--quiet", "--message", "Again");
+  expect(await publish()).toBe("Published.");
+  expect(changes()).toBe("M a/f D a/g M b/f D b/g A b/h");
 });
 
 test("does not send a large snapshot again, and limits what the snapshots take up", async () => {

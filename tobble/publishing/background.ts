@@ -1,6 +1,7 @@
 import {spawn} from "node:child_process";
 import {existsSync} from "node:fs";
-import {mkdir, readFile, rename, rm, stat, utimes, writeFile} from "node:fs/promises";
+import {mkdir, open, readFile, rename, rm, stat, writeFile} from "node:fs/promises";
+import {dirname} from "node:path";
 import {asFailure, Failure, type FailureReason} from "../failure.ts";
 import {type Checkout, locateCheckout} from "../fast-forward/checkout.ts";
 import {createGit, type Git} from "../git.ts";
@@ -52,9 +53,13 @@ export async function followUpPublishing(git: Git): Promise<void> {
 
   // Without another turn, nothing else would notice that the repository was made public.
   const checked = await timeOf(branches);
-  if (!checked || Date.now() - checked < PRIVACY_CHECK_INTERVAL_MS) return;
+  // Earlier versions published without the list of branches.
+  const hasPublished = checked > 0 || existsSync(result);
+  if (!hasPublished || Date.now() - checked < PRIVACY_CHECK_INTERVAL_MS) return;
+  await mkdir(dirname(branches), {recursive: true});
   const now = new Date();
-  await utimes(branches, now, now);
+  await using list = await open(branches, "a");
+  await list.utimes(now, now);
   startInBackground(["check-privacy"]);
 }
 

@@ -35,6 +35,8 @@ const CACHED_INDEX_SETTINGS = {
 const CHANGED_ENTRY = /:(\d+) \d+ ([0-9a-f]+) ([0-9a-f]+) [A-Z]\0([^\0]+)\0/g;
 /** The status of a file that is not in the working tree. A conflict may have kept one of its versions there. */
 const DELETED = /^(?:[^DU]D|D )$/;
+/** The status of a file that has not changed since it was staged. A sparse checkout may not have it. */
+const STAGED = /^[^D] $/;
 const NO_FILTER = /^un(?:specified|set)$/;
 
 /** Kept between runs, so that unchanged files are neither read nor sent again. */
@@ -100,19 +102,23 @@ export async function writeSnapshotTree(options: SnapshotOptions): Promise<strin
   return tree;
 }
 
-/** Returns the paths of all uncommitted changes, staged or not, and whether each file is deleted. */
+/**
+ * Returns the paths of all uncommitted changes, staged or not, and whether each file is deleted. Leaves out what is
+ * staged outside a sparse checkout, because its files are not in the working tree.
+ */
 async function listChanges(git: Git): Promise<ReadonlyMap<string, boolean>> {
   const options = ["--untracked-files=all", "--no-renames", "--ignore-submodules=dirty"];
   const listing = await readWorkingTree(git, ["status", "--porcelain", "-z", ...options]);
   // Names that are not valid UTF-8 were altered in decoding.
   if (listing.includes("\ufffd")) throw new Failure("refused", "A changed file's name is not valid UTF-8.");
-  const entries = [...listing.matchAll(/(..) ([^\0]+)\0/g)];
-  return new Map(
-    entries
-      // Only a nested repository is listed as a folder.
-      .filter(([, , path]) => !path?.endsWith("/"))
-      .map(([, status = "", path = ""]) => [path, DELETED.test(status)]),
-  );
+  const changes = new Map<string, boolean>();
+  for (const [, status = "", path = ""] of listing.matchAll(/(..) ([^\0]+)\0/g)) {
+    // Only a nested repository is listed as a folder.
+    if (path.endsWith("/")) continue;
+    if (STAGED.test(status) && !(await lstat(path).catch(() => undefined))) continue;
+    changes.set(path, DELETED.test(status));
+  }
+  return changes;
 }
 
 /**
