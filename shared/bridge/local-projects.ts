@@ -27,6 +27,8 @@ export interface DiscoveredCheckout {
   /** Milliseconds since the epoch. */
   readonly lastUsedAt: number | null;
   readonly remote: "github" | "other" | "none";
+  /** The owner and name of a GitHub remote, in lower case. Absent in older applications. */
+  readonly githubRepository?: string;
   /** The project that this checkout is connected to. */
   readonly tobbleProject: string | null;
   /**
@@ -34,8 +36,6 @@ export interface DiscoveredCheckout {
    * unavailable folder, and in older applications.
    */
   readonly presence?: readonly Period[];
-  /** The folder replaced another one. */
-  readonly hasPredecessor?: true;
 }
 
 /** The checkouts of one repository. */

@@ -172,9 +172,7 @@ test("a folder that takes another one's place gets its own checkout id", async (
   await expect(discovery.getCheckout(first?.id)).rejects.toThrow(MOVED);
 
   const {checkouts} = await discovery.chooseFolder(engine.path);
-  expect(checkouts).toMatchObject([
-    {path: engine.path, presence: [{from: expect.any(Number)}], hasPredecessor: true},
-  ]);
+  expect(checkouts).toMatchObject([{path: engine.path, presence: [{from: expect.any(Number)}]}]);
   expect(checkouts[0]?.id).not.toBe(first?.id);
   const key = await discovery.folderKey(engine.path);
   expect(key).not.toBe(engine.path);

@@ -11,6 +11,7 @@ const button = (name: string | RegExp) => page.getByRole("button", {name, exact:
 
 const IDLE_IMPORTS: LobbyProps["imports"] = {
   rowState: vi.fn(),
+  onScanned: vi.fn(),
   start: vi.fn(),
   connect: vi.fn(),
   convert: vi.fn(),

@@ -46,6 +46,8 @@ function LocalProjects({imports, picked, bridge, discover}: LocalProjectsProps) 
   const rows = useFolderRows(bridge, imports, scan?.projects ?? [], picked.projects);
   const tobble = useTobbleState(bridge);
   useFolderRegistration(bridge, rows, imports.ownsRoom);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs once per scan
+  useEffect(() => imports.onScanned(), [scan]);
 
   const list = useRef<HTMLDivElement>(null);
   useFocusAfterImport(

@@ -13,6 +13,7 @@ import {
   REPOSITORY,
   TRANSCRIPT_CAPABILITY,
   testCheckout,
+  UNLINKED_STATUS,
 } from "#src/lib/lobby/local-import/testing/import-fixtures.ts";
 import {usePickedProjects} from "#src/lib/lobby/local-projects/use-picked-projects.ts";
 import {fakeArchive} from "#src/lib/lobby/transcript-copy/testing/fake-archive.ts";
@@ -290,13 +291,16 @@ test("a failed connect becomes a notice line, and Connect finishes it later", as
   const {screen, startImport, finish, join} = await setUp({
     checkouts: [testCheckout({remote: "github"})],
     members: github,
+    routes: {"GET /tobble/projects/room/sync": UNLINKED_STATUS},
   });
   await startImport("Connect");
   finish(FINISHED);
   const connect = screen.getByRole("button", {name: "Connect tidepool"});
+  const convert = screen.getByRole("button", {name: "Convert tidepool"});
+  await expect.element(convert).toBeVisible();
   await connect.click();
   await expect.poll(() => record().read().entries[FOLDER]?.githubPendingLink).toBeUndefined();
-  await expect.element(connect).not.toBeInTheDocument();
+  for (const action of [connect, convert]) await expect.element(action).not.toBeInTheDocument();
   expect(join.mock.calls[0]?.[1].github).toEqual([
     "Imported. Couldn't connect to GitHub (You are offline). Choose Connect to try again.",
   ]);
@@ -309,8 +313,16 @@ test("a repository that already has a project opens it without an upload", async
     installationId: 1,
     roomId: "room",
   });
-  const {row, join, shell} = await setUp({checkouts: [testCheckout({remote: "github"})], members: github});
+  let isMember = false;
+  const {screen, row, join, shell} = await setUp({
+    checkouts: [testCheckout({remote: "github"})],
+    members: github,
+    routes: {"POST /rooms/room/open": () => (isMember ? bundle : 403)},
+  });
   await row("Connect").click();
+  await expect.element(screen.getByText(/Ask its members to invite you\.$/)).toBeVisible();
+  isMember = true;
+  await screen.getByRole("button", {name: "Try again"}).click();
   await expect
     .poll(() => join)
     .toHaveBeenCalledWith(expect.anything(), null, "guard", {checkoutPath: FOLDER});
@@ -335,24 +347,61 @@ test("a chosen folder starts at once, unless that would create a GitHub reposito
   await expect.element(row("Reading folder…")).toBeVisible();
 });
 
-test.each<[importer: string, checkout: Partial<DiscoveredCheckout>]>([
-  ["this account", {presence: [{from: Date.now() + 100_000}]}],
-  ["another account", {hasPredecessor: true}],
-])(
-  "a folder that replaced one imported by %s is imported without a GitHub repository",
-  async (_, checkout) => {
-    if (checkout.presence) record().update(map => withEntry(map, FOLDER, newEntry("room", serverUrl)));
-    const github = githubBridge();
-    const {startImport, finish, join} = await setUp({
-      checkouts: [testCheckout({remote: "none", ...checkout})],
-      members: github,
-    });
-    await startImport();
-    finish(FINISHED);
-    await expect.poll(() => join).toHaveBeenCalled();
-    expect(github.prepareTobbleGithubProject).not.toHaveBeenCalled();
-  },
-);
+test("a folder that replaced an imported one is offered a GitHub repository of its own", async () => {
+  const [importedAt, replacedAt] = ["2026-01-01T00:00:00Z", "2026-01-02T00:00:00Z"];
+  record().update(map => withEntry(map, FOLDER, newEntry("room", serverUrl, undefined, importedAt)));
+  const github = githubBridge();
+  const {startImport} = await setUp({
+    checkouts: [testCheckout({remote: "none", presence: [{from: Date.parse(replacedAt)}]})],
+    members: github,
+  });
+  await startImport("Connect");
+  expect(github.prepareTobbleGithubProject).toHaveBeenCalledExactlyOnceWith("checkout-1", {
+    createPrivate: {name: "tidepool"},
+  });
+});
+
+test("Connect uses the remote that a cancelled attempt has given the folder", async () => {
+  const github = githubBridge();
+  let remote: DiscoveredCheckout["remote"] = "none";
+  const {screen, row, startImport, progress, finish} = await setUp({
+    members: {...github, discoverProjects: async () => discovery(testCheckout({remote}))},
+  });
+  await startImport("Connect");
+  remote = "github";
+  progress();
+  await screen.getByRole("button", {name: "Cancel copying tidepool"}).click();
+  finish({ok: false, error: {code: "CANCELLED"}});
+  await row("Connect").click();
+  await expect.poll(() => github.prepareTobbleGithubProject).toHaveBeenCalledTimes(2);
+  expect(github.prepareTobbleGithubProject).toHaveBeenLastCalledWith("checkout-1");
+});
+
+test.each<[status: "linked" | "unlinked", checkout: Partial<DiscoveredCheckout>, offers: string[]]>([
+  ["linked", {}, ["Connect"]],
+  ["linked", {githubRepository: undefined}, ["Connect"]],
+  ["linked", {tobbleProject: "room"}, []],
+  ["linked", {githubRepository: "ada/other"}, []],
+  ["linked", {remote: "none", githubRepository: undefined}, []],
+  ["unlinked", {}, ["Convert"]],
+  ["unlinked", {tobbleProject: "another-accounts-room"}, []],
+])("with a project that is %s on GitHub, a folder with %o offers %o", async (status, changes, offers) => {
+  const onGithub = {remote: "github", githubRepository: "ada/tidepool"} as const;
+  // Shows when the status has loaded.
+  const other = testCheckout({...onGithub, id: "other", path: "/work/other"});
+  for (const path of [other.path, FOLDER])
+    record().update(map => withEntry(map, path, newEntry("room", serverUrl)));
+  const linked = {...UNLINKED_STATUS, linked: true, repository: {...REPOSITORY, name: "Tidepool"}};
+  const {screen} = await setUp({
+    checkouts: [other, testCheckout({...onGithub, ...changes})],
+    members: githubBridge(),
+    routes: {"GET /tobble/projects/room/sync": status === "linked" ? linked : UNLINKED_STATUS},
+  });
+  const buttons = screen.getByRole("button", {name: /^Con(nect|vert) tidepool$/});
+  await expect.element(buttons.first()).toBeVisible();
+  const [, ...found] = buttons.elements().map(({textContent}) => textContent);
+  expect(found).toEqual(offers);
+});
 
 test("an older desktop app links to the installer", async () => {
   const {screen} = await setUp({members: {resumeProjectUpload: undefined}});

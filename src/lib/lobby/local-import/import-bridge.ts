@@ -47,7 +47,7 @@ export const hasGithubBridge = bridgeOffers(GITHUB_OPERATIONS);
 
 /** The id is empty for a folder that is only known from its upload. */
 export type ImportCheckout = Pick<DiscoveredCheckout, "id" | "path"> &
-  Partial<Pick<DiscoveredCheckout, "remote" | "tobbleProject" | "presence" | "hasPredecessor">>;
+  Partial<Pick<DiscoveredCheckout, "remote" | "githubRepository" | "tobbleProject" | "presence">>;
 
 export function offersConnect(bridge: ShellBridge | undefined, checkout: ImportCheckout): boolean {
   return hasConnectBridge(bridge) && checkout.remote === "github" && !checkout.tobbleProject;

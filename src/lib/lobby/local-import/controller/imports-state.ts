@@ -50,7 +50,7 @@ export interface ImportsState {
   /** By project id. */
   readonly syncStatuses: ReadonlyMap<string, ProjectSyncStatus>;
   readonly conversionNotices: ReadonlyMap<string, string>;
-  /** The projects that this window connected folders to, which discovery may not report yet. */
+  /** The projects that this window has connected folders to since the last scan. */
   readonly connectedHere: ReadonlyMap<string, string>;
   /** The shell's uploads at sign-in that are not settled yet. */
   readonly uploads: readonly FullImportSummary[];

@@ -5,7 +5,7 @@ import {type ImportsStore, withValue} from "./imports-state.ts";
 
 const TIMEOUT_MS = 20_000;
 
-/** Fetches the sync status of each imported project once, one at a time, to know where Convert applies. */
+/** Fetches the sync status of each imported project once, one at a time, to know where Connect and Convert apply. */
 export function createSyncStatusLoader({api, serverUrl, isSameAccount}: AccountScope, state: ImportsStore) {
   const requested = new Set<string>();
   let isLoading = false;
@@ -28,7 +28,7 @@ export function createSyncStatusLoader({api, serverUrl, isSameAccount}: AccountS
         const status = parseResponse(PROJECT_SYNC_STATUS_SCHEMA, response);
         state.patch({syncStatuses: withValue(state.get().syncStatuses, roomId, status)});
       } catch {
-        // Without a status, Convert is just not offered.
+        // Without a status, neither is offered.
       }
     }
     isLoading = false;
@@ -42,3 +42,5 @@ export function createSyncStatusLoader({api, serverUrl, isSameAccount}: AccountS
     },
   };
 }
+
+export type SyncStatusLoader = ReturnType<typeof createSyncStatusLoader>;

@@ -32,6 +32,8 @@ export interface LocalImportsInput<Guard> {
 
 export interface LocalImportsController {
   readonly rowState: (path: string, checkout?: ImportCheckout) => ImportRowState;
+  /** To be called whenever the folders have been scanned. */
+  readonly onScanned: () => void;
   /** The folder's main action: opens its project, or imports it. */
   readonly start: (checkout: ImportCheckout) => void;
   readonly connect: (checkout: ImportCheckout) => void;
@@ -77,6 +79,7 @@ export function useLocalProjectImports<Guard>(input: LocalImportsInput<Guard>): 
   const isCopyingConversations = busyRow?.stage.stage === "copying-conversations" && !busyRow.cancelled;
   return {
     rowState: (path, checkout = {id: "", path}) => rowState({...state, bridge, serverUrl}, checkout),
+    onScanned: () => controller?.onScanned(),
     start: checkout => controller?.start(checkout),
     connect: checkout => controller?.connect(checkout),
     convert: checkout => controller?.convert(checkout),
