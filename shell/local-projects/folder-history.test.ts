@@ -1,4 +1,13 @@
-import {mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync} from "node:fs";
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import {join} from "node:path";
 import {setTimeout as delay} from "node:timers/promises";
 import {afterEach, beforeEach, expect, test, vi} from "vitest";
@@ -225,6 +234,22 @@ test.each<[replacement: string, make: () => void, replace: () => void]>([
     true,
     true,
   ]);
+});
+
+test("keeps the history that an earlier version wrote", async () => {
+  makeRepository();
+  await observe();
+  remove();
+  makePlainFolder();
+  const {since} = await observe();
+  const file = join(workshop.folder, "data/history.json");
+  const text = readFileSync(file, "utf8");
+  const names = {stats: "marks", periods: "stays", startedAt: "cameAt"};
+  writeFileSync(
+    file,
+    Object.entries(names).reduce((former, [name, old]) => former.replaceAll(`"${name}"`, `"${old}"`), text),
+  );
+  expect((await observe()).since).toBe(since);
 });
 
 test("a record from before the folder was first seen applies unless the folder is younger", async () => {

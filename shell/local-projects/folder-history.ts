@@ -7,13 +7,13 @@ import {boundedRead} from "../files/bounded-read.ts";
 import {replacePrivateFile} from "../files/private-files.ts";
 import type {CheckoutIdentity} from "./checkout-identity.ts";
 import {
-  type FolderMarks,
+  type FolderStats,
   folderIdentitySchema,
   isSameDirectory,
   isSameFolder,
   oldestTrace,
   readContent,
-  readMarks,
+  readStats,
 } from "./folder-identity.ts";
 
 const MAX_PATHS = 1_000;
@@ -22,8 +22,11 @@ const FILE_BYTES = 16 * 1024 * 1024;
 const SAVE_INTERVAL_MS = 600_000;
 
 const folderSchema = z.extend(folderIdentitySchema, {
-  /** When the folder came to the path: as far as its files tell, and when it was found there. */
-  stays: z.array(z.object({cameAt: z.number(), foundAt: z.number()})),
+  /**
+   * The periods in which the folder was at the path: the estimated start, and when a scan found it there. A period ends
+   * when another folder's begins.
+   */
+  periods: z.array(z.object({startedAt: z.number(), foundAt: z.number()})),
 });
 type KnownFolder = Readonly<z.infer<typeof folderSchema>>;
 
@@ -35,10 +38,9 @@ const historySchema = z.object({
 
 /** A folder's place in the history of its path. */
 export interface FolderPresence {
-  readonly marks: FolderMarks;
+  readonly stats: FolderStats;
   /** When the folder was found at the path; differs between the folders there. */
   readonly since: number;
-  readonly hasPredecessor: boolean;
   /** Whatever was recorded for the path in these periods belongs to this folder. */
   readonly recorded: readonly Period[];
   /** Conversations that began at the path in these periods belong to this folder. */
@@ -59,47 +61,43 @@ export interface FolderHistory {
 function periodsOf(
   folders: readonly KnownFolder[],
   folder: KnownFolder,
-  start: "cameAt" | "foundAt",
+  start: "startedAt" | "foundAt",
 ): readonly Period[] {
-  const stays = folders
-    .flatMap(owner => owner.stays.map(stay => ({owner, ...stay})))
+  const all = folders
+    .flatMap(owner => owner.periods.map(period => ({owner, ...period})))
     .sort((a, b) => a.foundAt - b.foundAt);
-  return stays.flatMap((stay, index) =>
-    stay.owner === folder ? [{from: stay[start], to: stays[index + 1]?.[start]}] : [],
+  return all.flatMap((period, index) =>
+    period.owner === folder ? [{from: period[start], to: all[index + 1]?.[start]}] : [],
   );
 }
 
-/** Zero for the first folder that was seen at a path: it is taken to have always been there. */
-const arrivalOf = ({stays: [first]}: KnownFolder) => first?.cameAt ?? 0;
-
 function presenceOf(folders: readonly KnownFolder[], folder: KnownFolder): FolderPresence {
   return {
-    marks: folder.marks,
-    since: folder.stays.at(-1)?.foundAt ?? 0,
-    hasPredecessor: arrivalOf(folder) > 0,
+    stats: folder.stats,
+    since: folder.periods.at(-1)?.foundAt ?? 0,
     recorded: periodsOf(folders, folder, "foundAt"),
-    inUse: periodsOf(folders, folder, "cameAt"),
+    inUse: periodsOf(folders, folder, "startedAt"),
   };
 }
 
 const hasCommits = ({content}: KnownFolder) => content.commits.length > 0;
 
 /** When the folder replaced `former`, at the earliest. */
-function replacedAt(former: KnownFolder, {folder, repository}: FolderMarks): number {
-  const isSamePlace = isSameDirectory(former.marks.folder, folder);
+function replacedAt(former: KnownFolder, {folder, repository}: FolderStats): number {
+  const isSamePlace = isSameDirectory(former.stats.folder, folder);
   return Math.max(former.seenAt, (isSamePlace ? repository : folder)?.createdAt ?? 0);
 }
 
 async function findKnown(
   folders: readonly KnownFolder[],
   identity: CheckoutIdentity,
-  marks: FolderMarks,
+  stats: FolderStats,
 ): Promise<{readonly former?: KnownFolder; readonly isUnclear: boolean}> {
   // A scan during a new clone finds a repository without commits. Once it has some, it is recognised by them.
   const candidates = folders.toReversed().sort((a, b) => Number(hasCommits(b)) - Number(hasCommits(a)));
   let isUnclear = false;
   for (const folder of candidates) {
-    const isSame = await isSameFolder(folder, identity, marks);
+    const isSame = await isSameFolder(folder, identity, stats);
     if (isSame) return {former: folder, isUnclear: false};
     isUnclear ||= isSame === undefined;
   }
@@ -122,8 +120,14 @@ export function createFolderHistory(file: string | undefined, now: () => number)
   async function read(): Promise<void> {
     if (!validAbsolute(file)) return;
     try {
-      const data: unknown = JSON.parse((await boundedRead(file, FILE_BYTES)).toString("utf8"));
-      for (const [path, folders] of Object.entries(historySchema.parse(data).paths)) paths.set(path, folders);
+      // The names that earlier versions gave these fields.
+      const text = (await boundedRead(file, FILE_BYTES))
+        .toString("utf8")
+        .replaceAll('"marks":', '"stats":')
+        .replaceAll('"stays":', '"periods":')
+        .replaceAll('"cameAt":', '"startedAt":');
+      const data = historySchema.parse(JSON.parse(text));
+      for (const [path, folders] of Object.entries(data.paths)) paths.set(path, folders);
     } catch {
       // The first run, or a damaged file.
     }
@@ -145,34 +149,34 @@ export function createFolderHistory(file: string | undefined, now: () => number)
 
   async function recognise(identity: CheckoutIdentity): Promise<FolderPresence> {
     const {path, git, gitRoot} = identity;
-    const marks = await readMarks(identity);
+    const stats = await readStats(identity);
     const folders = paths.get(path) ?? [];
     const last = folders.at(-1);
-    const {former, isUnclear} = await findKnown(folders, identity, marks);
+    const {former, isUnclear} = await findKnown(folders, identity, stats);
     // Until this is resolved, nothing that was recorded applies.
-    if (last && isUnclear) return {...presenceOf(folders, last), marks, recorded: [], inUse: []};
+    if (last && isUnclear) return {...presenceOf(folders, last), stats, recorded: [], inUse: []};
 
     const time = now();
     // The clock can have been ahead when the folder was found, or be behind now.
-    const stays = (former?.stays ?? []).map(({cameAt, foundAt}) => ({
-      cameAt: Math.min(cameAt, time),
+    const periods = (former?.periods ?? []).map(({startedAt, foundAt}) => ({
+      startedAt: Math.min(startedAt, time),
       foundAt: Math.min(foundAt, time),
     }));
     // An earlier version may have recorded a folder that was replaced before this one was first seen.
-    if (!last) stays.push({cameAt: 0, foundAt: await oldestTrace(identity, marks)});
+    if (!last) periods.push({startedAt: 0, foundAt: await oldestTrace(identity, stats)});
     else if (former !== last) {
       const foundAt = Math.max(time, last.seenAt);
-      stays.push({cameAt: Math.min(foundAt, replacedAt(last, marks)), foundAt});
+      periods.push({startedAt: Math.min(foundAt, replacedAt(last, stats)), foundAt});
     }
     // Every commit in the main working tree changes the Git directory itself.
     const isUnchanged =
-      former && hasCommits(former) && isDeepStrictEqual(former.marks.repository, marks.repository);
+      former && hasCommits(former) && isDeepStrictEqual(former.stats.repository, stats.repository);
     const content = gitRoot === undefined || isUnchanged ? undefined : await readContent(gitRoot, identity);
     const folder: KnownFolder = {
-      marks: {repository: git ? former?.marks.repository : undefined, ...marks},
+      stats: {repository: git ? former?.stats.repository : undefined, ...stats},
       content: content ?? former?.content ?? {commits: []},
       seenAt: time,
-      stays,
+      periods,
     };
     const present = [...folders.filter(other => other !== former), folder].slice(-MAX_FOLDERS_PER_PATH);
     paths.delete(path);
@@ -190,9 +194,9 @@ export function createFolderHistory(file: string | undefined, now: () => number)
     load,
     async keyOf(path) {
       await load();
-      const folder = paths.get(path)?.at(-1);
-      const arrival = folder && arrivalOf(folder);
-      return arrival ? `${path}\0${arrival}` : path;
+      // Zero for the first folder that was found at the path.
+      const startedAt = paths.get(path)?.at(-1)?.periods[0]?.startedAt;
+      return startedAt ? `${path}\0${startedAt}` : path;
     },
     observe(identity) {
       const {path} = identity;

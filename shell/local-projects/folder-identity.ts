@@ -10,21 +10,21 @@ const OUTPUT_BYTES = 8_192;
 const MAX_ENTRIES = 1_000;
 
 /** Tells a directory from a later one at the same path. */
-const directoryMarkSchema = z.object({
+const directoryStatsSchema = z.object({
   path: z.string(),
   inode: z.number(),
   /** Zero if the disk does not record it. */
   createdAt: z.number(),
   changedAt: z.number(),
 });
-type DirectoryMark = Readonly<z.infer<typeof directoryMarkSchema>>;
+type DirectoryStats = Readonly<z.infer<typeof directoryStatsSchema>>;
 
-const folderMarksSchema = z.object({
-  folder: directoryMarkSchema,
+const folderStatsSchema = z.object({
+  folder: directoryStatsSchema,
   /** The common Git directory, if Git reported one. */
-  repository: z.optional(directoryMarkSchema),
+  repository: z.optional(directoryStatsSchema),
 });
-export type FolderMarks = Readonly<z.infer<typeof folderMarksSchema>>;
+export type FolderStats = Readonly<z.infer<typeof folderStatsSchema>>;
 
 /** What a new clone of a repository has in common with the deleted one. */
 const repositoryContentSchema = z.object({
@@ -36,38 +36,40 @@ const repositoryContentSchema = z.object({
 type RepositoryContent = Readonly<z.infer<typeof repositoryContentSchema>>;
 
 export const folderIdentitySchema = z.object({
-  marks: folderMarksSchema,
+  stats: folderStatsSchema,
   content: repositoryContentSchema,
   seenAt: z.number(),
 });
 type FolderIdentity = Readonly<z.infer<typeof folderIdentitySchema>>;
 
-async function markOf(path: string): Promise<DirectoryMark> {
+async function statsOf(path: string): Promise<DirectoryStats> {
   const {ino, birthtimeMs, mtimeMs} = await stat(path);
   return {path, inode: ino, createdAt: birthtimeMs, changedAt: mtimeMs};
 }
 
-export async function readMarks({path, gitCommon}: CheckoutIdentity): Promise<FolderMarks> {
-  return {folder: await markOf(path), ...(gitCommon && {repository: await markOf(gitCommon)})};
+export async function readStats({path, gitCommon}: CheckoutIdentity): Promise<FolderStats> {
+  return {folder: await statsOf(path), ...(gitCommon && {repository: await statsOf(gitCommon)})};
 }
 
 /**
  * Undefined if the disk does not record creation times, without which a reused inode looks the same. On macOS, setting
  * an old modification time also backdates the creation.
  */
-export function isSameDirectory(known: DirectoryMark, present: DirectoryMark): boolean | undefined {
+export function isSameDirectory(known: DirectoryStats, present: DirectoryStats): boolean | undefined {
   if (known.createdAt <= 0 || present.createdAt <= 0) return undefined;
+  // A folder that was restored from a disk with coarse timestamps has a rounded one.
+  const roundingMs = present.createdAt % 1000 === 0 ? 2000 : 0;
   return (
-    known.createdAt === present.createdAt ||
+    Math.abs(known.createdAt - present.createdAt) <= roundingMs ||
     (known.inode === present.inode && present.createdAt < known.createdAt)
   );
 }
 
-/** Whether no other folder or repository has taken the place of the marked ones. */
-export async function isInPlace({folder, repository}: FolderMarks): Promise<boolean> {
+/** Whether the folder and its repository are still at their paths, and not others in their place. */
+export async function isInPlace({folder, repository}: FolderStats): Promise<boolean> {
   try {
-    for (const mark of [folder, repository])
-      if (mark && isSameDirectory(mark, await markOf(mark.path)) === false) return false;
+    for (const known of [folder, repository])
+      if (known && isSameDirectory(known, await statsOf(known.path)) === false) return false;
     return true;
   } catch {
     return false;
@@ -113,7 +115,7 @@ async function entriesOf(folder: string) {
  * Whether the directory still has a file that has not changed since. Ignores hidden ones, which remain when a folder is
  * emptied for another project.
  */
-async function keepsFiles(known: DirectoryMark, present: DirectoryMark, since: number): Promise<boolean> {
+async function keepsFiles(known: DirectoryStats, present: DirectoryStats, since: number): Promise<boolean> {
   if (known.inode !== present.inode) return false;
   // Unlike the modification time, `ctime` cannot be set, so a copied or moved file has a new one.
   return (await entriesOf(present.path)).some(({name, ctimeMs}) => !name.startsWith(".") && ctimeMs < since);
@@ -122,7 +124,7 @@ async function keepsFiles(known: DirectoryMark, present: DirectoryMark, since: n
 /** When the oldest thing in a folder was made: its first commit, a file or the folder itself. Zero if unknown. */
 export async function oldestTrace(
   {path, git, gitRoot, gitCommon}: CheckoutIdentity,
-  {folder}: FolderMarks,
+  {folder}: FolderStats,
 ): Promise<number> {
   const times = [folder.createdAt, ...(await entriesOf(path)).map(({mtimeMs}) => mtimeMs)];
   if (git) {
@@ -138,9 +140,9 @@ export async function oldestTrace(
 
 /** Whether this is the known folder. Undefined if that cannot be determined now. */
 export async function isSameFolder(
-  {marks: known, content, seenAt}: FolderIdentity,
+  {stats: known, content, seenAt}: FolderIdentity,
   identity: CheckoutIdentity,
-  present: FolderMarks,
+  present: FolderStats,
 ): Promise<boolean | undefined> {
   const isKept = () => keepsFiles(known.folder, present.folder, seenAt);
   // A plain folder is known by its directory, which `git init` keeps.
@@ -148,7 +150,7 @@ export async function isSameFolder(
   // Git can fail for a moment, for example while its tools are being updated.
   const repository =
     present.repository ??
-    (identity.git ? await markOf(known.repository.path).catch(() => undefined) : undefined);
+    (identity.git ? await statsOf(known.repository.path).catch(() => undefined) : undefined);
   const isSameRepository = repository && isSameDirectory(known.repository, repository);
   // People delete `.git` to start the history again.
   if (isSameRepository || (await isKept())) return true;

@@ -197,7 +197,7 @@ export function createProjectDiscovery({
     const isUnmoved =
       (await disks.isResponsive(path)) &&
       (await canonicalFolder(path)) === path &&
-      (!presence || (await isInPlace(presence.marks)));
+      (!presence || (await isInPlace(presence.stats)));
     if (!isUnmoved) throw new Error("This checkout moved or changed. Discover projects again.");
     return record;
   }
