@@ -2,6 +2,7 @@ import {appendFileSync, readdirSync, rmSync} from "node:fs";
 import {join} from "node:path";
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
+import {writeTestFiles} from "#shell/git/testing/repositories.ts";
 import {ENV_SECRET, filesContaining, receivedCopy} from "#shell/project-upload/testing/sample-checkout.ts";
 import {uuid} from "#shell/transcripts/testing/sessions.ts";
 import {WAIT_TIMEOUT_MS} from "#standins/chromium.ts";
@@ -13,7 +14,12 @@ import type {StandInService} from "#standins/service/service.ts";
 import {uploads} from "#standins/service/uploads/uploads.ts";
 import {repositoryFolder} from "#standins/service/uploads/verification.ts";
 import {syncStatus} from "#standins/service/workspace/sync-status.ts";
-import {environmentWithGitHub, simulateGitHub} from "../tobble/testing/checkouts.ts";
+import {
+  environmentWithGitHub,
+  serveRepository,
+  simulateGitHub,
+  tobbleIn,
+} from "../tobble/testing/checkouts.ts";
 import {launchDesktopFor, signInDesktop} from "./support/desktop.ts";
 import {
   claudeRow,
@@ -290,4 +296,65 @@ test("a project that was imported without GitHub is converted", async () => {
   expect(room && syncStatus(service.core).of(room).main?.ref).toBe("refs/heads/main");
   expect(workshop.at(checkout.path).git("config", "tobble.project")).toBe(room?.id);
   await button(page, "Convert tidepool").waitFor({state: "detached"});
+});
+
+test("a folder is connected at the second attempt, and again after it was disconnected or cloned again", async () => {
+  const {workshop, checkout} = createImportHome(16);
+  rmSync(join(checkout.path, ".env"));
+  const service = await startService({githubFolder: join(workshop.folder, "github")});
+  githubAuthorization(service.core).connect(service.signIn(EMAIL, "Ada").user);
+  const {page} = await launchSignedIn(service, workshop.home);
+  const {git} = workshop.at(checkout.path);
+  const projectOf = () => git("config", "--default", "", "tobble.project");
+  const disconnect = async () => {
+    const env = {GIT_SSL_CAINFO: service.certificate().file};
+    expect(await tobbleIn(checkout.path, workshop.home)(["disconnect"], {env})).toMatchObject({code: 0});
+  };
+  const showLobby = async () => {
+    await waitUntilLive(page);
+    await page.getByTitle("Back to your projects").click();
+    await folderButton(page, "Open").waitFor();
+  };
+  const reopen = async () => {
+    await folderButton(page, "Open").click();
+    await showLobby();
+  };
+  const connect = button(page, "Connect tidepool");
+
+  const hold = holdChunk(service, 0);
+  await folderButton(page, "Connect").click();
+  await hold.reached;
+  await button(page, "Cancel copying tidepool").click();
+  hold.release();
+  await folderButton(page, "Connect").click();
+  await showLobby();
+  const [room = expect.unreachable()] = rooms(service.core).all();
+  const [repository = expect.unreachable()] = githubRepositories(service.core).all();
+  expect(projectOf()).toBe(room.id);
+
+  await disconnect();
+  await reopen();
+  await connect.click();
+  await expect.poll(projectOf).toBe(room.id);
+  await connect.waitFor({state: "detached"});
+  expect(await button(page, "Convert tidepool").count()).toBe(0);
+
+  rmSync(checkout.path, {recursive: true});
+  workshop.at(workshop.folder).git("clone", "--quiet", repository.path, checkout.path);
+  git("remote", "set-url", "origin", `git@github.com:${repository.owner}/Tidepool.git`);
+  writeTestFiles(workshop.home, {
+    ssh: {executable: `#!/bin/sh\n${serveRepository(repository.path)}\n`},
+    ".gitconfig": `[core]\nsshCommand = ${workshop.home}/ssh\n[ssh]\nvariant = simple\n`,
+  });
+  await reopen();
+  await connect.click();
+  await expect.poll(projectOf).toBe(room.id);
+  await connect.waitFor({state: "detached"});
+
+  // Another repository is not the project's.
+  await disconnect();
+  git("remote", "set-url", "origin", "git@github.com:ada/other.git");
+  await reopen();
+  expect(await connect.count()).toBe(0);
+  expect([githubRepositories(service.core).all().length, rooms(service.core).all().length]).toEqual([1, 1]);
 });
