@@ -47,7 +47,9 @@ function LocalProjects({imports, picked, bridge, discover}: LocalProjectsProps) 
   const tobble = useTobbleState(bridge);
   useFolderRegistration(bridge, rows, imports.ownsRoom);
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once per scan
-  useEffect(() => imports.onScanned(), [scan]);
+  useEffect(() => {
+    if (scan) imports.onScanned();
+  }, [scan]);
 
   const list = useRef<HTMLDivElement>(null);
   useFocusAfterImport(
