@@ -70,11 +70,13 @@ const REFUSALS: Readonly<Record<number, GithubErrorKind>> = {
 export class GithubError extends PublicError {
   readonly publicCode: GithubErrorCode;
   readonly retryable = true;
+  readonly requestPath: string;
   readonly status: number | undefined;
 
-  constructor(code: GithubErrorCode, message: string, status: number | undefined) {
+  constructor(code: GithubErrorCode, message: string, requestPath: string, status: number | undefined) {
     super(message);
     this.publicCode = code;
+    this.requestPath = requestPath;
     this.status = status;
   }
 }
@@ -87,7 +89,7 @@ export function githubError(kind: GithubErrorKind, requestPath = "", status?: nu
     ? SENTENCES[code]
     : `${ACTIONS[requestPath] ?? "Connecting GitHub"} ${ENDINGS[code]}`;
   const isHttpStatus = status !== undefined && Number.isInteger(status) && status >= 100 && status <= 599;
-  return new GithubError(code, message, isHttpStatus ? status : undefined);
+  return new GithubError(code, message, requestPath, isHttpStatus ? status : undefined);
 }
 
 /** Classifies a request that could not be sent or, with `body`, a response that could not be read. */

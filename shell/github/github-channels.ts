@@ -57,7 +57,8 @@ export function registerTobbleGithub({
     else if (newName === undefined && origin.remote === "github") target = origin.repository;
     else throw new Error("The folder's origin does not fit the request.");
     const resolved = await client.resolve(target, signal);
-    await onPrepared?.(folder, resolved, signal);
+    // GitHub redirects a renamed repository, so its present name can differ from the one in the origin.
+    await onPrepared?.(folder, {...target, id: resolved.repository.id}, signal);
     return resolved;
   }
 

@@ -15,7 +15,10 @@ async function setUp() {
     repository,
     checkout,
     project,
-    prepare: async (name = "engine") => desktop.onPrepared(path, await client.resolve({owner: "ada", name})),
+    prepare: async (name = "engine") => {
+      const {repository} = await client.resolve({owner: "ada", name});
+      await desktop.onPrepared(path, {id: repository.id, owner: "ada", name});
+    },
     upload: (importId = randomUUID()) => desktop.beforeCreate({checkoutPath: path, importId}),
     connect: (roomId = project) => desktop.beforeConnect({path, project: roomId}),
     isBrokerListening: () => globSync("broker-*/socket", {cwd: brokerRoot}).length > 0,
@@ -40,14 +43,30 @@ test("reserves an upload only for a folder that this account prepared", async ()
   await expect(upload()).rejects.toThrow("Sign in to Lumora before connecting GitHub.");
 });
 
-test("a prepared folder whose origin was changed can be neither uploaded nor prepared again", async () => {
-  const {prepare, upload, hosted, user, checkout} = await setUp();
+test("a folder whose origin was changed is uploaded once it is prepared again, or if it has left GitHub", async () => {
+  const {prepare, upload, hosted, user, checkout, requestsTo} = await setUp();
   await prepare();
   hosted.create(user, "other");
   checkout.git("remote", "set-url", "origin", "git@github.com:ada/other.git");
 
   await expect(upload()).rejects.toThrow("The project origin changed. Prepare the current repository again.");
-  await expect(prepare("other")).rejects.toThrow("This folder was prepared for another repository.");
+  await prepare("other");
+  await upload();
+  expect(requestsTo("/prepare-import")).toMatchObject([{body: {name: "other"}}]);
+
+  checkout.git("remote", "set-url", "origin", "git@example.com:ada/other.git");
+  await upload();
+  expect(requestsTo("/prepare-import")).toHaveLength(1);
+});
+
+test("a repository that was renamed on GitHub can be connected under its former name", async () => {
+  const {prepare, upload, connect, hosted, repository, project} = await setUp();
+  await prepare();
+  hosted.move(repository, {name: "motor"});
+  await prepare();
+  await upload();
+  await connect();
+  expect(repository.roomId).toBe(project);
 });
 
 test("a folder that replaced a prepared one can be prepared for its own repository", async () => {
@@ -84,7 +103,7 @@ test("does not link when the origin changes while the repository is resolved", a
   expect(repository.roomId).toBeNull();
 });
 
-test("resumes credentials for a connected account; a failed start is kept until the next invalidation", async () => {
+test("resumes credentials for a connected account, also after a failed start", async () => {
   const {desktop, prepare, service, isBrokerListening} = await setUp();
   await desktop.resumeCredentials();
   expect(isBrokerListening()).toBe(false);
@@ -92,8 +111,6 @@ test("resumes credentials for a connected account; a failed start is kept until 
   await prepare();
   service.injectFault("GET", /\/identity$/, {respond: {status: 503}});
   await expect(desktop.resumeCredentials()).rejects.toMatchObject({publicCode: "GITHUB_SERVICE"});
-  await expect(desktop.resumeCredentials()).rejects.toMatchObject({publicCode: "GITHUB_SERVICE"});
-  await desktop.invalidate();
   await desktop.resumeCredentials();
   expect(isBrokerListening()).toBe(true);
 

@@ -1,5 +1,7 @@
+export const MAX_NAME_LENGTH = 100;
+
 /** The characters that GitHub allows in owner and repository names. */
-export const NAME_PATTERN = /^[A-Za-z0-9_.-]{1,100}$/;
+export const NAME_PATTERN = new RegExp(`^[A-Za-z0-9_.-]{1,${MAX_NAME_LENGTH}}$`);
 
 export interface RepositoryName {
   readonly owner: string;

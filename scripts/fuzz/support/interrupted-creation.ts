@@ -17,6 +17,8 @@ export interface CreationTask {
   readonly controlRoot: string;
   readonly brokerRoot: string;
   readonly folder: string;
+  /** Differs between the folders that have been at this path. */
+  readonly folderKey: string;
   readonly interrupt?: {readonly step: number; readonly how: Interruption};
 }
 
@@ -27,7 +29,7 @@ export interface CreationReport {
 }
 
 const task: CreationTask = JSON.parse(process.argv[2] ?? "");
-const {serviceUrl, controlRoot, brokerRoot, folder, interrupt} = task;
+const {serviceUrl, controlRoot, brokerRoot, folder, folderKey, interrupt} = task;
 const controller = new AbortController();
 const steps: string[] = [];
 let token: string | null = task.token;
@@ -64,7 +66,7 @@ instrument(Object.getPrototypeOf(anyFile), "writeFile", () => "to the file just 
 instrument(fs.promises, "open", (path, flags) => flags === "wx" && durable(path));
 instrument(fs.promises, "mkdir", durable);
 instrument(fs.promises, "rm", path => String(path).endsWith(".tmp") && durable(path));
-for (const name of ["link", "copyFile"]) instrument(fs.promises, name, (_from, to) => durable(to));
+for (const name of ["link", "rename"]) instrument(fs.promises, name, (_from, to) => durable(to));
 instrument(fs, "renameSync", (_from, to) => durable(to));
 instrument(childProcess, "spawn", (_program, args) => {
   const commands = /,(init|fetch|update-ref|ls-remote|push|symbolic-ref|read-tree|--add,[^,]+),/;
@@ -87,7 +89,7 @@ const desktop = createTobbleGithubDesktop({
   serviceUrl,
   controlRoot,
   brokerRoot,
-  folderKey: async path => path,
+  folderKey: async () => folderKey,
 });
 const outcome = await desktop.repository
   .createPrivate(folder, "engine", {client, signal: controller.signal})

@@ -5,7 +5,7 @@ import {basename, dirname, isAbsolute, join} from "node:path";
 import {isErrno} from "#shared/files/errno.ts";
 import {isOwned, isSameFile, stamp} from "#shared/files/plain-files.ts";
 import {RepositoryTransferError} from "#shared/repository-transfer/transfer-errors.ts";
-import {fsyncDirectory, writeNewFile} from "#shell/files/private-files.ts";
+import {fsyncDirectory, replacePrivateFile, writeNewFile} from "#shell/files/private-files.ts";
 import {stableBytes} from "#shell/git/metadata-reads.ts";
 import {CredentialsUnavailableError} from "./broker-error.ts";
 
@@ -84,6 +84,13 @@ export async function ensurePrivateJSON(file: string, value: object): Promise<un
     if (!isErrno(error, "EEXIST")) throw error;
     return await readPrivateJSON(file);
   }
+}
+
+/** Writes a record in place of the one that is there, if any. It is on disk when this resolves. */
+export async function replacePrivateJSON(file: string, value: object): Promise<void> {
+  await privateDirectory(dirname(file));
+  await replacePrivateFile(file, JSON.stringify(value), {flush: true, createFolder: false});
+  await fsyncDirectory(dirname(file));
 }
 
 export const isSameJSON = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);

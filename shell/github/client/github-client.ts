@@ -17,6 +17,9 @@ export interface TobbleGithubClientOptions extends Partial<AuthorizationOptions>
   readonly fetch?: typeof globalThis.fetch;
 }
 
+/** The service returned a repository that is not, or no longer, the private one that was asked for. */
+export class UnconfirmedRepositoryError extends Error {}
+
 export type GithubClient = ReturnType<typeof createTobbleGithubClient>;
 
 /**
@@ -80,7 +83,7 @@ export function createTobbleGithubClient({
         await postAuthorized("/repositories/private", {name, requestId}, signal),
       );
       if (!repository.private || !isSameName(repository.name, name))
-        throw new Error("GitHub did not confirm the private repository.");
+        throw new UnconfirmedRepositoryError("GitHub did not confirm the private repository.");
       return repository;
     },
 

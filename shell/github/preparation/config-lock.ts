@@ -2,6 +2,7 @@ import {randomUUID} from "node:crypto";
 import {closeSync, fstatSync, lstatSync, renameSync} from "node:fs";
 import {lstat, open, rm} from "node:fs/promises";
 import {join} from "node:path";
+import {isErrno} from "#shared/files/errno.ts";
 import {isOwned, isSameFile, openPlainFileSync, readIntoSync, stamp} from "#shared/files/plain-files.ts";
 import {writeNewFile} from "#shell/files/private-files.ts";
 import {stableBytes} from "#shell/git/metadata-reads.ts";
@@ -32,8 +33,8 @@ export interface ConfigLock extends AsyncDisposable {
 }
 
 /**
- * Takes Git's own `config.lock` to replace the configuration atomically, as Git does. Throws EEXIST while another
- * writer holds it. Disposing without `commit` leaves the configuration untouched.
+ * Takes Git's own `config.lock` to replace the configuration atomically, as Git does. Refused while another writer
+ * holds it, or if one crashed. Disposing without `commit` leaves the configuration untouched.
  */
 export async function lockConfig(
   snapshot: ConfigSnapshot,
@@ -45,7 +46,11 @@ export async function lockConfig(
 
   await using cleanup = new AsyncDisposableStack();
   // Stays open to the end, so that its inode cannot be reused for someone else's lock.
-  const handle = cleanup.use(await open(lockFile, "wx", 0o600));
+  const handle = cleanup.use(
+    await open(lockFile, "wx", 0o600).catch((error: unknown) => {
+      throw isErrno(error, "EEXIST") ? new PreparationError("configLocked") : error;
+    }),
+  );
   const lock = await handle.stat();
   cleanup.defer(() => removeIfSame(lockFile, lock));
   cleanup.defer(() => rm(stagingFile, {force: true}));

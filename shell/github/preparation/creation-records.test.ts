@@ -10,8 +10,6 @@ test("finds a journaled push of more refs than fit in an ordinary record", async
 
   await creation.log({phase: "push-request", repositoryId: 1, refs});
 
-  expect([await creation.hasLogged("push-request"), await creation.hasLogged("published")]).toEqual([
-    true,
-    false,
-  ]);
+  expect(await creation.hasPushed(refs)).toBe(true);
+  expect(await creation.hasPushed([{name: "refs/tags/v1", oid: "b".repeat(40)}])).toBe(false);
 });

@@ -100,7 +100,7 @@ test("replaces the path of a moved application, unless the user has changed the 
 test("leaves a foreign lock, a hard-linked file and existing origin settings alone", async () => {
   const {project, install, file, lock, read} = await setUp();
   writeFileSync(lock, "theirs");
-  await expect(install()).rejects.toMatchObject({code: "EEXIST"});
+  await expect(install()).rejects.toThrow("delete .git/config.lock");
   expect(readFileSync(lock, "utf8")).toBe("theirs");
   rmSync(lock);
 

@@ -38,8 +38,8 @@ export interface InstallOptions {
   /** A private scratch folder. */
   readonly control: string;
   readonly signal: AbortSignal;
-  /** Throws if the account or the project has changed. `final` enables the expensive check of its content. */
-  readonly guard: (final: boolean) => Promise<void>;
+  /** Throws if the account has changed or the folder has moved. */
+  readonly guard: () => Promise<void>;
   /** Stores what is about to be installed. */
   readonly record: (value: ConfigurationRecord) => Promise<void>;
   /** The last account check. Nothing is awaited between it and the rename. */
@@ -50,8 +50,8 @@ export interface InstallOptions {
 export async function installConfig(options: InstallOptions): Promise<void> {
   const {layout, repository, transport, control, signal, record, publicationAccount} = options;
   const git = createGitRunner(control, signal);
-  const guard = async (final = false) => {
-    await options.guard(final);
+  const guard = async () => {
+    await options.guard();
     signal.throwIfAborted();
   };
   const installed: ConfigurationRecord = {
@@ -79,7 +79,7 @@ export async function installConfig(options: InstallOptions): Promise<void> {
       await guard();
       await git.local("config", "--file", lock.stagingFile, "--add", key, value);
     }
-  await guard(true);
+  await guard();
   await lock.assertUnchanged();
   await record(installed);
   await guard();

@@ -1,5 +1,5 @@
-import {existsSync, readdirSync, readFileSync, utimesSync} from "node:fs";
-import {join} from "node:path";
+import {existsSync, readdirSync, utimesSync} from "node:fs";
+import {dirname, join} from "node:path";
 import {expect, test, vi} from "vitest";
 import {writeTestFiles} from "#shell/git/testing/repositories.ts";
 import {protectedContents} from "../testing/folder-contents.ts";
@@ -53,9 +53,7 @@ test('turns a plain folder with a .DS_Store into a clean checkout of a default b
   await create(project.path);
 
   expect(protectedContents(project.path)).toEqual(before);
-  expect(readFileSync(join(project.path, ".git"), "utf8")).toBe(
-    `gitdir: ${creationOf(project.path).gitDir}\n`,
-  );
+  expect(dirname(project.git("rev-parse", "--absolute-git-dir"))).toBe(creationOf(project.path).path);
   expect(project.git("status", "--porcelain", "--branch")).toBe("## master");
   const commit = project.git("rev-parse", "HEAD");
   const saved = saveBranch(project.path, {kind: "unborn", ref: "refs/heads/main", commit: null});
@@ -77,7 +75,7 @@ test("a repository without commits continues from the published one, and keeps w
   const index = project.git("ls-files", "--stage", "-v");
 
   project.write({".git/config.lock": ""});
-  await expect(create(project.path)).rejects.toThrow("EEXIST");
+  await expect(create(project.path)).rejects.toThrow("delete .git/config.lock");
   expect(project.git("ls-files", "--stage", "-v")).toBe(index);
   project.write({".git/config.lock": null});
   await create(project.path);

@@ -50,11 +50,8 @@ export async function exportProject(
 }
 
 /** Exports the project again, only to see whether it has changed. */
-export async function reexport(
-  context: ExportContext,
-  purpose: "check" | "final",
-): Promise<Pick<FullProjectExport, "manifest">> {
-  const name = `${purpose}-${randomUUID()}`;
+export async function reexport(context: ExportContext): Promise<Pick<FullProjectExport, "manifest">> {
+  const name = `check-${randomUUID()}`;
   const exported = await exportProject(context, name);
   await removePrivateFolder(join(context.scratch, name));
   return exported;

@@ -1,68 +1,75 @@
-import type {CarriedRef} from "#shared/complete-copy/manifest-records.ts";
 import type {GitTransport} from "../brokers/git-credential-broker.ts";
-import type {CreationAttempt} from "./attempt.ts";
+import type {CreationAttempt, ProjectSnapshot} from "./attempt.ts";
 import {type CreationReceipt, defaultBranchOf, type PublishedRef} from "./creation-records.ts";
 import {PreparationError} from "./errors.ts";
-import {NO_COMMIT} from "./git-runner.ts";
+import {type GitRunner, NO_COMMIT} from "./git-runner.ts";
 import {hasNoCommits} from "./project-state.ts";
 import {saveBranch} from "./save-branch.ts";
 
 export interface PublishOptions {
-  /** A bare repository built from the capture. */
-  readonly mirror: string;
-  readonly carriedRefs: readonly CarriedRef[];
+  readonly snapshot: ProjectSnapshot;
   readonly receipt: CreationReceipt;
   readonly transport: GitTransport;
+  /** Throws if the project differs from the snapshot. */
+  readonly assertSource: () => Promise<void>;
 }
 
+/** `mirror` is any bare repository. */
+export const readRemoteRefs = async (git: GitRunner, mirror: string, transport: GitTransport) =>
+  parseRefs(await git.listRemote(transport, mirror));
+
 /**
- * Publishes the captured branches and tags in one atomic push. A creation pushes at most once: if the outcome was
- * lost, only finding every ref on the remote lets it continue.
+ * Publishes the project's branches and tags in one atomic push. An interrupted attempt may have pushed an earlier state,
+ * which is replaced. Whatever anyone else has pushed is not.
  */
 export async function publish(attempt: CreationAttempt, options: PublishOptions): Promise<void> {
   const {git, creation, signal} = attempt;
-  const {mirror, receipt, transport} = options;
-  const refs = await refsToPublish(attempt, options);
+  const {snapshot, receipt, transport, assertSource} = options;
+  const {mirror} = snapshot;
+  const refs = await refsToPublish(attempt, snapshot, receipt);
   if (refs.length === 0) throw new PreparationError("nothingToPublish");
 
+  const wanted = new Map(refs.map(({name, oid}) => [name, oid]));
   const readRemote = async () => {
-    const listing = await git.relay(transport, "--git-dir", mirror, "ls-remote", "--refs", transport.url);
-    return new Map(parseRefs(listing).map(({name, oid}) => [name, oid]));
+    const remote = await readRemoteRefs(git, mirror, transport);
+    const present = remote.filter(({name}) => wanted.has(name));
+    const outdated = present.filter(({name, oid}) => wanted.get(name) !== oid);
+    return {outdated, isComplete: present.length === refs.length && outdated.length === 0};
   };
-  const holdsAll = (remote: ReadonlyMap<string, string>) =>
-    refs.every(({name, oid}) => remote.get(name) === oid);
 
-  const remote = await readRemote();
-  if (refs.some(({name, oid}) => remote.has(name) && remote.get(name) !== oid))
-    throw new PreparationError("remoteChanged");
-  if (!holdsAll(remote)) {
-    if (await creation.hasLogged("push-request")) throw new PreparationError("earlierPushUnknown");
-    await attempt.assertSource();
+  const {outdated, isComplete} = await readRemote();
+  if (!(await creation.hasPushed(outdated))) throw new PreparationError("remoteChanged");
+  if (!isComplete) {
+    await assertSource();
     await creation.log({phase: "push-request", repositoryId: receipt.id, refs});
+    // The remote refuses the push if one of them has changed since it was read.
+    const leases = outdated.map(({name, oid}) => `--force-with-lease=${name}:${oid}`);
     const refspecs = ["refs/heads/*:refs/heads/*", "refs/tags/*:refs/tags/*"];
     // A failed push may still have been applied; the remote's refs decide.
     await git
-      .relay(transport, "--git-dir", mirror, "push", "--atomic", transport.url, ...refspecs)
+      .push(transport, mirror, ...leases, transport.url, ...refspecs)
       .catch(() => signal.throwIfAborted());
     await attempt.assertAccount();
-    if (!holdsAll(await readRemote())) throw new PreparationError("pushUnknown");
+    if (!(await readRemote()).isComplete) throw new PreparationError("pushUnknown");
   }
   await creation.log({phase: "published", repositoryId: receipt.id, refs});
 }
 
 /** Gives work that is on no branch a branch in the mirror, and lists the mirror's branches and tags. */
 async function refsToPublish(
-  {git, folder, capture: {head, working}}: CreationAttempt,
-  {mirror, carriedRefs, receipt}: PublishOptions,
+  {git, folder}: CreationAttempt,
+  {mirror, manifest}: ProjectSnapshot,
+  receipt: CreationReceipt,
 ): Promise<readonly PublishedRef[]> {
+  const {head, refs, working} = manifest;
   const create = (name: string) =>
     git.local("--git-dir", mirror, "update-ref", name, working.commit, NO_COMMIT);
   if (working.kind === "snapshot" || head.kind === "detached") {
     const name = saveBranch(folder, head);
-    if (carriedRefs.some(ref => ref.name === name)) throw new PreparationError("savedBranchExists");
+    if (refs.some(ref => ref.name === name)) throw new PreparationError("savedBranchExists");
     await create(name);
   }
-  if (hasNoCommits({head, refs: carriedRefs})) await create(defaultBranchOf(receipt));
+  if (hasNoCommits(manifest)) await create(defaultBranchOf(receipt));
   const format = "--format=%(objectname)%09%(refname)";
   return parseRefs(await git.local("--git-dir", mirror, "for-each-ref", format, "refs/heads", "refs/tags"));
 }

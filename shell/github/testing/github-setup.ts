@@ -69,8 +69,8 @@ export async function setUpGithub(options: ServiceOptions = {}) {
     brokerRoot,
     folderKeys,
     hosted,
-    create: (folder: string, signal?: AbortSignal) =>
-      desktop.repository.createPrivate(folder, "engine", {client, signal}),
+    create: (folder: string, {name = "engine", signal}: {name?: string; signal?: AbortSignal} = {}) =>
+      desktop.repository.createPrivate(folder, name, {client, signal}),
     creationOf: (folder: string) => creationFolderOf(controlRoot, folder),
     /** The logged requests whose path ends like this. */
     requestsTo: (ending: string) => service.requests.filter(request => request.path.endsWith(ending)),

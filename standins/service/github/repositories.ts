@@ -13,9 +13,9 @@ const INSTALLATION_ID = 4242;
 
 export interface HostedRepository {
   readonly id: number;
-  readonly owner: string;
-  readonly name: string;
-  readonly private: boolean;
+  owner: string;
+  name: string;
+  private: boolean;
   readonly defaultBranch: string;
   /** The bare repository on disk. */
   readonly path: string;
@@ -34,11 +34,13 @@ export const githubRepositories = defineModule(core => {
   const {connectedSession} = githubAuthorization(core);
   const projects = rooms(core);
   const all: HostedRepository[] = [];
-  const creations = new Map<string, HostedRepository>();
+  /** By former address. */
+  const redirects = new Map<string, HostedRepository>();
+  const creations = new Map<string, {readonly name: string; readonly repository: HostedRepository}>();
   const reservations = new Map<string, HostedRepository>();
 
-  const find = ({owner, name}: {owner: string; name: string}) =>
-    all.find(known => `${known.owner}/${known.name}`.toLowerCase() === `${owner}/${name}`.toLowerCase());
+  const addressOf = ({owner, name}: {owner: string; name: string}) => `${owner}/${name}`.toLowerCase();
+  const findPresent = (address: string) => all.find(known => addressOf(known) === address);
 
   /** Like GitHub, does not reveal whether a repository exists. */
   function accessible(user: User, repository: HostedRepository | undefined): HostedRepository {
@@ -51,7 +53,8 @@ export const githubRepositories = defineModule(core => {
     const {githubFolder, githubDefaultBranch: defaultBranch = "main"} = settings;
     if (githubFolder === undefined) throw new Error("The service was started without githubFolder.");
     const owner = user.email.replace(/@.*/, "").replaceAll(/[^a-z0-9]+/g, "-");
-    if (find({owner, name})) throw new HttpError(409, "A repository with this name exists already.");
+    if (findPresent(addressOf({owner, name})))
+      throw new HttpError(409, "A repository with this name exists already.");
     // Random, because the folder may hold the repositories of an earlier run.
     const id = randomInt(1, 2 ** 40);
     const path = join(githubFolder, `${id}.git`);
@@ -75,17 +78,18 @@ export const githubRepositories = defineModule(core => {
   ) {
     const {user} = connectedSession(ctx);
     const body = await ctx.body(schema);
-    return {user, body, repository: accessible(user, find(body))};
+    const address = addressOf(body);
+    return {user, body, repository: accessible(user, findPresent(address) ?? redirects.get(address))};
   }
 
   routes.post("/tobble/github/repositories/private", async ctx => {
     const {user} = connectedSession(ctx);
     const {name, requestId} = await ctx.body(z.strictObject({name: segment, requestId: z.guid()}));
     const key = `${user.id} ${requestId}`;
-    const repository = creations.get(key) ?? create(user, name);
-    if (repository.name !== name) throw new HttpError(409, "This request id was used for another name.");
-    creations.set(key, repository);
-    return {repository: describe(repository)};
+    const creation = creations.get(key) ?? {name, repository: create(user, name)};
+    if (creation.name !== name) throw new HttpError(409, "This request id was used for another name.");
+    creations.set(key, creation);
+    return {repository: describe(creation.repository)};
   });
   routes.post("/tobble/github/projects/resolve", async ctx => {
     const {repository} = await named(ctx, z.strictObject(fullName));
@@ -123,6 +127,15 @@ export const githubRepositories = defineModule(core => {
   return {
     all: (): readonly HostedRepository[] => all,
     create,
+    /** Renames or transfers a repository. Its former address keeps working until another repository takes it. */
+    move(repository: HostedRepository, address: {readonly owner?: string; readonly name?: string}): void {
+      redirects.set(addressOf(repository), repository);
+      Object.assign(repository, address);
+    },
+    remove(repository: HostedRepository): void {
+      all.splice(all.indexOf(repository), 1);
+      repository.collaborators.clear();
+    },
     link,
     linkedTo,
     /** Throws 404 unless the user has access. */
