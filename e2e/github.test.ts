@@ -1,4 +1,4 @@
-import {globSync, readdirSync, readFileSync, writeFileSync} from "node:fs";
+import {globSync, readdirSync, readFileSync, rmSync, writeFileSync} from "node:fs";
 import {join} from "node:path";
 import {expect, test} from "vitest";
 import {runProcess} from "#shared/processes/run-process.ts";
@@ -6,14 +6,17 @@ import {testWorkshop} from "#shell/git/testing/test-workshop.ts";
 import {protectedContents} from "#shell/github/testing/folder-contents.ts";
 import {exchange} from "#shell/github/testing/socket-client.ts";
 import {socketFolder} from "#shell/github/testing/socket-folder.ts";
+import {WAIT_TIMEOUT_MS} from "#standins/chromium.ts";
 import {githubAuthorization} from "#standins/service/github/authorization.ts";
 import {githubRepositories} from "#standins/service/github/repositories.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
 import {syncStatus} from "#standins/service/workspace/sync-status.ts";
 import {environmentWithGitHub, simulateGitHub, tobbleIn} from "../tobble/testing/checkouts.ts";
-import {launchDesktopFor} from "./support/desktop.ts";
+import {launchDesktopFor, signInDesktop} from "./support/desktop.ts";
+import {createImportHome, folderButton, localProjects} from "./support/local-import.ts";
 import {programWithPage} from "./support/page-program.ts";
 import {serviceEnvironment, startService} from "./support/service.ts";
+import {waitUntilLive} from "./support/studio.ts";
 
 test("a checkout without a remote becomes a private repository that Git can push to while the app runs", async () => {
   const workshop = testWorkshop();
@@ -111,4 +114,39 @@ test("a checkout without a remote becomes a private repository that Git can push
     .map(entry => join(entry.parentPath, entry.name))
     .filter(file => ["lumoragit_", token].some(secret => readFileSync(file).includes(secret)));
   expect(leaks).toEqual([]);
+});
+
+test("a folder is connected after its GitHub authorization was cancelled and a file has changed", async () => {
+  const {workshop, checkout} = createImportHome(16);
+  // A folder with withheld files is never published.
+  rmSync(join(checkout.path, ".env"));
+  const service = await startService({githubFolder: join(workshop.folder, "github")});
+  const {user} = service.signIn("ada@lumora.test", "Ada");
+  githubRepositories(service.core).create(user, "tidepool");
+  simulateGitHub(workshop.home);
+  const env = {...serviceEnvironment(service), ...environmentWithGitHub(workshop.home)};
+  const desktop = await launchDesktopFor(service, {home: workshop.home, env});
+  const page = await desktop.window();
+  await signInDesktop(service, desktop, "ada@lumora.test");
+
+  await folderButton(page, "Connect").click();
+  await expect.poll(() => desktop.openedAddresses(), {timeout: WAIT_TIMEOUT_MS}).toHaveLength(1);
+  await localProjects(page).getByRole("button", {name: "Cancel connecting tidepool"}).click();
+  writeFileSync(join(checkout.path, "later.txt"), "later");
+  await folderButton(page, "Connect").click();
+  await expect.poll(() => desktop.openedAddresses(), {timeout: WAIT_TIMEOUT_MS}).toHaveLength(2);
+  githubAuthorization(service.core).approve(String((await desktop.openedAddresses())[1]));
+  await waitUntilLive(page);
+
+  // The user already has a repository with the folder's name.
+  const [other, repository = expect.unreachable()] = githubRepositories(service.core).all();
+  expect(other).toMatchObject({name: "tidepool", roomId: null});
+  expect(repository).toMatchObject({
+    name: "tidepool-2",
+    private: true,
+    roomId: rooms(service.core).all()[0]?.id,
+  });
+  const remote = workshop.at(repository.path);
+  const saved = remote.git("for-each-ref", "--format=%(refname)", "refs/heads/tobble/local-*");
+  expect(remote.git("show", `${saved}:later.txt`)).toBe("later");
 });

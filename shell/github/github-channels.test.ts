@@ -113,6 +113,22 @@ test("runs one preparation per folder, and a closing window cancels only its own
   expect(requestsTo("/authorization/cancel")).toHaveLength(2);
 });
 
+test("a preparation that follows a cancelled one waits for its end", async () => {
+  const {prepare, cancel, githubCheckout, openExternal, service} = await setUp();
+  githubCheckout("engine");
+  openExternal.mockResolvedValueOnce();
+  const first = prepare("engine");
+  await expect.poll(() => openExternal.mock.calls).toHaveLength(1);
+  service.injectFault("POST", /\/authorization\/cancel$/, {delay: 200});
+
+  await cancel("engine");
+  const second = prepare("engine");
+
+  expect(await prepare("engine")).toMatchObject({error: {code: "BUSY"}});
+  expect(await first).toEqual(CANCELLED);
+  expect(await second).toMatchObject({ok: true});
+});
+
 test("shutdown does not wait for a stalled lookup, and refuses later requests", async () => {
   const {prepare, connection, getCheckout, registration} = await setUp();
   getCheckout.mockReturnValueOnce(new Promise(() => {}));

@@ -23,6 +23,11 @@ const BUSY = failure("BUSY", "This folder is already connecting.", true);
 const STOPPED: GithubPrepareOutcome = {ok: false, error: CANCELLED};
 const UNAVAILABLE = {available: false, connected: false};
 
+interface Preparation {
+  readonly controller: AbortController;
+  readonly outcome: Promise<GithubPrepareOutcome>;
+}
+
 export interface TobbleGithubOptions extends ChannelOptions, Pick<GithubDesktop, "client" | "repository"> {
   readonly discovery: CheckoutLookup;
   readonly onPrepared?: GithubDesktop["onPrepared"];
@@ -42,7 +47,7 @@ export function registerTobbleGithub({
 }: TobbleGithubOptions) {
   const {handle} = onlyTrusted(handlers, trusted, "Untrusted request.");
   const {run, isAccepting, ...stops} = createJobs();
-  const preparingCheckouts = new Map<string, AbortController>();
+  const preparations = new Map<string, Preparation>();
   const preparingFolders = new Set<string>();
 
   async function prepareFolder(
@@ -97,29 +102,33 @@ export function registerTobbleGithub({
     if (!isAccepting()) return STOPPED;
     if (typeof checkoutId !== "string" || !CHECKOUT_ID.test(checkoutId))
       return failure("INVALID_REQUEST", "Choose a project to connect.", false);
-    if (preparingCheckouts.has(checkoutId)) return BUSY;
+    const previous = preparations.get(checkoutId);
+    if (previous && !previous.controller.signal.aborted) return BUSY;
 
     const controller = new AbortController();
-    preparingCheckouts.set(checkoutId, controller);
-    return run(
+    const outcome = run<GithubPrepareOutcome>(
       async signal => {
         try {
+          // After a cancellation, the user can ask again before it has finished.
+          await previous?.outcome;
           const outcome = await prepareCheckout(checkoutId, options.data?.createPrivate.name, signal);
           return signal.aborted ? STOPPED : outcome;
         } catch (error) {
           return signal.aborted ? STOPPED : {ok: false, error: connectErrorOf(error)};
         } finally {
-          preparingCheckouts.delete(checkoutId);
+          if (preparations.get(checkoutId)?.controller === controller) preparations.delete(checkoutId);
         }
       },
       {sender, signal: controller.signal},
     );
+    preparations.set(checkoutId, {controller, outcome});
+    return outcome;
   });
 
   handle("kivo:tobble:github:cancel", (_event, checkoutId) => {
-    const controller = typeof checkoutId === "string" ? preparingCheckouts.get(checkoutId) : undefined;
-    controller?.abort();
-    return {ok: true, value: {cancelled: controller !== undefined}};
+    const preparation = typeof checkoutId === "string" ? preparations.get(checkoutId) : undefined;
+    preparation?.controller.abort();
+    return {ok: true, value: {cancelled: preparation !== undefined}};
   });
 
   return stops;
