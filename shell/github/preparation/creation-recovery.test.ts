@@ -1,8 +1,8 @@
 import {readFileSync, renameSync} from "node:fs";
-import {basename, join} from "node:path";
+import {join} from "node:path";
 import {expect, test} from "vitest";
 import {rooms} from "#standins/service/projects/rooms.ts";
-import {writePrivateJSON} from "../brokers/private-records.ts";
+import {replacePrivateJSON} from "../brokers/private-records.ts";
 import {setUpGithub} from "../testing/github-setup.ts";
 
 const CREATE = /\/repositories\/private$/;
@@ -175,25 +175,27 @@ test("takes the next free name, also for the longest one, and gives up if none i
   expect(await create(path, {name})).toMatchObject({name: `${name.slice(0, -2)}-2`});
 });
 
-test("a plain folder can be connected after an interruption, with the records of an earlier version", async () => {
+test.each([
+  ["before", "unused", false],
+  ["after", "plain", true],
+])("continues what an earlier version left %s it wrote the .git file", async (_, repository, isUsed) => {
   const {create, createAndPush, plainFolder, creationOf, remote, workshop} = await setUp();
   const folder = plainFolder({"a.txt": "a"});
   await createAndPush(folder.path);
-  // Earlier versions wrote the `.git` file before the configuration, and never reused the Git directory.
   const {path, intentFile} = creationOf(folder.path);
-  const {folderKey: _, ...intent} = JSON.parse(readFileSync(intentFile, "utf8"));
-  renameSync(intentFile, join(path, "unused.json"));
-  await writePrivateJSON(intentFile, {...intent, fingerprint: "of the index"});
-  await writePrivateJSON(join(path, "capture.json"), {fingerprint: "of the index"});
+  const {folderKey: _key, ...intent} = JSON.parse(readFileSync(intentFile, "utf8"));
+  await replacePrivateJSON(intentFile, {...intent, fingerprint: "of the index"});
+  await replacePrivateJSON(join(path, "capture.json"), {fingerprint: "of the index"});
   const gitDir = join(path, "git");
-  workshop.at(path).git("init", "--quiet", "--bare", basename(gitDir));
+  workshop.repository(repository, {"a.txt": "a"}, `--separate-git-dir=${gitDir}`);
   folder.write({"a.txt": "later"});
 
   await create(folder.path);
 
-  expect(folder.git("rev-parse", "--absolute-git-dir")).not.toBe(gitDir);
-  expect(remote().git("show", "main:a.txt")).toBe("later");
-  expect(folder.git("status", "--porcelain", "--branch")).toBe("## main");
+  expect(folder.git("rev-parse", "--absolute-git-dir") === gitDir).toBe(isUsed);
+  const branches = remote().git("for-each-ref", "--format=%(refname)", "refs/heads").split("\n");
+  expect(branches.map(branch => remote().git("show", `${branch}:a.txt`))).toContain("later");
+  expect(remote().git("rev-parse", "main")).toBe(folder.git("rev-parse", "main"));
 });
 
 test("the first commit that a user makes during the creation is published in place of the snapshot", async () => {
