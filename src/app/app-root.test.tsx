@@ -102,6 +102,20 @@ test("a project invitation prevents reopening the last project; a party invitati
   await expect.element(second.getByRole("heading", {name: "Pond"})).toBeVisible();
 });
 
+test("a fragment link in a message cannot replace the open project with an invitation", async () => {
+  service();
+  rememberAda("pond");
+  const screen = await render(<AppRoot />);
+  const project = screen.getByRole("heading", {name: "Pond"});
+  await expect.element(project).toBeVisible();
+  const followed = new Promise(resolve => window.addEventListener("hashchange", resolve, {once: true}));
+  location.hash = "#invite=reef-code";
+  await followed;
+  await new Promise(resolve => setTimeout(resolve));
+  await expect.element(project).toBeVisible();
+  expect(sessionStorage.getItem("orbelle:pending-invite")).toBeNull();
+});
+
 test("a knowledge link to an inaccessible project shows a notice and opens nothing", async () => {
   const requests = service();
   rememberAda();

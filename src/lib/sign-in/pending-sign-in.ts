@@ -129,9 +129,9 @@ export function createPendingSignIn({
 
 export type PendingSignInStore = ReturnType<typeof createPendingSignIn>;
 
-/** The invitation of a sign-in that another tab has just completed, and that is therefore shown there. */
-export function invitationTaken({key, oldValue, newValue}: StorageEvent): string | undefined {
+/** The invitation of a sign-in that another tab has just ended. If it was completed, that tab shows the invitation. */
+export function endedSignInInvitation({key, oldValue, newValue}: StorageEvent): string | undefined {
   if (key !== PENDING_SIGN_IN_KEY || newValue) return undefined;
   const record = parsePendingSignIn(oldValue, Date.now());
-  return record && record !== "refused" && record.code ? record.invite : undefined;
+  return record === "refused" ? undefined : record?.invite;
 }
