@@ -27,8 +27,6 @@ export interface DiscoveredCheckout {
   /** Milliseconds since the epoch. */
   readonly lastUsedAt: number | null;
   readonly remote: "github" | "other" | "none";
-  /** The owner and name of a GitHub remote, in lower case. Absent in older applications. */
-  readonly githubRepository?: string;
   /** The project that this checkout is connected to. */
   readonly tobbleProject: string | null;
   /**

@@ -116,17 +116,6 @@ test("reads the last origin URL, every push URL and the last connected project",
   expect(await found()).toEqual(["other", null]);
 });
 
-test.each([
-  ["git@github.com:Ada/Engine.git", "ada/engine"],
-  ["ssh://git@ssh.github.com:443/ada/engine.js/", "ada/engine.js"],
-  ["https://ada@github.com/ada/engine", "ada/engine"],
-  ["https://example.com/ada/engine", undefined],
-])("names the repository of %s", async (url, repository) => {
-  const {git, path} = workshop.repository("engine", {a: "a"});
-  git("remote", "add", "origin", url);
-  expect((await identifyCheckout(path)).githubRepository).toBe(repository);
-});
-
 test("repository config and environment variables cannot run commands or redirect Git", async () => {
   const {git, path} = workshop.repository("hostile", {a: "a"});
   const other = workshop.repository("other", {a: "a"});

@@ -24,8 +24,6 @@ export interface CheckoutIdentity {
   readonly unresponsive?: true;
   readonly remote: RemoteKind;
   readonly originUrl?: string;
-  /** The owner and name of a GitHub remote, in lower case. */
-  readonly githubRepository?: string | undefined;
   readonly tobbleProject: string | null;
   /** The top level and the common Git directory, if Git reported them. */
   readonly gitRoot?: string;
@@ -35,7 +33,6 @@ export interface CheckoutIdentity {
 /** macOS asks the user for access to Documents, for example, and blocks Git meanwhile. */
 const IDENTIFY_TIMEOUT_MS = 30_000;
 const GIT_TIMEOUT_MS = 1_500;
-const GITHUB_REPOSITORY = /([^:/]+\/[^/]+?)(?:\.git)?\/?$/;
 const PRIVATE_FOLDER =
   "This folder contains private tool or account settings. Choose a source project folder instead.";
 
@@ -144,7 +141,7 @@ const readBranch = async (gitRoot: string) =>
 /** Reads a repository's remote URLs and the project it is connected to. */
 async function readRemote(
   gitRoot: string,
-): Promise<Pick<CheckoutIdentity, "remote" | "originUrl" | "githubRepository" | "tobbleProject">> {
+): Promise<Pick<CheckoutIdentity, "remote" | "originUrl" | "tobbleProject">> {
   const keys = "^(remote\\.origin\\.(url|pushurl)|tobble\\.project)$";
   // `git config` exits non-zero when none of the keys is set.
   const lines = (await queryGit(gitRoot, ["config", "--get-regexp", keys], 65_536)).split("\n");
@@ -152,13 +149,9 @@ async function readRemote(
     lines.filter(line => line.startsWith(`${key} `)).map(line => line.slice(key.length + 1));
   const originUrl = valuesOf("remote.origin.url").at(-1);
   const project = valuesOf("tobble.project").at(-1);
-  const remote = remoteKind(originUrl, valuesOf("remote.origin.pushurl"));
   return {
-    remote,
+    remote: remoteKind(originUrl, valuesOf("remote.origin.pushurl")),
     ...(originUrl && {originUrl}),
-    ...(remote === "github" && {
-      githubRepository: GITHUB_REPOSITORY.exec(originUrl ?? "")?.[1]?.toLowerCase(),
-    }),
     tobbleProject: project !== undefined && PROJECT_ID.test(project) ? project : null,
   };
 }

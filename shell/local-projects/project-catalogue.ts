@@ -74,7 +74,7 @@ export function createProjectCatalogue(): ProjectCatalogue {
     project: ListedProject,
     {identity, unavailableReason, presence}: FoundFolder,
   ): ListedCheckout => {
-    const {path, branch, available, remote, githubRepository, tobbleProject, git} = identity;
+    const {path, branch, available, remote, tobbleProject, git} = identity;
     const known = project.checkouts.find(checkout => checkout.path === path);
     const id = idOf(path, presence?.since);
     if (known?.id === id) return known;
@@ -89,7 +89,6 @@ export function createProjectCatalogue(): ProjectCatalogue {
       sources: [],
       lastUsedAt: null,
       remote,
-      ...(githubRepository && {githubRepository}),
       tobbleProject,
       ...(presence && {presence: presence.recorded}),
     };

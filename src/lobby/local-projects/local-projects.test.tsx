@@ -379,21 +379,18 @@ test("Connect uses the remote that a cancelled attempt has given the folder", as
 
 test.each<[status: "linked" | "unlinked", checkout: Partial<DiscoveredCheckout>, offers: string[]]>([
   ["linked", {}, ["Connect"]],
-  ["linked", {githubRepository: undefined}, ["Connect"]],
   ["linked", {tobbleProject: "room"}, []],
-  ["linked", {githubRepository: "ada/other"}, []],
-  ["linked", {remote: "none", githubRepository: undefined}, []],
+  ["linked", {remote: "none"}, []],
   ["unlinked", {}, ["Convert"]],
   ["unlinked", {tobbleProject: "another-accounts-room"}, []],
 ])("with a project that is %s on GitHub, a folder with %o offers %o", async (status, changes, offers) => {
-  const onGithub = {remote: "github", githubRepository: "ada/tidepool"} as const;
   // Shows when the status has loaded.
-  const other = testCheckout({...onGithub, id: "other", path: "/work/other"});
+  const other = testCheckout({remote: "github", id: "other", path: "/work/other"});
   for (const path of [other.path, FOLDER])
     record().update(map => withEntry(map, path, newEntry("room", serverUrl)));
-  const linked = {...UNLINKED_STATUS, linked: true, repository: {...REPOSITORY, name: "Tidepool"}};
+  const linked = {...UNLINKED_STATUS, linked: true, repository: REPOSITORY};
   const {screen} = await setUp({
-    checkouts: [other, testCheckout({...onGithub, ...changes})],
+    checkouts: [other, testCheckout({remote: "github", ...changes})],
     members: githubBridge(),
     routes: {"GET /tobble/projects/room/sync": status === "linked" ? linked : UNLINKED_STATUS},
   });

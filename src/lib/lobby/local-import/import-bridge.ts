@@ -47,7 +47,7 @@ export const hasGithubBridge = bridgeOffers(GITHUB_OPERATIONS);
 
 /** The id is empty for a folder that is only known from its upload. */
 export type ImportCheckout = Pick<DiscoveredCheckout, "id" | "path"> &
-  Partial<Pick<DiscoveredCheckout, "remote" | "githubRepository" | "tobbleProject" | "presence">>;
+  Partial<Pick<DiscoveredCheckout, "remote" | "tobbleProject" | "presence">>;
 
 export function offersConnect(bridge: ShellBridge | undefined, checkout: ImportCheckout): boolean {
   return hasConnectBridge(bridge) && checkout.remote === "github" && !checkout.tobbleProject;
@@ -71,10 +71,10 @@ export async function isProjectUploadBusy(
 
 /** Runs discovery and returns the available checkout at `path`. A failed scan finds nothing. */
 export async function findCheckout(
-  bridge: HistoryArchiveBridge,
+  bridge: ShellBridge,
   path: string,
 ): Promise<DiscoveredCheckout | undefined> {
-  const discovery = await bridge.discoverProjects().catch(() => undefined);
+  const discovery = await bridge.discoverProjects?.().catch(() => undefined);
   return discovery?.projects
     .flatMap(({checkouts}) => checkouts)
     .find(checkout => checkout.path === path && checkout.available);

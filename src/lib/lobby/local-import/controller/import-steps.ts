@@ -7,7 +7,6 @@ import {connectFolder, connectNoticeLines} from "../github/connect-folder.ts";
 import {conversionNotice, convertToGithub} from "../github/github-conversion.ts";
 import {prepareGithubLink} from "../github/github-link.ts";
 import {
-  findCheckout,
   hasConnectBridge,
   hasGithubBridge,
   type ImportBridge,
@@ -141,11 +140,7 @@ export function createImportSteps({scope, bridge, state, syncStatuses}: ImportSt
     };
 
     try {
-      // An earlier attempt may have given the folder a remote since it was listed.
-      const current = connect && checkout.remote === "none" ? await findCheckout(bridge, path) : undefined;
-      const link = connect
-        ? await prepareGithubLink({...options, checkout: current ?? checkout, createPrivate: true})
-        : undefined;
+      const link = connect ? await prepareGithubLink({...options, createPrivate: true}) : undefined;
       if (link?.project) return await openLinkedProject(step, checkout, link.project, join);
       const result = await importLocalProject({
         ...options,

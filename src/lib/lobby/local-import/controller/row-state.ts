@@ -1,5 +1,4 @@
 import type {ShellBridge} from "#src/lib/bridge.ts";
-import type {ProjectSyncStatus} from "#src/lib/workspace/sync/project-sync-status.ts";
 import {CONNECTION_PENDING, isPendingElsewhere} from "../github/github-conversion.ts";
 import {isSameRepository} from "../github/github-link.ts";
 import {
@@ -117,7 +116,7 @@ function linkedRowState(context: RowContext, checkout: ImportCheckout, roomId: s
   // A linked project's folder is not connected if it was cloned again, or disconnected in a terminal.
   const isPrepared = entry?.githubPendingLink || (status?.linked && remote === "github");
   const needsConnect = hasGithubBridge(bridge)
-    ? githubAvailable && isPrepared && !hasOtherRepository(checkout, status)
+    ? githubAvailable && isPrepared
     : offersConnect(bridge, checkout);
   const isConnectable = needsConnect && !isConnected;
   const canUseGithub =
@@ -141,14 +140,4 @@ function linkedRowState(context: RowContext, checkout: ImportCheckout, roomId: s
     ...(isConvertible && {convertible: true}),
     ...(conversionNotice && {conversionNotice}),
   };
-}
-
-/** Whether the folder's remote is known to be another repository than the project's. */
-function hasOtherRepository(
-  {githubRepository}: ImportCheckout,
-  status: ProjectSyncStatus | undefined,
-): boolean {
-  if (!githubRepository || !status?.repository) return false;
-  const {owner, name} = status.repository;
-  return githubRepository !== `${owner}/${name}`.toLowerCase();
 }

@@ -7,6 +7,7 @@ import {ImportCancelled} from "../import-failures.ts";
 import {importedCheckoutsStore, newEntry, withEntry} from "../imported-checkouts.ts";
 import {
   CONVERTED_STATUS,
+  discovery,
   FOLDER,
   REPOSITORY,
   testCheckout,
@@ -31,6 +32,7 @@ function setUp() {
     return CONVERTED_STATUS;
   };
   const bridge = {
+    discoverProjects: vi.fn(async () => discovery(testCheckout({remote: "none"}))),
     getTobbleGithubConnection: async () => ({available: true, connected: true}),
     prepareTobbleGithubProject: vi.fn(async () => prepared()),
     cancelTobbleGithubProject: vi.fn().mockResolvedValue({}),
@@ -60,12 +62,14 @@ test("an interrupted conversion resumes with its attempt id, and only for the sa
   await expect(convert()).rejects.toThrow("Failed to fetch");
   const recovery = entry()?.githubConversion;
   service.isDown = false;
+  bridge.discoverProjects.mockResolvedValue(discovery(testCheckout({remote: "github"})));
 
   bridge.prepareTobbleGithubProject.mockResolvedValueOnce(prepared({id: 8}));
   await expect(convert()).rejects.toThrow("The repository changed.");
   expect(entry()?.githubConversion).toEqual(recovery);
 
   expect(conversionNotice(await convert())).toContain("GitHub sync connected.");
+  expect(bridge.prepareTobbleGithubProject).toHaveBeenLastCalledWith("checkout-1");
   expect(service.bodies).toMatchObject([
     {attemptId: recovery?.attemptId},
     {attemptId: recovery?.attemptId, resume: true},

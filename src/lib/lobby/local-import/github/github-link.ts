@@ -4,7 +4,13 @@ import {nonEmptyString} from "#shared/service/lenient.ts";
 import {untilAborted} from "#shared/until-aborted.ts";
 import type {ShellBridge} from "#src/lib/bridge.ts";
 import {privateRepositoryName} from "../folder-names.ts";
-import {hasGithubBridge, type ImportCheckout, ignoreFailure} from "../import-bridge.ts";
+import {
+  findCheckout,
+  hasGithubBridge,
+  type ImportCheckout,
+  ignoreFailure,
+  suitsGithub,
+} from "../import-bridge.ts";
 import {GithubStepError, ImportCancelled, type StepGuard, throwIfInterrupted} from "../import-failures.ts";
 import type {ImportStage} from "../import-stages.ts";
 
@@ -54,9 +60,9 @@ function interruptible<Result>(guard: StepGuard, call: Promise<Result>): Promise
  * Returns undefined if GitHub is not offered for this folder.
  */
 export async function prepareGithubLink(options: GithubLinkOptions): Promise<GithubResolution | undefined> {
-  const {bridge, checkout, onStage} = options;
-  const isNew = checkout.remote === "none" && options.createPrivate;
-  if (!hasGithubBridge(bridge) || !checkout.id || !(checkout.remote === "github" || isNew)) return undefined;
+  const {bridge, checkout, createPrivate, onStage} = options;
+  const isSuitable = createPrivate ? suitsGithub(checkout) : checkout.remote === "github";
+  if (!hasGithubBridge(bridge) || !checkout.id || !isSuitable) return undefined;
   throwIfInterrupted(options);
 
   onStage({stage: "checking-github"});
@@ -65,6 +71,10 @@ export async function prepareGithubLink(options: GithubLinkOptions): Promise<Git
   if (error) throw stepError(error, "Could not check your GitHub connection. Try again.");
   if (!available) return undefined;
 
+  // An earlier attempt may have given the folder a remote since it was listed.
+  const isNew =
+    checkout.remote === "none" &&
+    (await interruptible(options, findCheckout(bridge, checkout.path)))?.remote !== "github";
   onStage({stage: "waiting-for-github"});
   const outcome = await interruptible(
     options,
