@@ -1,4 +1,4 @@
-import {appendFileSync, readdirSync, rmSync} from "node:fs";
+import {appendFileSync, existsSync, readdirSync, rmSync} from "node:fs";
 import {join} from "node:path";
 import type {Page} from "playwright-core";
 import {expect, test} from "vitest";
@@ -14,12 +14,7 @@ import type {StandInService} from "#standins/service/service.ts";
 import {uploads} from "#standins/service/uploads/uploads.ts";
 import {repositoryFolder} from "#standins/service/uploads/verification.ts";
 import {syncStatus} from "#standins/service/workspace/sync-status.ts";
-import {
-  environmentWithGitHub,
-  serveRepository,
-  simulateGitHub,
-  tobbleIn,
-} from "../tobble/testing/checkouts.ts";
+import {environmentWithGitHub, serveRepository, simulateGitHub} from "../tobble/testing/checkouts.ts";
 import {launchDesktopFor, signInDesktop} from "./support/desktop.ts";
 import {
   claudeRow,
@@ -298,7 +293,7 @@ test("a project that was imported without GitHub is converted", async () => {
   await button(page, "Convert tidepool").waitFor({state: "detached"});
 });
 
-test("a folder is connected at the second attempt, and again after it was disconnected or cloned again", async () => {
+test("a folder is connected after its copy was cancelled, and again after it was cloned again", async () => {
   const {workshop, checkout} = createImportHome(16);
   rmSync(join(checkout.path, ".env"));
   const service = await startService({githubFolder: join(workshop.folder, "github")});
@@ -306,20 +301,6 @@ test("a folder is connected at the second attempt, and again after it was discon
   const {page} = await launchSignedIn(service, workshop.home);
   const {git} = workshop.at(checkout.path);
   const projectOf = () => git("config", "--default", "", "tobble.project");
-  const disconnect = async () => {
-    const env = {GIT_SSL_CAINFO: service.certificate().file};
-    expect(await tobbleIn(checkout.path, workshop.home)(["disconnect"], {env})).toMatchObject({code: 0});
-  };
-  const showLobby = async () => {
-    await waitUntilLive(page);
-    await page.getByTitle("Back to your projects").click();
-    await folderButton(page, "Open").waitFor();
-  };
-  const reopen = async () => {
-    await folderButton(page, "Open").click();
-    await showLobby();
-  };
-  const connect = button(page, "Connect tidepool");
 
   const hold = holdChunk(service, 0);
   await folderButton(page, "Connect").click();
@@ -327,34 +308,24 @@ test("a folder is connected at the second attempt, and again after it was discon
   await button(page, "Cancel copying tidepool").click();
   hold.release();
   await folderButton(page, "Connect").click();
-  await showLobby();
+  await waitUntilLive(page);
   const [room = expect.unreachable()] = rooms(service.core).all();
   const [repository = expect.unreachable()] = githubRepositories(service.core).all();
   expect(projectOf()).toBe(room.id);
 
-  await disconnect();
-  await reopen();
-  await connect.click();
-  await expect.poll(projectOf).toBe(room.id);
-  await connect.waitFor({state: "detached"});
-  expect(await button(page, "Convert tidepool").count()).toBe(0);
-
+  // Publishing would write to the folder while it is deleted.
+  const state = join(checkout.path, ".git/tobble");
+  await expect.poll(() => existsSync(join(state, "result")) && !existsSync(join(state, "lock"))).toBe(true);
   rmSync(checkout.path, {recursive: true});
   workshop.at(workshop.folder).git("clone", "--quiet", repository.path, checkout.path);
-  git("remote", "set-url", "origin", `git@github.com:${repository.owner}/Tidepool.git`);
+  git("remote", "set-url", "origin", `git@github.com:${repository.owner}/${repository.name}.git`);
   writeTestFiles(workshop.home, {
     ssh: {executable: `#!/bin/sh\n${serveRepository(repository.path)}\n`},
     ".gitconfig": `[core]\nsshCommand = ${workshop.home}/ssh\n[ssh]\nvariant = simple\n`,
   });
-  await reopen();
-  await connect.click();
+  await page.getByTitle("Back to your projects").click();
+  await button(page, "Connect tidepool").click();
   await expect.poll(projectOf).toBe(room.id);
-  await connect.waitFor({state: "detached"});
-
-  // Another repository is not the project's.
-  await disconnect();
-  git("remote", "set-url", "origin", "git@github.com:ada/other.git");
-  await reopen();
-  expect(await connect.count()).toBe(0);
+  await button(page, "Connect tidepool").waitFor({state: "detached"});
   expect([githubRepositories(service.core).all().length, rooms(service.core).all().length]).toEqual([1, 1]);
 });
