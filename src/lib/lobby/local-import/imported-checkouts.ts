@@ -170,12 +170,6 @@ export function entryFor(
 
 export type RecordedFolder = Pick<DiscoveredCheckout, "path" | "presence">;
 
-/** Whether the path's entry is about another folder, which this one has replaced. */
-export const hasReplacedImported = (
-  {entries}: ImportedCheckouts,
-  {path, presence}: RecordedFolder,
-): boolean => entries[path] !== undefined && !includesTime(presence, Date.parse(entries[path].importedAt));
-
 /** The folder's project on this service. `roomIds` are the account's projects; null trusts the record. */
 export function linkedRoomFor(
   record: ImportedCheckouts,
@@ -184,7 +178,9 @@ export function linkedRoomFor(
   roomIds: ReadonlySet<string> | null,
 ): string | undefined {
   const entry = record.entries[folder.path];
-  if (entry?.serverUrl !== serverUrl || hasReplacedImported(record, folder)) return undefined;
+  if (entry?.serverUrl !== serverUrl) return undefined;
+  // Another folder may have taken the path since.
+  if (!includesTime(folder.presence, Date.parse(entry.importedAt))) return undefined;
   return !roomIds || roomIds.has(entry.roomId) ? entry.roomId : undefined;
 }
 
