@@ -170,7 +170,7 @@ test("reopens the project after session expiry, but not after sign-out", async (
   keepAnswerDrafts("t", "q", new Map([["mood", {optionIds: [], freeText: true, text: "Icy"}]]));
   await screen.getByRole("button", {name: "Sign out of Lumora"}).click();
   await expect.element(screen.getByText(/The server could not be reached/)).toBeVisible();
-  expect(readAnswerDrafts("q").size).toBe(0);
+  expect(readAnswerDrafts("t", "q").size).toBe(0);
   await expect.element(screen.getByLabelText("Email address")).toHaveFocus();
   expect(location.search).toBe("");
   expect(localStorage.getItem(ACTIVE_ROOM)).toBe("null");

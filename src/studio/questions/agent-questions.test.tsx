@@ -45,25 +45,26 @@ test("options and a written answer exclude each other, and an unconfirmed answer
   expect(retried).toHaveBeenCalledWith({answers: [{questionId: "mood", optionIds: [], text: "Icy"}]});
 });
 
-test("an answer being written survives a look at another session until its question is over", async () => {
-  const pending = {questions: [testQuestionRequest({questions: [testQuestion({options: []})]})]};
-  const routes: FakeRoutes = {[LIST]: pending, "GET /rooms/r/threads/other/questions": {questions: []}};
+test("an answer being written stays with its question until that is over", async () => {
+  const request = testQuestionRequest({questions: [testQuestion({options: []})]});
+  const pending = {questions: [request]};
+  const routes: FakeRoutes = {[LIST]: pending, "GET /rooms/r/threads/other/questions": pending};
   fakeService(routes);
   const {rerender} = await renderSignedIn(<Questions active />);
   const field = page.getByRole("textbox", {name: "Your answer"});
-  const lookAway = async () => {
-    await rerender(<Questions threadId="other" active />);
-    await expect.element(field).not.toBeInTheDocument();
-  };
   await field.fill("Icy");
-  await lookAway();
-  await rerender(<Questions active />);
-  await expect.element(field).toHaveValue("Icy");
+  await rerender(<Questions threadId="other" active />);
+  await expect.element(field).toHaveValue("");
 
-  await lookAway();
+  // An incomplete list, as after a restart of the service.
   routes[LIST] = {questions: []};
   await rerender(<Questions active />);
-  await expect.poll(() => readAnswerDrafts("q").size).toBe(0);
+  await expect.element(field).not.toBeInTheDocument();
+  routes[LIST] = pending;
+  await expect.element(field).toHaveValue("Icy");
+
+  routes[LIST] = {questions: [{...request, status: "answered"}]};
+  await expect.poll(() => readAnswerDrafts("t", "q").size).toBe(0);
 });
 
 test("a question appears once a run starts, expires on screen, and stays with its session", async () => {

@@ -35,7 +35,7 @@ function statusText(isWaiting: boolean, ready: boolean, reply: QuestionReply | n
 
 export function QuestionCard({threadId, request, ready, reply, onAnswer, onRetry}: QuestionCardProps) {
   const headingId = useId();
-  const [drafts, setDrafts] = useState(() => readAnswerDrafts(request.id));
+  const [drafts, setDrafts] = useState(() => readAnswerDrafts(threadId, request.id));
   const isWaiting = isAnswerable(request, useNow(true));
   const ownReply = reply?.id === request.id ? reply : null;
   const isRetry = ownReply?.state === "retry";

@@ -22,7 +22,7 @@ export function useSteadyOrder(threads: readonly Thread[]) {
   useEventListener(window, "keydown", () => setPointed(false));
 
   return {
-    threads: ordered,
+    threads: shown,
     pointerHandlers: {
       // A finger leaves the list before its tap becomes a click. The user's own new session belongs on top.
       onPointerMove: ({pointerType}: PointerEvent) =>

@@ -37,10 +37,7 @@ function questionService({roomId, threadId, token}: SessionScope): QuestionServi
 
 function createController(scope: SessionScope): HostedQuestionController {
   const controller = createHostedQuestionController(questionService(scope));
-  controller.state.subscribe(() => {
-    const {ready, questions} = controller.state.get();
-    if (ready) dropSettledAnswers(scope.threadId, questions);
-  });
+  controller.state.subscribe(() => dropSettledAnswers(scope.threadId, controller.state.get().questions));
   return controller;
 }
 
