@@ -1,6 +1,7 @@
 import {checkSync} from "recheck";
 import {afterEach, expect, test, vi} from "vitest";
 import {SECRET_CONTEXTS} from "#scripts/benchmarks/support/redaction/secret-contexts.ts";
+import {createRandom} from "#scripts/fuzz/support/random.ts";
 import {redactSecrets} from "../project-history.ts";
 
 // The JavaScript build needs neither Java nor a native program.
@@ -26,8 +27,12 @@ const QUICK_SEARCH = {
 
 test("no pattern of the rules takes exponential or quadratic time", () => {
   const exec = vi.spyOn(RegExp.prototype, "exec");
-  for (const {samples} of Object.values(SECRET_CONTEXTS))
-    for (const sample of samples) redactSecrets(JSON.stringify(sample("Summer2024!")));
+  const random = createRandom(1);
+  for (const {kinds, samples} of Object.values(SECRET_CONTEXTS))
+    for (const sample of samples) {
+      const secret = random.pick(Object.values(kinds))(random);
+      redactSecrets(JSON.stringify(sample(secret)));
+    }
   const used = new Map(
     exec.mock.contexts
       .filter(pattern => pattern instanceof RegExp)
