@@ -73,6 +73,15 @@ test.each([
   ['gh secret set DB_PASSWORD --body "hunter2!x"', 'gh secret set DB_PASSWORD --body "[redacted]"'],
   ['let password = String::from("hunter2");', 'let password = String::from("[redacted]");'],
   ["The password is: hunter2", "The password is: [redacted]"],
+  ["Username: ada / Password: sunshine", "Username: ada / Password: [redacted]"],
+  ["- **Password:** `sunshine`", "- **Password:** `[redacted]`"],
+  ["Password: 12345678", "Password: [redacted]"],
+  ["Sign in as ada@example.com / test@123", "Sign in as ada@example.com / [redacted]"],
+  [
+    "| User | Password |\n|---|---|\n| ada | abc123 |",
+    "| User | Password |\n|---|---|\n| ada | [redacted] |",
+  ],
+  ["ALTER USER ada PASSWORD '12345678'", "ALTER USER ada PASSWORD '[redacted]'"],
   ["password: CxXO38TdcAClvUO(UeaM and more", "password: [redacted] and more"],
   [
     "const secret = process.env.JWT_SECRET || 'hunter2';",
@@ -281,6 +290,7 @@ test.each([
   "user, password,\nada, required,",
   '{"element":"Search box","ref":"e3","text":"Summer2024"}',
   "The password is hashed with argon2id. See docs/tokens.md#password-2",
+  "Password: hashed",
   '{"login": "ada", "node_id": "MDQ6VXNlcjE1ODMyMzE="}\netag: W/"9f3b-Xq2zP7LmTz4vBn8K"',
   "ssh git@github.com:ada/engine2.git; auth: ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIJ7rXq2zP7LmTz4vBn8Kw ada",
   'createCipheriv("aes-256-gcm", key, iv)',
@@ -368,6 +378,7 @@ test("runs in linear time on hostile input", () => {
       `${"a".repeat(17)}\n`,
       `docker run -e TLS_CERT=${random.repeat(5)} -p 3000:3000 app\n`,
       `login(${"a".repeat(140)}\n`,
+      `password${'"'.repeat(50)}`,
     ],
   ];
   for (const piece of attacks)

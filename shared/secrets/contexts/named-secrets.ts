@@ -62,8 +62,6 @@ const AFTER_SHELL_NAME = /(?<=[A-Z]{2}_?\d{0,4}|(?<![^\s"'`])[\w-]{1,40})/y;
 const LINE_END = /[ \t]{0,40}(?:[\r\n]|\\[nr]|#|$)/y;
 /** A word of letters that is not a constant, a type such as `SecretStr` or a variable such as `apiKey`. */
 const PLAIN_WORD = /^(?![A-Z]+$|\w*(?:Str|String|Type)$|[a-z]\w*(?:Key|Password|Secret|Token)$)[A-Za-z]+$/;
-/** The label of a sentence or a list, unlike a name in a configuration file: `Password: hashed`, `API key: see docs/api` */
-const AFTER_LABEL = /(?<=(?:\b[A-Z][a-z]+|\w [a-z]+|`)[*_]{0,2}:[*_]{0,2}\s{1,40}[`"']?)/y;
 const MIN_LENGTH = 3;
 
 /** Returns the value assigned to a name, null if it is harmless, or undefined if nothing is assigned. */
@@ -78,8 +76,6 @@ function assignedValue(
   const value = valueAt(text, ASSIGNMENT.lastIndex);
   if (!value) return value;
   if (isAmbiguous) return value.appearance >= random && !isOrdinary(text, value) ? value : undefined;
-  const isProse = endOfMatch(AFTER_LABEL, text, value.start) !== undefined;
-  if (isProse && (value.appearance < unusual || isOrdinary(text, value))) return undefined;
   if (value.quotedEnd !== undefined) {
     if (isOneWord && /\s/.test(value.text)) return null;
     if (assignment.nameQuote === undefined && isAfterClosingQuote(value)) return undefined;

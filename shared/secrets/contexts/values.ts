@@ -77,7 +77,7 @@ const AFTER_QUOTE_IN_PROSE = /(?<=`|[a-z] ["'])/y;
 /** Whether a value is more likely part of the text or the code around it than a secret. */
 export function isOrdinary(text: string, {start, text: value, quotedEnd}: Value): boolean {
   const isProse = quotedEnd === undefined || endOfMatch(AFTER_QUOTE_IN_PROSE, text, start) !== undefined;
-  return /\s/.test(value) || isOtherField(value) || (isProse && isNotation(value));
+  return /\s/.test(value) || (isProse && (isOtherField(value) || isNotation(value)));
 }
 
 export function spanOf(text: string, {start, text: value, quotedEnd}: Value): Span {
@@ -126,7 +126,9 @@ function endOfQuotedValue(text: string, start: number, quote: string): number {
     if (found[0] !== sign) return value;
     const backslashes = found.index - value;
     if (backslashes < depth) return value;
-    const isDoubled = depth === 0 && text.charAt(found.index + 1) === sign;
+    // Reading on to the end of a long line would be quadratic in `password""""`.
+    const isDoubled =
+      depth === 0 && found.index < start + MAX_CLASSIFIED && text.charAt(found.index + 1) === sign;
     if (isDoubled) ends.lastIndex++;
     else if (backslashes % (2 * depth + 2) === depth) return found.index - depth;
   }

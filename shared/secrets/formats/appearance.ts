@@ -19,6 +19,8 @@ export const Appearance = {
 
 const HARMLESS = new RegExp(
   [
+    // What is said about a password instead of it.
+    "encrypted|hashed|incorrect|missing",
     // Keywords and types.
     "any|bool|boolean|bytes?|false|never|nil|none|null|number|object|optional|read|required|str|string|text|true",
     String.raw`undefined|unknown|void|write|\w{0,20}(?:int|float)\d{1,3}\w{0,20}`,
@@ -126,19 +128,19 @@ export const isOtherField = (value: string): boolean =>
 
 const ORDINARY_PART = new RegExp(
   [
-    // Words, and identifiers such as `csrfToken2`.
-    String.raw`\p{Lu}?\p{Ll}*|\p{Lu}+|\p{Lu}?\p{Ll}+(?:\p{Lu}(?:\p{Ll}{2,}|[bdnopsy]))+\d?`,
-    String.raw`(?:key|passw(?:or)?d|secret|token)\d`,
-    // `2024`, `v2`, `15min`, `1Password`, and the start of a hash.
-    String.raw`\d+|(?:\p{Lu}{1,3}|\p{Ll}{1,3})\d{1,4}|\d{1,3}\p{L}+|[\da-f]{7}`,
+    // Words and identifiers, also numbered ones such as `csrfToken2`, but not `password1`.
+    String.raw`\p{Lu}?\p{Ll}*|\p{Lu}+|\p{Lu}?\p{Ll}+(?:\p{Lu}(?:\p{Ll}{2,}|[bdnopsy]))+`,
+    String.raw`\p{Ll}*(?:[Kk]ey|passwd|[Ss]ecret|[Tt]oken)\d`,
+    // `2024`, `v2`, `15min` and `1Password`, but not `abc123`.
+    String.raw`\d+|\p{L}{1,3}\d{1,2}|\d{1,4}\p{Ll}{1,3}|1Password`,
   ]
     .map(each => `^(?:${each})$`)
     .join("|"),
   "u",
 );
-/** `$kMnTqWvB`, `pa$$word`, `Summer-2024`, `Tiger-7!` */
-const PASSWORD_MARK = /^\$\p{L}|[\p{L}\d][!$%^*]+[\p{L}\d]|^[A-Z][a-z]+[-_](?:\d{3}|\d+[!#]$)/u;
-const EDGES = /^[^\p{L}\d$#]+|(?<![^\p{L}\d])[^\p{L}\d]+$/gu;
+/** `$kMnTqWvB`, `pa$$word`, `Summer-2024`, `Tiger-7!`, `test@123` */
+const PASSWORD_MARK =
+  /^\$\p{L}|[\p{L}\d][!$%^*]+[\p{L}\d]|^[A-Z][a-z]+[-_](?:\d{3}|\d+[!#]$)|^\p{L}\p{Ll}+(?:[-_.,+]\d{4}|@\d{3})/u;
 
 /**
  * Whether a value is what prose about software is full of: `next@14.2.3`, `/v1/login`, `45,230`, `Ctrl+K`, `**2FA**`.
@@ -146,11 +148,7 @@ const EDGES = /^[^\p{L}\d$#]+|(?<![^\p{L}\d])[^\p{L}\d]+$/gu;
  */
 export function isNotation(value: string): boolean {
   if (PASSWORD_MARK.test(value) || isUnreadable(value)) return false;
-  if (appearanceOf(value.replace(EDGES, "")) < Appearance.unusual) return true;
-  const isPath = /[/@#]\p{L}/u.test(value);
-  return value
-    .split(/[^\p{L}\d]+/u)
-    .every(part => ORDINARY_PART.test(part) || HARMLESS.test(part) || (isPath && /^\p{L}+\d$/u.test(part)));
+  return value.split(/(?:%2F|[^\p{L}\d])+/u).every(part => ORDINARY_PART.test(part) || HARMLESS.test(part));
 }
 
 /** Whether a value has digits and letters in both cases, but hardly any words. */
