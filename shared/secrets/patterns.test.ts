@@ -11,9 +11,13 @@ afterEach(() => vi.restoreAllMocks());
 /** Repeats a group, or anything without a limit. No other pattern can take exponential or quadratic time. */
 const MAY_BE_SLOW = /\)\{\d*,|[^(\\[|][*+]/;
 
-/** A search of milliseconds for most patterns. Its timeout only ends the search in patterns without a finding. */
+/** Limited by steps instead of time, so that the result does not depend on the load of the machine. */
 const QUICK_SEARCH = {
-  timeout: 500,
+  checker: "fuzz",
+  timeout: null,
+  seedingTimeout: null,
+  incubationTimeout: null,
+  attackTimeout: null,
   randomSeed: 1,
   recallLimit: -1,
   maxIteration: 1,
@@ -23,7 +27,7 @@ const QUICK_SEARCH = {
   maxGenerationSize: 10,
   seedingLimit: 200,
   maxAttackStringSize: 20_000,
-};
+} as const;
 
 test("no pattern of the rules takes exponential or quadratic time", () => {
   const exec = vi.spyOn(RegExp.prototype, "exec");
@@ -42,8 +46,8 @@ test("no pattern of the rules takes exponential or quadratic time", () => {
 
   const patterns = [...used.values()].filter(({source}) => MAY_BE_SLOW.test(source));
   expect(patterns.length).toBeGreaterThan(10);
-  const vulnerable = patterns.filter(
-    ({source, flags}) => checkSync(source, flags, QUICK_SEARCH).status === "vulnerable",
+  const unsafe = patterns.filter(
+    ({source, flags}) => checkSync(source, flags, QUICK_SEARCH).status !== "safe",
   );
-  expect(vulnerable).toEqual([]);
+  expect(unsafe).toEqual([]);
 });
