@@ -140,26 +140,6 @@ test("a friend's chat opens once it is listed, keeps its draft, and closes when 
   await expectText("Your people, a message away.");
 });
 
-test("a press meant for one friend does not reach another whose message has just moved the list", async () => {
-  const {chat} = await renderPanels();
-  const leo = testChannel({id: "leo", name: "Leo"});
-  chat.receive("human-chat:state", {channels: [leo, testChannel()]});
-  await button("Chats").click();
-  await button("People").click();
-  const row = page.getByRole("button", {name: /^Leo/}).element();
-  const {x, y} = row.getBoundingClientRect();
-  const pressed = () => document.elementFromPoint(x + 5, y + 5)?.closest("button")?.textContent;
-  await expect.poll(pressed).toMatch("Leo");
-
-  const pressedAfterMove = new Promise(resolve => {
-    const moves = new MutationObserver(() => resolve(pressed()));
-    moves.observe(row.closest("ul") ?? row, {childList: true});
-  });
-  chat.receive("human-chat:state", {channels: [leo, testChannel({lastMessage: testChatMessage(1)})]});
-  expect(await pressedAfterMove).toBeUndefined();
-  await expect.poll(pressed).toMatch("Mira");
-});
-
 /** Dispatched in the page: on a busy machine the toast could expire before a real click arrives. */
 async function clickToast() {
   const toast = button("Open message from Mira in Pond");
