@@ -1,5 +1,6 @@
 import type {ConnectError} from "#shared/bridge/tobble.ts";
 import {errnoCode} from "#shared/files/errno.ts";
+import {FullExportError} from "#shell/complete-export/complete-export.ts";
 
 /** An error whose message is a fixed sentence, and therefore safe to show to the user. */
 export class PublicError extends Error {
@@ -18,6 +19,8 @@ const SENTENCES = {
   GITHUB_SIGN_IN: "Sign in to Lumora before connecting GitHub.",
   GITHUB_ACCOUNT_CHANGED: "The account changed. Start connecting again.",
   GITHUB_CANCELLED: CANCELLED.message,
+  GITHUB_NOT_FOUND:
+    'GitHub has no such repository, or your account has no access to it. Correct or remove the folder\'s remote "origin", then try again.',
 } as const;
 
 /** Each completes a sentence that starts with the failed route's entry in `ACTIONS`. */
@@ -100,6 +103,8 @@ export function requestFailure(error: unknown, requestPath: string, body = false
 }
 
 export function refusedRequest(status: number, requestPath: string): GithubError {
+  if (status === 404 && requestPath === "/projects/resolve")
+    return githubError("NOT_FOUND", requestPath, status);
   return githubError(REFUSALS[status] ?? (status >= 500 ? "SERVICE" : "REFUSED"), requestPath, status);
 }
 
@@ -112,6 +117,8 @@ export function describeGithubError(error: unknown): ConnectError | undefined {
 /** Converts any failure for the renderer, which must never see paths, Git output or response bodies. */
 export function connectErrorOf(error: unknown): ConnectError {
   const message =
-    error instanceof PublicError ? error.publicMessage : "Could not finish connecting GitHub. Try again.";
+    error instanceof PublicError || error instanceof FullExportError
+      ? error.message
+      : "Could not finish connecting GitHub. Try again.";
   return describeGithubError(error) ?? {code: "CONNECT", message, retryable: true};
 }

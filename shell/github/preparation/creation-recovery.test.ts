@@ -78,6 +78,22 @@ test("publishes what is saved while GitHub is being authorized", async () => {
   expect(savedWork("a.txt")).toBe("edited meanwhile");
 });
 
+test("publishes a project in which an agent keeps saving, but not branches that have moved", async () => {
+  const {service, create, newProject, remote} = await setUp();
+  const project = newProject();
+  let saves = 0;
+  const save = () => project.write({"a.txt": `${saves++}`});
+  service.injectFault("GET", /=git-upload-pack$/, {times: Infinity, run: save});
+  service.injectFault("GET", /\/identity$/, {times: Infinity, run: save});
+  const stop = service.injectFault("POST", /\/credential$/, {run: () => project.commit("Meanwhile")});
+  await expect(create(project.path)).rejects.toThrow("The project changed while it was being connected.");
+  stop();
+
+  await create(project.path);
+
+  expect(remote().git("rev-parse", "main")).toBe(project.git("rev-parse", "main"));
+});
+
 test.each<[string, readonly string[], (setup: SetUp, folder: string) => unknown]>([
   [
     "was linked to a project",
@@ -161,13 +177,31 @@ test("a new project at the path of a published one gets a repository of its own"
   expect(folder.git("show", "main:a.txt")).toBe("second");
 });
 
+test("a published folder whose repository was deleted and origin removed gets a new repository", async () => {
+  const {hosted, create, newProject, remote} = await setUp();
+  const project = newProject();
+  await create(project.path);
+  const relaySettings = () => project.git("config", "--local", "--get-regexp", "^(url|credential)\\.");
+  const former = relaySettings();
+  for (const repository of [...hosted.all()]) hosted.remove(repository);
+  project.git("remote", "remove", "origin");
+
+  await create(project.path);
+
+  expect(remote().git("rev-parse", "main")).toBe(project.git("rev-parse", "main"));
+  const [repository = expect.unreachable()] = hosted.all();
+  expect(relaySettings().replaceAll(String(repository.id), "id")).toBe(
+    former.replaceAll(/\d+(?=\.(git|json))/g, "id"),
+  );
+});
+
 test("takes the next free name, also for the longest one, and gives up if none is accepted", async () => {
   const {service, hosted, user, create, newProject, requestsTo} = await setUp();
   const {path} = newProject();
   const name = "x".repeat(100);
   hosted.create(user, name);
   const refuseAll = service.injectFault("POST", CREATE, {times: Infinity, respond: {status: 422}});
-  await expect(create(path, {name})).rejects.toThrow("Rename the folder, then try again.");
+  await expect(create(path, {name})).rejects.toThrow("rename the folder, then try again.");
   refuseAll();
   const requests = requestsTo("/repositories/private").map(({headers}) => headers);
   expect(requests).toHaveLength(10);

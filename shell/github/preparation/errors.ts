@@ -9,7 +9,7 @@ const REFUSALS = {
   invalidTransport: ["TRANSPORT", "Repository transport is unavailable."],
   nameRefused: [
     "NAME",
-    "GitHub accepted no repository name for this folder. Rename the folder, then try again.",
+    "GitHub refused to create a private repository for this folder. Check your GitHub account, or rename the folder, then try again.",
   ],
   busy: ["BUSY", "This project is already connecting."],
   accountChanged: ["ACCOUNT_CHANGED", "The account changed. Reconnect the same project to recover safely."],
@@ -18,7 +18,7 @@ const REFUSALS = {
   originAppeared: ["ORIGIN", "An origin appeared during preparation and was preserved."],
   incompleteExport: [
     "PREFLIGHT",
-    "This project contains omitted or unsupported data. Resolve the full-project preflight before creating a repository.",
+    "This folder has a stash, or files that cannot be published, such as .env or node_modules. Add them to .gitignore and apply or drop the stash, then try again.",
   ],
   oversizedFile: [
     "PREFLIGHT",

@@ -4,6 +4,7 @@ import {
   linkSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
@@ -38,6 +39,7 @@ async function setUp() {
       layout: await layoutFor(project.path),
       repository,
       transport: {url: RELAY, helperCommand: HELPER},
+      controlRoot,
       control: controlRoot,
       signal,
       guard: async () => {},
@@ -76,6 +78,18 @@ test("installs the origin and the relay, and disconnecting removes only the rela
   expect(added()).toEqual(origin);
   expect(existsSync(lock)).toBe(false);
   expect(readdirSync(controlRoot)).toHaveLength(1);
+});
+
+test("a connected folder can be renamed, and its origin be changed", async () => {
+  const {project, install, preparationFor} = await setUp();
+  await install();
+  const renamed = `${project.path}-old`;
+  renameSync(project.path, renamed);
+  expect(await preparationFor().inspect(renamed, signal)).toMatchObject({repository: {name: "engine"}});
+
+  renameSync(renamed, project.path);
+  project.git("remote", "set-url", "origin", "git@github.com:ada/other.git");
+  expect(await preparationFor().inspect(project.path, signal)).toMatchObject({repository: {name: "other"}});
 });
 
 test("replaces the path of a moved application, unless the user has changed the helper", async () => {

@@ -1,5 +1,3 @@
-import {readdir} from "node:fs/promises";
-import {join} from "node:path";
 import type {RepositoryLayout} from "#shell/git/repository-layout.ts";
 import type {GitTransport} from "../brokers/git-credential-broker.ts";
 import {currentHelperCommand} from "../brokers/git-credential-launcher.ts";
@@ -12,29 +10,20 @@ import {
   configurationSchema,
   creationFolderOf,
   intentSchema,
-  readRecord,
 } from "./creation-records.ts";
 import {PreparationError} from "./errors.ts";
 import {createGitRunner} from "./git-runner.ts";
 import {assertProjectFolder, configFileOf, layoutOfRoot} from "./inspection.ts";
+import {hasForeignSettings, readInstalled, relaySettings, type Settings} from "./relay-settings.ts";
 import {originAddress} from "./remote-address.ts";
 
 const RESERVED_KEYS = "^(remote\\.origin\\.|credential\\.|url\\.)";
-
-type Settings = readonly (readonly [key: string, ...values: string[]])[];
-
-/** Sends requests for the origin to the relay, with credentials from the broker. */
-const relaySettings = ({origin, url, helperCommand}: ConfigurationRecord): Settings => [
-  [`url.${url}.insteadOf`, origin],
-  ["credential.useHttpPath", "true"],
-  // The empty value clears inherited helpers, which would otherwise store the token.
-  [`credential.${url}.helper`, "", helperCommand],
-];
 
 export interface InstallOptions {
   readonly layout: RepositoryLayout;
   readonly repository: RepositoryName;
   readonly transport: Pick<GitTransport, "url" | "helperCommand">;
+  readonly controlRoot: string;
   /** A private scratch folder. */
   readonly control: string;
   readonly signal: AbortSignal;
@@ -48,7 +37,7 @@ export interface InstallOptions {
 
 /** Points a checkout at its new repository. Any failure leaves the configuration exactly as it was. */
 export async function installConfig(options: InstallOptions): Promise<void> {
-  const {layout, repository, transport, control, signal, record, publicationAccount} = options;
+  const {layout, repository, transport, controlRoot, control, signal, record, publicationAccount} = options;
   const git = createGitRunner(control, signal);
   const guard = async () => {
     await options.guard();
@@ -68,12 +57,18 @@ export async function installConfig(options: InstallOptions): Promise<void> {
   ];
 
   const snapshot = await snapshotConfig(installed.configFile);
-  if (await git.configMatching(snapshot.file, RESERVED_KEYS)) throw new PreparationError("foreignOrigin");
+  const {file} = snapshot;
+  if (await hasForeignSettings(git, {controlRoot, file, pattern: RESERVED_KEYS}))
+    throw new PreparationError("foreignOrigin");
   await using lock = await lockConfig(snapshot, {
     control,
     prefix: "config",
     changed: "configChangedInInstall",
   });
+  // Removing the origin leaves the relay settings behind, which would redirect a new repository of the same name.
+  const leftovers = (await git.configMatching(lock.stagingFile, RESERVED_KEYS)).match(/^\S+/gm);
+  for (const key of new Set(leftovers))
+    await git.local("config", "--file", lock.stagingFile, "--unset-all", key);
   for (const [key, ...values] of settings)
     for (const value of values) {
       await guard();
@@ -93,23 +88,17 @@ export async function installConfig(options: InstallOptions): Promise<void> {
 
 /** Replaces helper commands that name the application's old location, in every checkout that was published. */
 export async function repairHelperCommands(controlRoot: string, signal: AbortSignal): Promise<void> {
-  // Nothing was published if there is no such folder.
-  const names = await readdir(controlRoot).catch(() => []);
-  for (const name of names.filter(entry => entry.startsWith("creation-")))
-    await repairHelperCommand(controlRoot, join(controlRoot, name, "configuration.json"), signal).catch(
-      () => {
-        // A missing checkout, or one whose configuration someone else is writing, can wait for the next launch.
-      },
-    );
+  for (const installed of await readInstalled(controlRoot))
+    await repairHelperCommand(controlRoot, installed, signal).catch(() => {
+      // A missing checkout, or one whose configuration someone else is writing, can wait for the next launch.
+    });
 }
 
 async function repairHelperCommand(
   controlRoot: string,
-  recordFile: string,
+  installed: ConfigurationRecord,
   signal: AbortSignal,
 ): Promise<void> {
-  const installed = await readRecord(recordFile, configurationSchema);
-  if (!installed) return;
   const {url, helperCommand} = installed;
   const key = `credential.${url}.helper`;
   const git = createGitRunner(controlRoot, signal);

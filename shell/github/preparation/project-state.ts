@@ -1,14 +1,12 @@
-import {randomUUID} from "node:crypto";
 import {join} from "node:path";
-import {sha256Hex} from "#shared/bytes/digests.ts";
 import {credentialRuleByName} from "#shared/complete-copy/credential-rules.ts";
 import type {FullProjectManifest, ManifestHead} from "#shared/complete-copy/manifest-records.ts";
-import {removePrivateFolder} from "#shared/files/plain-files.ts";
 import {
   createFullProjectExport,
   type FullProjectExport,
   type FullProjectExportPart,
 } from "#shell/complete-export/complete-export.ts";
+import type {RepositoryLayout} from "#shell/git/repository-layout.ts";
 import {PreparationError} from "./errors.ts";
 import type {GitRunner} from "./git-runner.ts";
 
@@ -33,7 +31,6 @@ export async function exportProject(
   const exported = await createFullProjectExport(folder, {
     outputDirectory: join(scratch, name),
     signal,
-    attempts: 1,
     homeDirectory: scratch,
   });
   const {receipt} = exported;
@@ -49,28 +46,22 @@ export async function exportProject(
   return exported;
 }
 
-/** Exports the project again, only to see whether it has changed. */
-export async function reexport(context: ExportContext): Promise<Pick<FullProjectExport, "manifest">> {
-  const name = `check-${randomUUID()}`;
-  const exported = await exportProject(context, name);
-  await removePrivateFolder(join(context.scratch, name));
-  return exported;
-}
-
-/**
- * Identifies a state of the project. Ignores the snapshot commit, whose id depends on when it was made, and the index,
- * which even `git status` rewrites.
- */
-export function exportIdentity({
-  manifest: {head, refs, working},
-}: {
-  readonly manifest: {
-    readonly head: unknown;
-    readonly refs: unknown;
-    readonly working: {readonly tree: string};
-  };
-}): string {
-  return sha256Hex(JSON.stringify({head, refs, tree: working.tree}));
+/** Whether the repository still has the exported branches and tags. */
+export async function hasSameRefs(
+  git: GitRunner,
+  {gitDir}: RepositoryLayout,
+  {refs}: Pick<FullProjectManifest, "refs">,
+): Promise<boolean> {
+  const format = "--format=%(objectname) %(refname)";
+  const present = await git.local("--git-dir", gitDir, "for-each-ref", format, "refs/heads", "refs/tags");
+  const exported = refs.filter(({name}) => /^refs\/(heads|tags)\//.test(name));
+  const lines = exported.map(({name, oid}) => `${oid} ${name}\n`);
+  return (
+    present
+      .split(/(?<=\n)/)
+      .sort()
+      .join("") === lines.sort().join("")
+  );
 }
 
 /** Whether the first commit is still to be made, as in a plain folder. An orphan branch can be beside others. */
@@ -96,7 +87,17 @@ export async function buildMirror(
 
 /** Refuses a mirror in which any commit ever touched a path that is named like a credential file. */
 export async function assertNoCredentialHistory(git: GitRunner, mirror: string): Promise<void> {
-  const format = ["--root", "-m", "--raw", "--no-renames", "--no-abbrev", "-z", "--format="];
+  // Every path was added once. With the modifications, a long history would exceed the output limit.
+  const format = [
+    "--root",
+    "-m",
+    "--diff-filter=A",
+    "--raw",
+    "--no-renames",
+    "--no-abbrev",
+    "-z",
+    "--format=",
+  ];
   const fields = (await git.local("--git-dir", mirror, "log", "--all", ...format)).split("\0").values();
   for (const field of fields) {
     if (!RAW_CHANGE.test(field)) continue;

@@ -10,7 +10,7 @@ export interface PublishOptions {
   readonly snapshot: ProjectSnapshot;
   readonly receipt: CreationReceipt;
   readonly transport: GitTransport;
-  /** Throws if the project differs from the snapshot. */
+  /** Throws if the project's branches or tags differ from the snapshot's. */
   readonly assertSource: () => Promise<void>;
 }
 
