@@ -77,6 +77,8 @@ test.each([
   ["- **Password:** `sunshine`", "- **Password:** `[redacted]`"],
   ["Password: 12345678", "Password: [redacted]"],
   ["Sign in as ada@example.com / test@123", "Sign in as ada@example.com / [redacted]"],
+  ["I changed the password to Herbst#2025", "I changed the password to [redacted]"],
+  ["| Password | Yellow-Submarine-66 |", "| Password | [redacted] |"],
   [
     "| User | Password |\n|---|---|\n| ada | abc123 |",
     "| User | Password |\n|---|---|\n| ada | [redacted] |",
@@ -278,6 +280,7 @@ test.each([
   "docker run -u node:node app; docker exec \\\n  --user app:staff web ls; export SMTP_AUTH=plain",
   "rsync -avu ada@files.test:/srv/app . && npx wait-on -u localhost:3000",
   "docker run -u 1000:1000 -p 8080:80 app; cd $PWD; echo PWD=/home/ada",
+  `docker run ${"-v /data/web:/data/web ".repeat(12)}--user node:node app; date -u +%Y-%m-%dT%H:%M:%SZ`,
   "TOKEN=createToken(user)\nSECRET_KEY: SecretStr\nAPI_KEY: apiKey\ntoken: Token\nPASSWORD=$(pass1)x",
   `ask("password="+encode(a1)+"&b"); "token:"+t1+"x"; '$DB_PASSWORD'; password: '$password'`,
   "token: Map<string, Token2>\npassword: user.hash1)\nsecret = list1[index2]",

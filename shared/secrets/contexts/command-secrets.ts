@@ -28,13 +28,13 @@ const ACCOUNT_OPTIONS: readonly (readonly [option: string, programs: string])[] 
   ["-U ", String.raw`smb\w+|rpcclient|net`],
 ];
 /** But not a group by its number, a server or a file on one. */
-const IS_ACCOUNT = /^(?!\d+:\d|(?:localhost|[\w-]+\.[\w.-]+):\d+$|\S+:[~.]?\/[a-z])[\w.@+-]+[:%]./;
+const IS_ACCOUNT = /^(?!\+%|\d+:\d|(?:localhost|[\w-]+\.[\w.-]+):\d+$|\S+:[~.]?\/[a-z])[\w.@+-]+[:%]./;
 /**
  * The user of `curl`, also as in `curl -sSu`. The command may be far away or on another line, so it is not checked.
  * But containers have a user and a group, and rsync has servers.
  */
 const USER_OPTION =
-  /(?:-(?:proxy-)?user|[A-Za-z]{0,8}u)[ \t=]{1,8}(?<!\b(?:docker|nerdctl|podman|rsync)\b(?:(?!\bcurl)[^\r\n|;&]|\\\r?\n){0,200})/y;
+  /(?:-(?:proxy-)?user|[A-Za-z]{0,8}u)[ \t=]{1,8}(?<!\b(?:docker|nerdctl|podman|rsync)\b(?:(?!\bcurl)[^\r\n|;&]|\\\r?\n){0,1000})/y;
 
 /** What may stand between a command and its option, or its input. */
 const ARGUMENTS = String.raw`\b[^\r\n|;&]{0,120}`;

@@ -140,7 +140,7 @@ const ORDINARY_PART = new RegExp(
 );
 /** `$kMnTqWvB`, `pa$$word`, `Summer-2024`, `Tiger-7!`, `test@123` */
 const PASSWORD_MARK =
-  /^\$\p{L}|[\p{L}\d][!$%^*]+[\p{L}\d]|^[A-Z][a-z]+[-_](?:\d{3}|\d+[!#]$)|^\p{L}\p{Ll}+(?:[-_.,+]\d{4}|@\d{3})/u;
+  /^\$\p{L}|[\p{L}\d][!$%^*]+[\p{L}\d]|^(?:[A-Z][a-z]+[-_])+\d{2}|^[A-Z][a-z]+[-_]\d+[!#]$|^\p{L}\p{Ll}+(?:[-_.,+#]\d{4}|@\d{3})/u;
 
 /**
  * Whether a value is what prose about software is full of: `next@14.2.3`, `/v1/login`, `45,230`, `Ctrl+K`, `**2FA**`.
