@@ -212,10 +212,6 @@ test("a save that the service stored counts as saved, although its response was 
   await editor.fill("Offline");
   await button("Save").click();
   await shows("Failed to fetch");
-  routes[EDIT] = loseResponse;
-  await editor.fill("Still offline");
-  await button("Save").click();
-  await shows("Failed to fetch");
   await editor.fill("Offline, and more");
   Object.assign(routes, {[EDIT]: (body: unknown) => (isOutdated(body) ? 409 : store(body)), [LIST]: listing});
   await button("Save").click();

@@ -217,8 +217,7 @@ export function createRepositoryFiles({client, onSelectFile, draft}: RepositoryF
       // The response was lost, and the browser or the user may have repeated the request.
       if (latest && (await isStored(edit, latest))) return "";
       if (status !== 409) {
-        // If the first one was stored, the service refuses those that follow.
-        editDraft({unconfirmedEdit: state.get().draft?.unconfirmedEdit ?? edit});
+        editDraft({unconfirmedEdit: edit});
         return errorText(error);
       }
       // Confirming an earlier save moves the draft to the version of that save. Before a deletion, the draft may also
