@@ -36,8 +36,8 @@ test("after the user has removed an item, the next one soon reacts, but not to a
   const [shield] = document.getAnimations();
   if (!shield) throw new Error("The list is not shielded.");
   shield.pause();
-  shield.currentTime = 150;
-  expect(pressed()).toBeUndefined();
   shield.currentTime = 250;
+  expect(pressed()).toBeUndefined();
+  shield.currentTime = 350;
   expect(pressed()).toBe("Delete Two");
 });

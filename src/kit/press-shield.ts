@@ -1,7 +1,7 @@
 import {REACTION_MS} from "#src/lib/focus.ts";
 
-/** From a click to the next press: longer than in most double clicks, and shorter than between two quick clicks. */
-const DOUBLE_CLICK_MS = 200;
+/** Longer than most double clicks take, and shorter than it takes to pick the next item of a list. */
+const DOUBLE_CLICK_MS = 300;
 
 /**
  * Lets presses pass through an element that has just appeared, moved or changed its meaning, to what is behind it.
