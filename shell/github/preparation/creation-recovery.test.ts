@@ -177,24 +177,6 @@ test("a new project at the path of a published one gets a repository of its own"
   expect(folder.git("show", "main:a.txt")).toBe("second");
 });
 
-test("a published folder whose repository was deleted and origin removed gets a new repository", async () => {
-  const {hosted, create, newProject, remote} = await setUp();
-  const project = newProject();
-  await create(project.path);
-  const relaySettings = () => project.git("config", "--local", "--get-regexp", "^(url|credential)\\.");
-  const former = relaySettings();
-  for (const repository of [...hosted.all()]) hosted.remove(repository);
-  project.git("remote", "remove", "origin");
-
-  await create(project.path);
-
-  expect(remote().git("rev-parse", "main")).toBe(project.git("rev-parse", "main"));
-  const [repository = expect.unreachable()] = hosted.all();
-  expect(relaySettings().replaceAll(String(repository.id), "id")).toBe(
-    former.replaceAll(/\d+(?=\.(git|json))/g, "id"),
-  );
-});
-
 test("takes the next free name, also for the longest one, and gives up if none is accepted", async () => {
   const {service, hosted, user, create, newProject, requestsTo} = await setUp();
   const {path} = newProject();

@@ -39,7 +39,6 @@ async function setUp() {
       layout: await layoutFor(project.path),
       repository,
       transport: {url: RELAY, helperCommand: HELPER},
-      controlRoot,
       control: controlRoot,
       signal,
       guard: async () => {},

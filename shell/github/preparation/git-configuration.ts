@@ -14,7 +14,7 @@ import {
 import {PreparationError} from "./errors.ts";
 import {createGitRunner} from "./git-runner.ts";
 import {assertProjectFolder, configFileOf, layoutOfRoot} from "./inspection.ts";
-import {hasForeignSettings, readInstalled, relaySettings, type Settings} from "./relay-settings.ts";
+import {readInstalled, relaySettings, type Settings} from "./relay-settings.ts";
 import {originAddress} from "./remote-address.ts";
 
 const RESERVED_KEYS = "^(remote\\.origin\\.|credential\\.|url\\.)";
@@ -23,7 +23,6 @@ export interface InstallOptions {
   readonly layout: RepositoryLayout;
   readonly repository: RepositoryName;
   readonly transport: Pick<GitTransport, "url" | "helperCommand">;
-  readonly controlRoot: string;
   /** A private scratch folder. */
   readonly control: string;
   readonly signal: AbortSignal;
@@ -37,7 +36,7 @@ export interface InstallOptions {
 
 /** Points a checkout at its new repository. Any failure leaves the configuration exactly as it was. */
 export async function installConfig(options: InstallOptions): Promise<void> {
-  const {layout, repository, transport, controlRoot, control, signal, record, publicationAccount} = options;
+  const {layout, repository, transport, control, signal, record, publicationAccount} = options;
   const git = createGitRunner(control, signal);
   const guard = async () => {
     await options.guard();
@@ -57,18 +56,12 @@ export async function installConfig(options: InstallOptions): Promise<void> {
   ];
 
   const snapshot = await snapshotConfig(installed.configFile);
-  const {file} = snapshot;
-  if (await hasForeignSettings(git, {controlRoot, file, pattern: RESERVED_KEYS}))
-    throw new PreparationError("foreignOrigin");
+  if (await git.configMatching(snapshot.file, RESERVED_KEYS)) throw new PreparationError("foreignOrigin");
   await using lock = await lockConfig(snapshot, {
     control,
     prefix: "config",
     changed: "configChangedInInstall",
   });
-  // Removing the origin leaves the relay settings behind, which would redirect a new repository of the same name.
-  const leftovers = (await git.configMatching(lock.stagingFile, RESERVED_KEYS)).match(/^\S+/gm);
-  for (const key of new Set(leftovers))
-    await git.local("config", "--file", lock.stagingFile, "--unset-all", key);
   for (const [key, ...values] of settings)
     for (const value of values) {
       await guard();

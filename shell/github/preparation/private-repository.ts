@@ -24,7 +24,6 @@ import {
   hasSameRefs,
 } from "./project-state.ts";
 import {publish} from "./publishing.ts";
-import {hasForeignSettings} from "./relay-settings.ts";
 
 /** Settings that could redirect the checkout's requests or intercept its credentials. */
 const FOREIGN_KEYS = "^(credential\\.|url\\.|include.*\\.path|http\\..*(extraheader|proxy)|core\\.askpass)";
@@ -62,7 +61,7 @@ export async function createPrivateRepository(request: CreationRequest): Promise
   if (await hasOrigin()) throw new PreparationError("hasOrigin");
   const scratch = await makePrivateFolder("prepare-", controlRoot);
   try {
-    const context = {controlRoot, folder, scratch, signal, git: createGitRunner(scratch, signal)};
+    const context = {folder, scratch, signal, git: createGitRunner(scratch, signal)};
     const {mirror} = await preflight(context, "preflight");
     const creation = creationFolderOf(controlRoot, folder);
     await ensurePrivateDirectory(creation.path);
@@ -106,7 +105,6 @@ export async function createPrivateRepository(request: CreationRequest): Promise
       layout: checkout,
       repository: receipt,
       transport,
-      controlRoot,
       control: scratch,
       signal,
       guard: assertAccount,
@@ -128,10 +126,10 @@ export async function createPrivateRepository(request: CreationRequest): Promise
 
 /** Exports the project, and refuses what must not or cannot be published. */
 async function preflight(
-  context: Pick<CreationAttempt, "folder" | "scratch" | "signal" | "git"> & {readonly controlRoot: string},
+  context: Pick<CreationAttempt, "folder" | "scratch" | "signal" | "git">,
   name: string,
 ): Promise<ProjectSnapshot & {readonly layout: RepositoryLayout | undefined}> {
-  const {controlRoot, folder, scratch, signal, git} = context;
+  const {folder, scratch, signal, git} = context;
   const {manifest, parts} = await exportProject(context, name);
   const mirror = join(scratch, `${name}.git`);
   await buildMirror(git, mirror, {head: manifest.head, parts});
@@ -141,8 +139,7 @@ async function preflight(
   const paths = manifest.files.map(({path}) => path);
   if (!layout && (await hasFilteredFiles({folder, gitDir: mirror, paths, signal})))
     throw new PreparationError("incompleteExport");
-  const isForeign = async (file: string) =>
-    await hasForeignSettings(git, {controlRoot, file, pattern: FOREIGN_KEYS});
-  if (layout && (await isForeign(configFileOf(layout)))) throw new PreparationError("foreignCredentials");
+  if (layout && (await git.configMatching(configFileOf(layout), FOREIGN_KEYS)))
+    throw new PreparationError("foreignCredentials");
   return {manifest, parts, mirror, layout};
 }
