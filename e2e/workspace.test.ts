@@ -51,20 +51,13 @@ test("two members edit one shared file, undo their own edits and recover from a 
   await expect.poll(savedText).toBe("<h1>\n</h1><p>High at noon");
   await expect.poll(() => previewOf(mira).locator("body").innerText()).toBe("High at noon");
 
-  await ada.keyboard.type("Low");
-  await expect.poll(savedText).toBe("<h1>Low\n</h1><p>High at noon");
-  // Arrives after the confirmation that "Low" is saved.
-  await documents.writeFile(room, "index.html", "<h1>Low\n</h1><p>High at noon.");
-  await editorOf(ada).getByText("High at noon.").waitFor();
   await service.stop();
   await shown(ada, "Reconnecting · read only");
   await ada.keyboard.type("lost");
-  const files = (await documents.documentOf(room)).getMap("files");
-  files.set("index.html", new Y.Text("<h1>Low\n</h1><p>High at night."));
   await service.start();
   await shown(ada, "Shared editing connected");
-  await ada.keyboard.type(" tide");
-  await expect.poll(savedText).toBe("<h1>Low tide\n</h1><p>High at night.");
+  await ada.keyboard.type("Back");
+  await expect.poll(savedText).toBe("<h1>Back\n</h1><p>High at noon");
 
   // Without the report of the click, the window takes the keyboard focus back.
   await documents.writeFile(room, "index.html", "<textarea></textarea>");

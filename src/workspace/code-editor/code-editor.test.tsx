@@ -17,12 +17,7 @@ async function renderEditor(content: string, path = "a.txt") {
   const doc = new Y.Doc();
   const awareness = new Awareness(doc);
   onTestFinished(() => doc.destroy());
-  // Confirms each edit at once.
-  const provider = {
-    ...{awareness, synced: true, unsyncedChanges: 0},
-    on: (_event: string, listener: () => void) => doc.on("update", listener),
-    off: (_event: string, listener: () => void) => doc.off("update", listener),
-  };
+  const provider = {awareness, synced: true, unsyncedChanges: 0};
   const presence = createStore<readonly PresenceState[]>([]);
   const view = (props: Partial<CodeEditorProps>) => (
     <CodeEditor {...{doc, provider, presence, path}} connected {...props} />

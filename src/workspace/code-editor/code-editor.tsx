@@ -9,12 +9,11 @@ import {languageFor} from "./editor-languages.ts";
 import {editorSetup} from "./editor-setup.ts";
 import {peerCarets} from "./peer-carets.ts";
 import {bindSharedText} from "./shared-text-binding.ts";
-import type {EditConfirmations} from "./unconfirmed-edits.ts";
 import "./code-editor.css";
 
 export interface CodeEditorProps {
   readonly doc: Y.Doc;
-  readonly provider: Pick<HocuspocusProvider, "awareness"> & EditConfirmations;
+  readonly provider: Pick<HocuspocusProvider, "awareness" | "synced" | "unsyncedChanges">;
   /** Whose carets to show. */
   readonly presence: ReadableStore<readonly PresenceState[]>;
   /** A key of the document's `files` map. */
@@ -70,7 +69,9 @@ export function CodeEditor(props: CodeEditorProps) {
     const {awareness} = provider;
     const text = files.get(path);
     if (!hasText || !(text instanceof Y.Text) || !awareness || !host.current) return;
-    const binding = bindSharedText({files, path, text, provider});
+    // A reconnected provider counts everything that it sends again as one change.
+    const countUnsynced = () => (provider.synced ? provider.unsyncedChanges : Number.POSITIVE_INFINITY);
+    const binding = bindSharedText({files, path, text, countUnsynced});
     const place = places.current.get(path);
     const view = new EditorView({
       parent: host.current,

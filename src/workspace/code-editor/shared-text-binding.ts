@@ -10,7 +10,7 @@ import {
   placeInSharedText,
   toSharedChanges,
 } from "./mapped-text.ts";
-import {type EditConfirmations, trackUnconfirmedEdits} from "./unconfirmed-edits.ts";
+import {createRecentEdits} from "./recent-edits.ts";
 
 /** Relative positions in the shared text, which survive concurrent edits. Also the awareness field `cursor`. */
 export interface SharedSelection {
@@ -23,7 +23,8 @@ export interface SharedFile {
   readonly files: Y.Map<unknown>;
   readonly path: string;
   readonly text: Y.Text;
-  readonly provider: EditConfirmations;
+  /** Returns how many of the user's last edits the service has yet to confirm. */
+  readonly countUnsynced: () => number;
 }
 
 /** Marks a transaction that came from the shared text or from undo, and must not be sent back. */
@@ -53,7 +54,7 @@ function write(target: Y.Text, changes: readonly TextChange[], origin: object): 
 }
 
 /** Keeps an editor and a shared text in step. Undo and redo change only what this editor did. */
-export function bindSharedText({files, path, text: initialText, provider}: SharedFile) {
+export function bindSharedText({files, path, text: initialText, countUnsynced}: SharedFile) {
   let shared = initialText;
   let text = mapText(shared.toString());
   /** Has the same content as the shared text, and keeps the undo history when that is replaced. */
@@ -89,7 +90,7 @@ export function bindSharedText({files, path, text: initialText, provider}: Share
 
   const plugin = ViewPlugin.define(view => {
     const [localEdit, remoteEdit] = [{}, {}];
-    const unconfirmedEdits = trackUnconfirmedEdits(provider);
+    const recentEdits = createRecentEdits(countUnsynced);
     const undoManager = new Y.UndoManager(undoText, {trackedOrigins: new Set([localEdit])});
     const selections = new WeakMap<object, SharedSelection>();
     let selectionBefore = toRelativeSelection(undoText, view.state.selection.main);
@@ -97,8 +98,8 @@ export function bindSharedText({files, path, text: initialText, provider}: Share
 
     const show = (changes: readonly TextChange[], isRemote: boolean) => {
       const applied = applySharedChanges(text, changes);
-      if (isRemote) unconfirmedEdits.rebase(applied.editorChanges);
-      else unconfirmedEdits.add(applied.editorChanges, text.doc);
+      if (isRemote) recentEdits.rebase(applied.editorChanges);
+      else recentEdits.add(applied.editorChanges, text.doc);
       text = applied.text;
       view.dispatch({
         changes: applied.editorChanges,
@@ -129,13 +130,13 @@ export function bindSharedText({files, path, text: initialText, provider}: Share
       const next = files.get(path);
       if (!keysChanged.has(path) || !(next instanceof Y.Text)) return;
       const replacement = mapText(next.toString());
-      const missing = unconfirmedEdits.takeFor(replacement.doc, text.doc);
+      const missing = recentEdits.takeMissing(replacement.doc, text.doc);
       write(next, toSharedChanges(replacement, missing, missing.apply(replacement.doc)), localEdit);
       shared.unobserve(onSharedChange);
       shared = next;
       shared.observe(onSharedChange);
       showRemote(diffTexts(undoText.toString(), shared.toString()));
-      unconfirmedEdits.add(missing, replacement.doc);
+      recentEdits.add(missing, replacement.doc);
     };
     files.observe(onFilesChange);
 
@@ -143,7 +144,7 @@ export function bindSharedText({files, path, text: initialText, provider}: Share
       update({docChanged, transactions, changes, startState, state}: ViewUpdate): void {
         if (!docChanged || transactions.some(tr => tr.annotation(isFromSharedText))) return;
         selectionBefore = toRelativeSelection(undoText, startState.selection.main);
-        unconfirmedEdits.add(changes, startState.doc);
+        recentEdits.add(changes, startState.doc);
         const sharedChanges = toSharedChanges(text, changes, state.doc);
         text = {...applySharedChanges(text, sharedChanges).text, doc: state.doc};
         write(undoText, sharedChanges, localEdit);
@@ -160,7 +161,6 @@ export function bindSharedText({files, path, text: initialText, provider}: Share
       },
 
       destroy(): void {
-        unconfirmedEdits.dispose();
         files.unobserve(onFilesChange);
         shared.unobserve(onSharedChange);
         undoText.doc?.destroy();
