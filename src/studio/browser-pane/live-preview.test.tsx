@@ -162,22 +162,17 @@ test("a page that floods the window with messages is stopped", async () => {
 });
 
 test("a message of any size leaves the window responsive", async () => {
+  // Reading a large message's data deserializes it, which blocks the window for many seconds.
+  const data = vi.spyOn(MessageEvent.prototype, "data", "get");
+  onTestFinished(() => data.mockRestore());
   const {reports} = await renderPreview(`<script>
     onload = () => setTimeout(() => {
-      parent.postMessage(Array.from({length: 700_000}, (_, index) => ({index, text: "x"})), "*");
+      parent.postMessage("large", "*");
       report("sent");
     }, 100);
   </script>`);
-  let [longest, last] = [0, performance.now()];
-  const timer = setInterval(() => {
-    longest = Math.max(longest, performance.now() - last);
-    last = performance.now();
-  }, 5);
-  onTestFinished(() => clearInterval(timer));
   await expect.poll(() => reports).toContain("sent");
-  await wait(50);
-  // Deserializing it takes many seconds.
-  expect(longest).toBeLessThan(2500);
+  expect(data.mock.results.map(({value}) => value)).not.toContain("large");
 });
 
 test("a page that changes all the time restarts once per second, and shows its last state", async () => {
