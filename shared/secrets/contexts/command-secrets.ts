@@ -34,7 +34,7 @@ const IS_ACCOUNT = /^(?!\+%|\d+:\d|(?:localhost|[\w-]+\.[\w.-]+):\d+$|\S+:[~.]?\
  * But containers have a user and a group, and rsync has servers.
  */
 const USER_OPTION =
-  /(?:-(?:proxy-)?user|[A-Za-z]{0,8}u)[ \t=]{1,8}(?<!\b(?:docker|nerdctl|podman|rsync)\b(?:(?!\bcurl)[^\r\n|;&]|\\\r?\n){0,1000})/y;
+  /(?:-(?:proxy-)?user|[A-Za-z]{0,8}u)[ \t=]{1,8}(?<!(?:docker|nerdctl|podman|rsync)(?:-compose)?[ \t](?:(?!curl)[^\r\n|;&]|\\\r?\n){0,1000})/y;
 
 /** What may stand between a command and its option, or its input. */
 const ARGUMENTS = String.raw`\b[^\r\n|;&]{0,120}`;
