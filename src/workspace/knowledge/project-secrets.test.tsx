@@ -54,8 +54,17 @@ test("keeps and shows the line breaks of a pasted key, also when it is edited", 
   await cdp().send("Input.insertText", {text: "--BEGIN KEY--\r\nMIIEvQ\n--END KEY--\n"});
   await userEvent.keyboard("{Home}{Delete}{ArrowRight}{ArrowRight}RE");
   await expect.element(valueField).toHaveAttribute("type", "password");
+  const clipboardAfter = (type: "copy" | "cut") => {
+    const clipboardData = new DataTransfer();
+    const field = valueField.element();
+    field.dispatchEvent(new ClipboardEvent(type, {clipboardData, bubbles: true, cancelable: true}));
+    return clipboardData.getData("text/plain");
+  };
+  await userEvent.keyboard("{Control>}a{/Control}");
+  expect(clipboardAfter("copy")).toBe("");
   await button("Show value").click();
   await expect.element(valueField).toHaveValue("--REBEGIN KEY--↵MIIEvQ↵--END KEY--↵");
+  expect(clipboardAfter("copy")).toBe("--REBEGIN KEY--\nMIIEvQ\n--END KEY--\n");
   await button("Replace TOKEN").click();
   await expect.poll(() => sent).toEqual([{value: "--REBEGIN KEY--\nMIIEvQ\n--END KEY--"}]);
 });
