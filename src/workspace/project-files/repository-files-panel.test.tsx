@@ -207,11 +207,19 @@ test("a save that the service stored counts as saved, although its response was 
   await button("Delete file").click();
   await shows("a.txt deleted.");
 
-  Object.assign(routes, {[EDIT]: storeAnd(loseResponse), [LIST]: loseResponse});
   await expect.element(editor).toHaveValue("B");
-  await editor.fill("Offline");
-  await button("Save").click();
-  await shows("Failed to fetch");
+  routes[LIST] = loseResponse;
+  // The service stores the second of three attempts.
+  for (const [text, respond] of [
+    ["Lost", loseResponse],
+    ["Stored", storeAnd(loseResponse)],
+    ["Lost again", loseResponse],
+  ] as const) {
+    routes[EDIT] = respond;
+    await editor.fill(text);
+    await button("Save").click();
+    await shows("Failed to fetch");
+  }
   await editor.fill("Offline, and more");
   Object.assign(routes, {[EDIT]: (body: unknown) => (isOutdated(body) ? 409 : store(body)), [LIST]: listing});
   await button("Save").click();

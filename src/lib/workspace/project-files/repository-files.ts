@@ -141,13 +141,16 @@ export function createRepositoryFiles({client, onSelectFile, draft}: RepositoryF
 
   /** Continues a draft from the version that its own save created, although the response was lost. */
   async function confirmEdit(listing: RepositoryListing): Promise<void> {
-    const edit = state.get().draft?.unconfirmedEdit;
-    if (edit?.content == null || !(await isStored(edit, listing))) return;
-    const {path, content} = edit;
-    if (state.get().draft?.unconfirmedEdit !== edit) return;
-    const file = listing.files.find(entry => entry.path === path) ?? null;
-    editDraft({path, base: listing.reference, file, original: content, unconfirmedEdit: undefined});
-    if (!isFileDraftChanged(state.get().draft)) state.patch({error: "", notice: `${path} saved.`});
+    const edits = state.get().draft?.unconfirmedEdits ?? [];
+    for (const edit of edits) {
+      const {path, content} = edit;
+      if (content === null || !(await isStored(edit, listing))) continue;
+      if (state.get().draft?.unconfirmedEdits !== edits) return;
+      const file = listing.files.find(entry => entry.path === path) ?? null;
+      editDraft({path, base: listing.reference, file, original: content, unconfirmedEdits: undefined});
+      if (!isFileDraftChanged(state.get().draft)) state.patch({error: "", notice: `${path} saved.`});
+      return;
+    }
   }
 
   async function followLatestVersion(listing: RepositoryListing): Promise<void> {
@@ -217,7 +220,7 @@ export function createRepositoryFiles({client, onSelectFile, draft}: RepositoryF
       // The response was lost, and the browser or the user may have repeated the request.
       if (latest && (await isStored(edit, latest))) return "";
       if (status !== 409) {
-        editDraft({unconfirmedEdit: edit});
+        editDraft({unconfirmedEdits: [...(state.get().draft?.unconfirmedEdits ?? []), edit]});
         return errorText(error);
       }
       // Confirming an earlier save moves the draft to the version of that save. Before a deletion, the draft may also

@@ -19,8 +19,8 @@ export interface RepositoryDraft {
   /** With the file's own line endings. */
   readonly content: string;
   readonly mode: string;
-  /** Failed without a refusal, so the service may have stored it. */
-  readonly unconfirmedEdit?: RepositoryEdit | undefined;
+  /** Failed without a refusal, so the service may have stored one of them. */
+  readonly unconfirmedEdits?: readonly RepositoryEdit[] | undefined;
 }
 
 /** A new file counts as changed even while it is empty. */
