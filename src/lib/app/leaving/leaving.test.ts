@@ -265,7 +265,7 @@ test.each([
   });
   const leave = runLeaveGuards(() => {});
   const request = sendPrepare("guard");
-  await vi.waitFor(() => expect(steps).toEqual(["1: cancelled"]));
+  await expect.poll(() => steps).toEqual(["1: cancelled"]);
   question.resolve(leaves);
   await Promise.all([leave, request]);
   expect(steps).toEqual(replies);

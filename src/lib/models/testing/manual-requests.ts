@@ -1,5 +1,6 @@
 import {vi} from "vitest";
 import type {ApiOptions, ApiRequest} from "#src/lib/service/api.ts";
+import {WAIT_TIMEOUT_MS} from "#standins/chromium.ts";
 
 type ManualRequest = PromiseWithResolvers<unknown> & {readonly path: string; readonly body: unknown};
 
@@ -14,7 +15,7 @@ export function createManualRequests() {
 
   /** Waits for the request with this index, then rejects it with an `Error` or resolves it with anything else. */
   const settle = async (index: number, outcome: unknown) => {
-    const {resolve, reject} = await vi.waitUntil(() => sent[index], {interval: 1});
+    const {resolve, reject} = await vi.waitUntil(() => sent[index], {interval: 1, timeout: WAIT_TIMEOUT_MS});
     if (outcome instanceof Error) reject(outcome);
     else resolve(outcome);
     // A macrotask later, every promise chained to the response has run.

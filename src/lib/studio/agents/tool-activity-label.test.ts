@@ -32,11 +32,12 @@ test.each([
 });
 
 test("takes linear time", () => {
-  const start = performance.now();
+  const start = process.threadCpuUsage();
   for (const character of ["/", "."]) {
     const title = `${character.repeat(100_000)}x`;
     toolActivityLabel({name: "Read", title: `Read: ${title}`});
     toolActivityLabel({name: "Bash", title: `Bash: ${title}`});
   }
-  expect(performance.now() - start).toBeLessThan(1_000);
+  // In microseconds, and independent of what else the machine does.
+  expect(process.threadCpuUsage(start).user).toBeLessThan(1_000_000);
 });
