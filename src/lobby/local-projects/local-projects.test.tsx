@@ -287,20 +287,25 @@ test.each<[string, FakeRoutes, object]>([
 
 test("a failed connect becomes a notice line, and Connect finishes it later", async () => {
   const github = githubBridge();
-  github.connectTobbleProject.mockResolvedValueOnce({ok: false, error: {message: "You are offline."}});
+  let status: object = UNLINKED_STATUS;
+  github.connectTobbleProject.mockImplementationOnce(async () => {
+    status = {...UNLINKED_STATUS, linked: true, repository: REPOSITORY};
+    return {ok: false, error: {message: "You are offline."}};
+  });
   const {screen, startImport, finish, join} = await setUp({
     checkouts: [testCheckout({remote: "github"})],
     members: github,
-    routes: {"GET /tobble/projects/room/sync": UNLINKED_STATUS},
+    routes: {"GET /tobble/projects/room/sync": () => status},
   });
   await startImport("Connect");
   finish(FINISHED);
   const connect = screen.getByRole("button", {name: "Connect tidepool"});
   const convert = screen.getByRole("button", {name: "Convert tidepool"});
-  await expect.element(convert).toBeVisible();
+  await expect.element(connect).toBeVisible();
+  await expect.element(convert).not.toBeInTheDocument();
   await connect.click();
-  await expect.poll(() => record().read().entries[FOLDER]?.githubPendingLink).toBeUndefined();
-  for (const action of [connect, convert]) await expect.element(action).not.toBeInTheDocument();
+  await expect.element(connect).not.toBeInTheDocument();
+  expect(record().read().entries[FOLDER]?.githubPendingLink).toBeUndefined();
   expect(join.mock.calls[0]?.[1].github).toEqual([
     "Imported. Couldn't connect to GitHub (You are offline). Choose Connect to try again.",
   ]);

@@ -63,8 +63,6 @@ export function createImportSteps({scope, bridge, state, syncStatuses}: ImportSt
   function markConnected(path: string, roomId: string): void {
     store.update(record => withoutPendingLink(record, path));
     state.patch({connectedHere: withValue(state.get().connectedHere, path, roomId)});
-    // Connecting has linked the project to its repository.
-    syncStatuses.reload(roomId);
   }
 
   function announceReady(checkout: ImportCheckout): void {
@@ -76,6 +74,8 @@ export function createImportSteps({scope, bridge, state, syncStatuses}: ImportSt
     throwIfInterrupted({signal: step.signal, isSameAccount});
     step.onStage({stage: "connecting"});
     const result = await connectFolder(bridge, id, roomId);
+    // Even a failed connect can have linked the project to its repository.
+    syncStatuses.reload(roomId);
     throwIfInterrupted({signal: step.signal, isSameAccount});
     if (result.ok) markConnected(path, roomId);
     else if (result.cancelled) throw new ImportCancelled();
@@ -151,6 +151,7 @@ export function createImportSteps({scope, bridge, state, syncStatuses}: ImportSt
         onImportId: importId => step.update({importId}),
         onCommitted,
       });
+      if (result.connect) syncStatuses.reload(result.roomId);
       if (result.connect?.ok) markConnected(path, result.roomId);
       // "Open now" has taken over.
       if (!step.row()) return;
