@@ -115,7 +115,8 @@ function openEditor(doc: Y.Doc, countUnsynced = () => 0) {
     ],
   });
   onTestFinished(() => view.destroy());
-  return {view, text, shared: () => text.toString(), takeChanges: () => changes.splice(0)};
+  const {unsyncedChanged} = binding;
+  return {view, text, shared: () => text.toString(), takeChanges: () => changes.splice(0), unsyncedChanged};
 }
 
 function fileWith(content: string): Y.Doc {
@@ -187,30 +188,44 @@ test.for(SEEDS)("two members who edit one file at the same time get the same tex
   if (!endingsFor(seed).includes("\r")) expect(texts[0]).not.toMatch(/\r(?!\n)/);
 });
 
-/** Connects a member to the service's document. Updates and confirmations arrive in order, but late. */
+/** Time passes only by `vi.advanceTimersByTime`, however busy the machine is. */
+function holdClock(): void {
+  vi.useFakeTimers({toFake: ["performance"]});
+  onTestFinished(() => void vi.useRealTimers());
+}
+
+/**
+ * Connects a member to the service's document. The service confirms edits at once, but collects its updates: a
+ * confirmation can overtake an earlier update.
+ */
 function connectMember(service: Y.Doc) {
   const doc = new Y.Doc();
   const [sent, received]: [Uint8Array[], (() => void)[]] = [[], []];
+  const updates = [Y.encodeStateAsUpdate(service)];
   let unconfirmed = 0;
-  const receiveUpdate = (update: Uint8Array) => received.push(() => Y.applyUpdate(doc, update, "service"));
-  service.on("update", receiveUpdate);
+  service.on("update", update => updates.push(update));
+  const send = (count = sent.length) => {
+    for (const update of sent.splice(0, count)) {
+      Y.applyUpdate(service, update);
+      received.push(() => {
+        unconfirmed--;
+        editor.unsyncedChanged();
+      });
+    }
+  };
+  const receive = (count = Number.POSITIVE_INFINITY) => {
+    for (const update of updates.splice(0)) received.push(() => Y.applyUpdate(doc, update, "service"));
+    for (const handle of received.splice(0, count)) handle();
+  };
+  receive();
+  const editor = openEditor(doc, () => unconfirmed);
   doc.on("update", (update, origin) => {
     if (origin === "service") return;
     sent.push(update);
     unconfirmed++;
+    editor.unsyncedChanged();
   });
-  const send = (count = sent.length) => {
-    for (const update of sent.splice(0, count)) {
-      Y.applyUpdate(service, update);
-      received.push(() => unconfirmed--);
-    }
-  };
-  const receive = (count = received.length) => {
-    for (const handle of received.splice(0, count)) handle();
-  };
-  receiveUpdate(Y.encodeStateAsUpdate(service));
-  receive();
-  return {send, receive, editor: openEditor(doc, () => unconfirmed)};
+  return {send, receive, editor};
 }
 
 function placeCaretAfter({view}: {view: EditorView}, text: string): void {
@@ -252,9 +267,20 @@ test.for<[string, string, string, string]>([
   expect(editor.view.state.doc.toString()).toBe(second + rest);
 });
 
+test("an edit that reaches the service late is kept in a text that an agent wrote without it", () => {
+  holdClock();
+  const service = fileWith("Tides\n");
+  const {send, receive, editor} = connectMember(service);
+  placeCaretAfter(editor, "Tides");
+  for (const letter of " at noon") type(letter)(editor.view);
+  vi.advanceTimersByTime(1500);
+  service.getMap("files").set("a.txt", new Y.Text("Agent\nTides\n"));
+  for (const exchange of [send, receive, send]) exchange();
+  expect(String(service.getMap("files").get("a.txt"))).toBe("Agent\nTides at noon\n");
+});
+
 test("text that an agent removes stays removed while its author types on", () => {
-  vi.useFakeTimers({toFake: ["performance"]});
-  onTestFinished(() => void vi.useRealTimers());
+  holdClock();
   const service = fileWith("Tides\n");
   const files = service.getMap("files");
   const {send, receive, editor} = connectMember(service);
@@ -287,6 +313,7 @@ const AGENT_EDITS: readonly ((text: string) => string)[] = [
 ];
 
 test.for(SEEDS)("no key is lost or repeated when the service replaces a file (seed %i)", seed => {
+  holdClock();
   const random = createRandom(seed);
   const service = fileWith("\ufeffTides {\r\n\tAda: \r\n\tMira: \r\n}\r\nHerons {\r\n\tJun: \r\n}\r\n");
   const files = service.getMap("files");

@@ -59,6 +59,7 @@ export function bindSharedText({files, path, text: initialText, countUnsynced}: 
   let text = mapText(shared.toString());
   /** Has the same content as the shared text, and keeps the undo history when that is replaced. */
   const undoText = new Y.Doc().getMap<Y.Text>().set(path, new Y.Text(shared.toString()));
+  const recentEdits = createRecentEdits(countUnsynced);
 
   function toRelativeSelection(target: Y.Text, {anchor, head}: SelectionRange): SharedSelection {
     const toRelative = (pos: number) =>
@@ -90,7 +91,6 @@ export function bindSharedText({files, path, text: initialText, countUnsynced}: 
 
   const plugin = ViewPlugin.define(view => {
     const [localEdit, remoteEdit] = [{}, {}];
-    const recentEdits = createRecentEdits(countUnsynced);
     const undoManager = new Y.UndoManager(undoText, {trackedOrigins: new Set([localEdit])});
     const selections = new WeakMap<object, SharedSelection>();
     let selectionBefore = toRelativeSelection(undoText, view.state.selection.main);
@@ -188,6 +188,8 @@ export function bindSharedText({files, path, text: initialText, countUnsynced}: 
     doc: text.doc,
     /** Must come before extensions that call the functions below. */
     extension,
+    /** Call when `countUnsynced` returns another number. */
+    unsyncedChanged: recentEdits.dropSettled,
     toSharedSelection: (range: SelectionRange) => toRelativeSelection(shared, range),
     toEditorSelection: (selection: unknown) => toSelection(shared, selection),
   };
