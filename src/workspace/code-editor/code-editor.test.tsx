@@ -181,6 +181,15 @@ test("an agent can replace, delete and recreate the file that someone is typing 
   expect(String(files.get("a.txt"))).toBe(`${lines}!`);
 });
 
+test("typing deletes nothing of what an agent wrote in place of the selected text", async () => {
+  const {text} = await renderEditor("Tides are high");
+  await editor.click();
+  await userEvent.keyboard("{Home}{ArrowRight>6/}{Shift>}{ArrowRight>3/}{/Shift}");
+  text.applyDelta([{delete: text.length}, {insert: "Herons fly"}]);
+  await userEvent.keyboard("!");
+  expect(text.toString()).toBe("!Herons fly");
+});
+
 test("a peer without a name gets the default caret, and a malformed cursor none", async () => {
   const {doc, text, addPeer} = await renderEditor("one");
   await expect.element(editor).toBeVisible();

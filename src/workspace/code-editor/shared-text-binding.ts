@@ -101,8 +101,11 @@ export function bindSharedText({files, path, text: initialText, countUnsynced}: 
       if (isRemote) recentEdits.rebase(applied.editorChanges);
       else recentEdits.add(applied.editorChanges, text.doc);
       text = applied.text;
+      const {from, to} = view.state.selection.main.map(applied.editorChanges);
       view.dispatch({
         changes: applied.editorChanges,
+        // Reversed ends mean that the selected text was replaced. The next key would delete the replacement.
+        selection: from > to ? {anchor: to} : undefined,
         annotations: isFromSharedText.of(true),
         filter: false,
       });
