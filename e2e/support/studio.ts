@@ -11,7 +11,13 @@ import {type DesktopOptions, launchDesktopFor, signInDesktop} from "./desktop.ts
 import {startService} from "./service.ts";
 
 /** Waits until the open project's room and shared files are connected. */
-export const waitUntilLive = (page: Page): Promise<void> => page.getByText("Live", {exact: true}).waitFor();
+export async function waitUntilLive(page: Page): Promise<void> {
+  try {
+    await page.getByText("Live", {exact: true}).waitFor();
+  } catch (cause) {
+    throw new Error(`The project is not live. The window shows:\n${await page.innerText("body")}`, {cause});
+  }
+}
 
 async function openPage(
   browser: BrowserContext,
