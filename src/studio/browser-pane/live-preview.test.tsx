@@ -166,7 +166,7 @@ test("a message of any size leaves the window responsive", async () => {
   const data = vi.spyOn(MessageEvent.prototype, "data", "get");
   onTestFinished(() => data.mockRestore());
   const {reports} = await renderPreview(`<script>
-    onload = () => setTimeout(() => {
+    setInterval(() => {
       parent.postMessage("large", "*");
       report("sent");
     }, 100);
