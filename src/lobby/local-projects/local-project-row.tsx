@@ -1,11 +1,12 @@
 import {Folder} from "lucide-react";
 import {useState} from "react";
+import type {TobbleFolderFreshness} from "#shared/bridge/tobble.ts";
 import {Notice, Spinner, TextButton} from "#src/kit/controls.tsx";
 import type {RowOffer} from "#src/lib/lobby/local-import/controller/imports-state.ts";
 import type {ImportRowState, RowAction} from "#src/lib/lobby/local-import/controller/row-state.ts";
 import type {LocalImportsController} from "#src/lib/lobby/local-import/controller/use-local-project-imports.ts";
 import type {ImportStageName} from "#src/lib/lobby/local-import/import-stages.ts";
-import {type FolderRow, lastUsedText} from "#src/lib/lobby/local-projects/folder-rows.ts";
+import {type FolderRow, freshnessText, lastUsedText} from "#src/lib/lobby/local-projects/folder-rows.ts";
 import {serverUrl} from "#src/lib/service/addresses.ts";
 import {ToolMark} from "#src/models/tool-mark.tsx";
 
@@ -41,15 +42,16 @@ export interface LocalProjectRowProps extends FolderRow {
   readonly imports: LocalImportsController;
   /** An import is running or the folder dialog is open. */
   readonly locked: boolean;
-  readonly freshness: string;
+  readonly freshness: TobbleFolderFreshness | undefined;
 }
 
 export function LocalProjectRow(props: LocalProjectRowProps) {
-  const {name, checkout, index, imports, locked} = props;
+  const {name, checkout, index, imports, locked, freshness} = props;
   const {id, path, available} = checkout;
   const state = imports.rowState(path, checkout);
   const idle = state.kind === "idle" ? state : undefined;
   const busy = state.kind === "busy" ? state : undefined;
+  const canConnect = idle?.connectable || (idle?.reconnectable && freshness?.reason === "auth");
   const errorId = `local-project-error-${index}`;
 
   // An error row keeps the label of the action that failed.
@@ -100,7 +102,7 @@ export function LocalProjectRow(props: LocalProjectRowProps) {
             Open now
           </TextButton>
         )}
-        {id && idle?.connectable && (
+        {id && canConnect && (
           <TextButton
             aria-label={`Connect ${name}`}
             disabled={locked}
@@ -150,6 +152,7 @@ function FolderSummary({
   const publishes =
     state.kind === "idle" && remote === "none" && (state.convertible || state.action === "connect");
   const lastUsed = lastUsedText(lastUsedAt, Date.now());
+  const syncState = freshnessText(freshness);
   return (
     <>
       <span className="local-project-icon">
@@ -160,7 +163,7 @@ function FolderSummary({
           <strong>{name}</strong>
           <span className="local-project-meta">
             {sources.map(source => source !== "folder" && <ToolMark key={source} tool={source} size={12} />)}
-            {freshness && <span className="local-project-freshness">{freshness}</span>}
+            {syncState && <span className="local-project-freshness">{syncState}</span>}
             {lastUsed && <span>{lastUsed}</span>}
           </span>
         </span>

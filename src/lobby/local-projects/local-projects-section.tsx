@@ -5,7 +5,6 @@ import {EmptyNote, ErrorLine, Notice, StatusLine} from "#src/kit/controls.tsx";
 import {bridge as currentBridge, type ShellBridge} from "#src/lib/bridge.ts";
 import type {LocalImportsController} from "#src/lib/lobby/local-import/controller/use-local-project-imports.ts";
 import {importErrorText} from "#src/lib/lobby/local-import/import-failures.ts";
-import {freshnessText} from "#src/lib/lobby/local-projects/folder-rows.ts";
 import {
   useDiscovery,
   useFolderRegistration,
@@ -77,7 +76,7 @@ function LocalProjects({imports, picked, bridge, discover}: LocalProjectsProps) 
               index={index}
               imports={imports}
               locked={isLocked}
-              freshness={freshnessText(tobble?.repos[row.checkout.path])}
+              freshness={tobble?.repos[row.checkout.path]}
             />
           ))}
           {bridge.chooseProjectFolder && (

@@ -24,6 +24,8 @@ interface IdleRowState {
   /** The remaining fields are set only with the action "open". */
   readonly roomId?: string;
   readonly connectable?: true;
+  /** The folder is connected. Connecting it again asks the user to sign in to GitHub, if necessary. */
+  readonly reconnectable?: true;
   readonly convertible?: true;
   readonly conversionNotice?: string;
 }
@@ -137,6 +139,7 @@ function linkedRowState(context: RowContext, checkout: ImportCheckout, roomId: s
     action: "open",
     roomId,
     ...(isConnectable && {connectable: true}),
+    ...(needsConnect && isConnected && {reconnectable: true}),
     ...(isConvertible && {convertible: true}),
     ...(conversionNotice && {conversionNotice}),
   };
