@@ -43,7 +43,7 @@ export async function hasForeignSettings(
   const lines = (await git.configMatching(file, pattern)).split("\n").filter(Boolean);
   if (lines.length === 0) return false;
   const installed = (await readInstalled(controlRoot)).flatMap(relaySettings);
-  // Git prints these keys in lower case.
+  // Git prints keys in lower case, except for the URL in them. Relay URLs have no capitals.
   const own = installed.flatMap(([key, ...values]) => values.map(value => `${key.toLowerCase()} ${value}`));
   return !lines.every(line => own.includes(line));
 }
