@@ -2,6 +2,7 @@ import {Folder} from "lucide-react";
 import {useState} from "react";
 import type {TobbleFolderFreshness} from "#shared/bridge/tobble.ts";
 import {Notice, Spinner, TextButton} from "#src/kit/controls.tsx";
+import {shieldFromPresses} from "#src/kit/press-shield.ts";
 import type {RowOffer} from "#src/lib/lobby/local-import/controller/imports-state.ts";
 import type {ImportRowState, RowAction} from "#src/lib/lobby/local-import/controller/row-state.ts";
 import type {LocalImportsController} from "#src/lib/lobby/local-import/controller/use-local-project-imports.ts";
@@ -105,6 +106,7 @@ export function LocalProjectRow(props: LocalProjectRowProps) {
         {id && canConnect && (
           <TextButton
             aria-label={`Connect ${name}`}
+            ref={shieldFromPresses}
             disabled={locked}
             onClick={() => imports.connect(checkout)}
           >
