@@ -25,6 +25,8 @@ export function ScrollingTitle({text}: {readonly text: string}) {
   return (
     <span
       ref={frame}
+      // Otherwise, a long title in Arabic or Hebrew would lose its beginning.
+      dir="auto"
       className="scrolling-title"
       title={text}
       data-overflowing={overflow > 0 || undefined}
