@@ -11,6 +11,8 @@ import {type CreationReceipt, defaultBranchOf} from "./creation-records.ts";
 import {PreparationError} from "./errors.ts";
 import {createGitRunner, NO_COMMIT} from "./git-runner.ts";
 
+const FIRST_COMMIT_TIMEOUT_MS = 30_000;
+
 /** Creates the Git directory of a plain folder, with the published snapshot as its first commit. */
 export async function createGitDirectory(
   {git, scratch, creation}: CreationAttempt,
@@ -71,8 +73,8 @@ export async function prepareFirstCommit(
     },
 
     async commit(): Promise<void> {
-      // Not cancellable: the repository has its origin by now, so no later attempt would do this.
-      const {local} = createGitRunner(scratch, new AbortController().signal);
+      // Not cancellable: the repository has its origin by now, so no later attempt would do this. Quitting waits for it.
+      const {local} = createGitRunner(scratch, AbortSignal.timeout(FIRST_COMMIT_TIMEOUT_MS));
       const branch = defaultBranchOf(receipt);
       await local(...repository, "symbolic-ref", "HEAD", branch);
       await local(...repository, "update-ref", branch, commit, NO_COMMIT);
