@@ -10,7 +10,7 @@ import {useAction} from "../lib/service/use-action.ts";
 import {EMAIL_MAX_LENGTH} from "../lib/sign-in/pending-sign-in.ts";
 import {WelcomeCube} from "../people/emblems/emblem-variants.tsx";
 import {AccessInvitationPreview} from "./access-invitation-preview.tsx";
-import {deliveryText, OPEN_LINK_TEXT, resentText, screenText} from "./sign-in-texts.tsx";
+import {deliveryText, openLinkText, resentText, screenText} from "./sign-in-texts.tsx";
 import {StartScreen, WELCOME_SEED} from "./start-screen.tsx";
 import {useEmailDelivery, useInvitedProject, useSignupMode} from "./use-service-config.ts";
 import type {RelayState} from "./use-sign-in.ts";
@@ -110,7 +110,7 @@ export function SignInScreen(props: SignInScreenProps) {
           <>
             <div className="delivery-note">
               <p>{deliveryText(delivery)}</p>
-              <p>{OPEN_LINK_TEXT}</p>
+              <p>{openLinkText(invite !== "")}</p>
             </div>
             {!completing && !completionError && !isExpired && (
               <StatusLine kind="busy">Waiting for your sign-in link</StatusLine>
