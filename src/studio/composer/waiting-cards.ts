@@ -25,7 +25,8 @@ function keepSteady(stack: HTMLElement): () => void {
     noteScroll();
   });
 
-  const hold = (present: readonly HTMLElement[], added: readonly HTMLElement[]) => {
+  /** Returns false if the cards have moved nevertheless, as the stack cannot scroll that far. */
+  const hold = (present: readonly HTMLElement[], added: readonly HTMLElement[]): boolean => {
     const spacing = pixels(getComputedStyle(stack).rowGap);
     let above: HTMLElement | undefined;
     for (const item of items) {
@@ -39,7 +40,9 @@ function keepSteady(stack: HTMLElement): () => void {
       }
     }
     for (const item of added) item.style.order = `${--lastOrder}`;
-    stack.scrollTop = stack.scrollHeight - stack.clientHeight - distanceFromEnd;
+    const top = stack.scrollHeight - stack.clientHeight - distanceFromEnd;
+    stack.scrollTop = top;
+    return top >= 0;
   };
 
   const release = () => {
@@ -59,9 +62,9 @@ function keepSteady(stack: HTMLElement): () => void {
     const added = present.filter(item => !items.includes(item));
     const removed = items.filter(item => !present.includes(item));
     if (added.length + removed.length === 0) return;
-    if (isPointed) hold(present, added);
+    const isSteady = isPointed && hold(present, added);
     // Otherwise the others have moved too.
-    for (const item of isPointed ? added : present) shieldFromPresses(item);
+    for (const item of isSteady ? added : present) shieldFromPresses(item);
     items = isPointed ? [...added.toReversed(), ...items.filter(item => present.includes(item))] : present;
 
     for (const item of added) sizes.observe(item);
