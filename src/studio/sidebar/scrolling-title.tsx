@@ -6,7 +6,8 @@ const PIXELS_PER_SECOND = 24;
 /** One line with an ellipsis. The hidden end slides into view while the enclosing button is hovered or focused. */
 export function ScrollingTitle({text}: {readonly text: string}) {
   const frame = useRef<HTMLSpanElement>(null);
-  const [overflow, setOverflow] = useState(0);
+  /** How far the text must move to show its end: to the left, or to the right in Arabic and Hebrew. */
+  const [shift, setShift] = useState(0);
 
   useEffect(() => {
     const visible = frame.current;
@@ -15,7 +16,8 @@ export function ScrollingTitle({text}: {readonly text: string}) {
     // A new text changes the copy's width, so this also measures again after a rename.
     const observer = new ResizeObserver(() => {
       const hidden = full.getBoundingClientRect().width - visible.getBoundingClientRect().width;
-      setOverflow(Math.max(0, Math.ceil(hidden)));
+      const overflow = Math.max(0, Math.ceil(hidden));
+      setShift(getComputedStyle(visible).direction === "rtl" ? overflow : -overflow);
     });
     observer.observe(visible);
     observer.observe(full);
@@ -29,8 +31,8 @@ export function ScrollingTitle({text}: {readonly text: string}) {
       dir="auto"
       className="scrolling-title"
       title={text}
-      data-overflowing={overflow > 0 || undefined}
-      style={{"--overflow": `${overflow}px`, "--duration": `${overflow / PIXELS_PER_SECOND}s`}}
+      data-overflowing={shift !== 0 || undefined}
+      style={{"--shift": `${shift}px`, "--duration": `${Math.abs(shift) / PIXELS_PER_SECOND}s`}}
     >
       <span className="scrolling-title-full" data-text={text} aria-hidden="true" />
       <span className="scrolling-title-clipped">{text}</span>
