@@ -393,8 +393,8 @@ test("runs in linear time on hostile input", () => {
       const start = process.threadCpuUsage();
       redactSecrets(stripControl(text));
       const {user} = process.threadCpuUsage(start);
-      // Quadratic work on this much text takes several seconds of CPU time.
-      if (user > 1_000_000) expect.fail(`${JSON.stringify(opening + piece)} took ${user / 1_000} ms.`);
+      // Linear work takes up to a second of CPU time on a slow machine, quadratic work over ten.
+      if (user > 3_000_000) expect.fail(`${JSON.stringify(opening + piece)} took ${user / 1_000} ms.`);
     }
 });
 

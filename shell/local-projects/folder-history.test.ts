@@ -225,6 +225,8 @@ test.each<[replacement: string, make: () => void, replace: () => void]>([
   make();
   const {since} = await observe();
   const importedAt = Date.now();
+  // File systems count time in steps of several milliseconds, and reuse the inode of a removed folder.
+  await delay(20);
   replace();
   const found = await observe();
   expect(found.since).not.toBe(since);
