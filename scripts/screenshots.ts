@@ -1,7 +1,7 @@
 /**
  * Takes the README's screenshots from the built program.
  *
- *   node scripts/screenshots.ts
+ *   npx node scripts/screenshots.ts
  */
 import {join} from "node:path";
 import sharp from "sharp";

@@ -19,30 +19,30 @@ async function setUp() {
   });
   const {vault} = account;
   vault.set("first-account");
-  const refreshOwnerState = vi.fn();
+  const onAccountChanged = vi.fn();
   const {handlers, invoke} = createFakeBridge();
   registerAccountHandlers({
     bridge: handlers,
     windows: app.windows,
     account,
-    refreshOwnerState,
+    onAccountChanged,
   });
   const other = await app.open("a");
   const window = await app.open("b");
   const request = (...[channel, ...args]: [Parameters<typeof invoke>[1], ...unknown[]]) =>
     invoke(window.webContents, channel, args);
-  return {app, account, vault, cleanup, refreshOwnerState, other, window, request, invoke};
+  return {app, account, vault, cleanup, onAccountChanged, other, window, request, invoke};
 }
 
 test("switching accounts closes the other windows after their work and the desktop work have stopped", async () => {
-  const {vault, cleanup, refreshOwnerState, other, window, request} = await setUp();
+  const {vault, cleanup, onAccountChanged, other, window, request} = await setUp();
   cleanup.mockImplementation(async () => {
     expect(other.webContents.phases()).toEqual(["account guard", "account finish"]);
     expect(vault.get()).toBe("first-account");
   });
   expect(await request("kivo:account:set", "second-account")).toEqual({persistent: true});
   expect([vault.get(), other.destroyed, window.destroyed]).toEqual(["second-account", true, false]);
-  expect(refreshOwnerState).toHaveBeenCalledTimes(1);
+  expect(onAccountChanged).toHaveBeenCalledTimes(1);
 });
 
 test("setting the same account closes nothing and releases held windows", async () => {

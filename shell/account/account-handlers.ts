@@ -1,7 +1,6 @@
 import type {BridgeHandlers} from "../bridge/channels.ts";
 import type {AppWindows} from "../windows/app-windows.ts";
 import type {Account} from "./account.ts";
-import type {AccountWindows} from "./account-windows.ts";
 
 export interface AccountHandlersOptions {
   /** Must already reject untrusted senders. */
@@ -11,8 +10,8 @@ export interface AccountHandlersOptions {
     "prepareAccountChange" | "cancelAccountChange" | "changeAccount" | "expire"
   >;
   readonly account: Pick<Account, "vault" | "transition" | "magicLink">;
-  /** Notifies every window whether test accounts are available. */
-  readonly refreshOwnerState: AccountWindows["refreshOwnerState"];
+  /** Called after every sign-in and sign-out. */
+  readonly onAccountChanged: () => void;
 }
 
 const MAX_EXPIRED_TOKEN_LENGTH = 16_384;
@@ -25,7 +24,7 @@ export function registerAccountHandlers({
   bridge,
   windows,
   account: {vault, transition, magicLink},
-  refreshOwnerState,
+  onAccountChanged,
 }: AccountHandlersOptions): void {
   bridge.handle("kivo:account:get", () => vault.get());
 
@@ -33,11 +32,11 @@ export function registerAccountHandlers({
     if (!transition.hasPending() && token === vault.get()) {
       windows.cancelAccountChange(sender);
       const persistence = vault.set(token);
-      refreshOwnerState();
+      onAccountChanged();
       return persistence;
     }
     const persistence = await windows.changeAccount(sender, () => transition.change(() => vault.set(token)));
-    refreshOwnerState();
+    onAccountChanged();
     return persistence;
   });
 
@@ -52,7 +51,7 @@ export function registerAccountHandlers({
       current: vault.get,
       clear: async () => {
         await transition.change(() => vault.set(null));
-        refreshOwnerState();
+        onAccountChanged();
       },
     });
   });
@@ -63,7 +62,7 @@ export function registerAccountHandlers({
   bridge.handle("kivo:magic:pending", () => magicLink.metadata());
   bridge.handle("kivo:magic:exchange", async ({sender}) => {
     const result = await windows.changeAccount(sender, () => transition.change(magicLink.exchange));
-    refreshOwnerState();
+    onAccountChanged();
     return result;
   });
   bridge.handle("kivo:magic:cancel", () => magicLink.cancel());

@@ -1,7 +1,7 @@
 import {parseArgs} from "node:util";
 import {startTerminalService} from "./terminal.ts";
 
-/** Usage: node standins/service/main.ts [--port N] [--interface folder] [--data folder] */
+/** Usage: npx node standins/service/main.ts [--port N] [--interface folder] [--data folder] */
 
 const {values} = parseArgs({
   options: {

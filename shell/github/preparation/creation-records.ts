@@ -72,6 +72,9 @@ const journalEntrySchema = z.object({
 
 const INTENT = "intent.json";
 
+/** The `.git` file of a plain folder whose Git directory is in its creation folder. */
+export const CREATED_GIT_MARKER = /^gitdir: .*\/creation-[0-9a-f]{64}\/git[^/]*$/;
+
 export type CreationFolder = ReturnType<typeof creationFolderOf>;
 
 /**

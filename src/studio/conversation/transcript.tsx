@@ -2,7 +2,7 @@ import {Component, type MouseEvent, type ReactNode, type RefObject, useRef} from
 import type {Message} from "#shared/service/records.ts";
 import {StatusLine} from "#src/kit/controls.tsx";
 import type {RestoreTarget} from "#src/lib/studio/state/studio-controller.ts";
-import {moveScroll, scrollReserve} from "#src/lib/studio/transcript/scrolling/scroll-anchor.ts";
+import {contentHeight, moveScroll} from "#src/lib/studio/transcript/scrolling/scroll-anchor.ts";
 import type {EarlierMessages} from "#src/lib/studio/transcript/use-earlier-messages.ts";
 import {isNearEnd} from "#src/lib/workspace/preferences/reading-positions.ts";
 import {useSessionSend} from "../composer/composer-context.tsx";
@@ -19,8 +19,6 @@ interface PrependAnchorProps {
   readonly children: ReactNode;
 }
 
-const naturalHeight = (scroller: HTMLElement) => scroller.scrollHeight - scrollReserve(scroller);
-
 /**
  * Keeps the distance from the end when the first message changes. A class, because only `getSnapshotBeforeUpdate`
  * can measure just before React changes the DOM.
@@ -29,14 +27,14 @@ class PrependAnchor extends Component<PrependAnchorProps> {
   override getSnapshotBeforeUpdate(previous: PrependAnchorProps): number | null {
     const scroller = this.props.scroller.current;
     return scroller && previous.firstId !== this.props.firstId
-      ? naturalHeight(scroller) - scroller.scrollTop
+      ? contentHeight(scroller) - scroller.scrollTop
       : null;
   }
 
   override componentDidUpdate(_props: unknown, _state: unknown, distance: number | null): void {
     const scroller = this.props.scroller.current;
     if (!scroller || distance === null) return;
-    moveScroll(scroller, naturalHeight(scroller) - distance);
+    moveScroll(scroller, contentHeight(scroller) - distance);
     this.props.onPrepended();
   }
 

@@ -17,8 +17,9 @@ export function moveScroll(scroller: HTMLElement, top: number): void {
 export const scrollToEnd = (scroller: HTMLElement): void =>
   moveScroll(scroller, scroller.scrollHeight - scroller.clientHeight);
 
-/** The blank space that anchoring currently keeps below the content. */
-export const scrollReserve = (scroller: HTMLElement): number => anchored.get(scroller)?.reserve() ?? 0;
+/** Without the blank space that anchoring currently keeps below the content. */
+export const contentHeight = (scroller: HTMLElement): number =>
+  scroller.scrollHeight - (anchored.get(scroller)?.reserve() ?? 0);
 
 /** Binary search for the first child that ends below `top`. Children without height are skipped. */
 export function firstChildBelow({children}: Element, top: number): Element | undefined {
