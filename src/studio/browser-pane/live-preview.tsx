@@ -1,4 +1,12 @@
-import {useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState} from "react";
+import {
+  type SyntheticEvent,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import {personalCursorCssDefault} from "#src/lib/people/personal/personal-cursor.ts";
 import {usePersonalCustomization} from "#src/lib/people/personal/personal-customization.ts";
 import {useThrottled} from "#src/lib/state/use-throttled.ts";
@@ -60,7 +68,11 @@ export function LivePreview({html: latestHtml, onAbuse}: LivePreviewProps) {
     const message: PreviewCursorMessage = {type: PREVIEW_CURSOR_MESSAGE, cursor: value};
     frame.current?.contentWindow?.postMessage(message, "*");
   };
-  const onLoad = () => {
+  const onLoad = ({currentTarget}: SyntheticEvent<HTMLIFrameElement>) => {
+    // Chromium can leave a frame blank whose page reloaded while it was loading. A new layout box shows it.
+    currentTarget.style.display = "grid";
+    currentTarget.getBoundingClientRect();
+    currentTarget.style.display = "";
     sendPreviewCursor(cursor);
     // The new page gets no keys from the focus that its frame got before it had loaded.
     if (page.hasFocus && guard.hasFocus()) guard.enter();
