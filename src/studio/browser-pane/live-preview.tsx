@@ -68,11 +68,10 @@ export function LivePreview({html: latestHtml, onAbuse}: LivePreviewProps) {
     const message: PreviewCursorMessage = {type: PREVIEW_CURSOR_MESSAGE, cursor: value};
     frame.current?.contentWindow?.postMessage(message, "*");
   };
-  const onLoad = ({currentTarget}: SyntheticEvent<HTMLIFrameElement>) => {
-    // Chromium can leave a frame blank whose page reloaded while it was loading. A new layout box shows it.
-    currentTarget.style.display = "grid";
-    currentTarget.getBoundingClientRect();
-    currentTarget.style.display = "";
+  const onLoad = ({currentTarget: {style}}: SyntheticEvent<HTMLIFrameElement>) => {
+    // Chromium can leave a frame blank whose page reloaded while it was loading. Changing how it is displayed, which
+    // looks the same here, shows it. Forcing a layout would let a page that loads all the time slow down the window.
+    style.display = style.display === "grid" ? "block" : "grid";
     sendPreviewCursor(cursor);
     // The new page gets no keys from the focus that its frame got before it had loaded.
     if (page.hasFocus && guard.hasFocus()) guard.enter();
