@@ -22,7 +22,9 @@ export function RoomHeader({attention}: AttentionProps) {
     <section className="room-header" aria-label="Session">
       <NavigationButtons attention={attention} />
       <div className="room-title">
-        <h1 title={title}>{title}</h1>
+        <h1 dir="auto" title={title}>
+          {title}
+        </h1>
         {thread && (
           <IconButton
             label="Rename session"
