@@ -32,6 +32,7 @@ import {
   usePrepareHandler,
   useProjectList,
   useStartup,
+  useStrayDrops,
   useUnloadWarning,
   useWindowTitle,
 } from "./root-effects.ts";
@@ -62,6 +63,7 @@ export function AppRoot() {
   useStartup(root);
   usePrepareHandler(root);
   useUnloadWarning();
+  useStrayDrops();
   useInertPage(isHeld);
   useAccountCheck(account?.token);
   useWindowTitle(state);
