@@ -15,7 +15,8 @@ export function shieldFromPresses(element: Element | null, duration = REACTION_M
 
 /**
  * Call it when a button removes its own list item. The next item takes its place under the pointer, where a double
- * click would remove that one too.
+ * click would remove that one too. `dropStrayDoubleClicks` alone misses double taps, which some browsers report as
+ * single clicks.
  */
 export function shieldFromDoubleClick(button: Element): void {
   shieldFromPresses(button.closest("ul"), DOUBLE_CLICK_MS);
