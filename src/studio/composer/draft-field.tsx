@@ -1,6 +1,6 @@
 import {type ClipboardEventHandler, type KeyboardEvent, type RefObject, useRef} from "react";
 import {REACTION_MS} from "#src/lib/focus.ts";
-import {sendOnKey} from "#src/lib/send-key.ts";
+import {sendOnKey} from "#src/lib/keyboard.ts";
 import {useEventListener} from "#src/lib/state/use-event-listener.ts";
 import {useStore} from "#src/lib/state/use-store.ts";
 import {COMPOSER_ID} from "#src/lib/studio/state/studio-focus.ts";

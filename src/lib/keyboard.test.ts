@@ -1,5 +1,5 @@
 import {expect, test} from "vitest";
-import {isShortcut} from "./shortcut-key.ts";
+import {isShortcut} from "./keyboard.ts";
 
 test.each([
   {layout: "Latin, with Caps Lock", key: "S", code: "KeyS", isSave: true},
