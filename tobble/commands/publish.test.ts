@@ -12,7 +12,7 @@ import {
 } from "node:fs";
 import {join} from "node:path";
 import {expect, test} from "vitest";
-import type {TestFiles, TestRepository} from "#shell/git/testing/repositories.ts";
+import {type TestFiles, type TestRepository, writeTestFiles} from "#shell/git/testing/repositories.ts";
 import {protectedContents} from "#shell/github/testing/folder-contents.ts";
 import {githubCheckout, serveRepository, simulateGitHub} from "../testing/checkouts.ts";
 
@@ -304,18 +304,31 @@ test.for([
   await pollRefreshing(tobble, () => upstream.git("log", "--all", "--format=%s")).toContain("Codex");
 });
 
-test("publishes the work of a killed run after the next refresh", async () => {
-  const {checkout, upstream, tobble} = setUp();
-  checkout.write({
-    "a.txt": "uncommitted",
-    ".git/tobble/current": "codex",
-    ".git/tobble/lock": String(spawnSync("true").pid),
-  });
-  const aWhileAgo = Date.now() / 1000 - 60;
-  for (const name of ["current", "lock"])
-    utimesSync(join(checkout.path, ".git/tobble", name), aWhileAgo, aWhileAgo);
-  expect((await tobble(["refresh", "--json"])).code).toBe(0);
-  await expect.poll(() => upstream.git("log", "--all", "--format=%s")).toContain("Codex");
+test("publishes the work of a killed run after the next refresh, unless the hooks were removed", async () => {
+  const {checkout, upstream, workshop, publish, tobble} = setUp();
+  const refreshAfterKilledRun = async () => {
+    checkout.write({
+      "a.txt": "uncommitted",
+      ".git/tobble/current": "codex",
+      ".git/tobble/lock": String(spawnSync("true").pid),
+    });
+    const aWhileAgo = Date.now() / 1000 - 60;
+    for (const name of ["current", "lock"])
+      utimesSync(join(checkout.path, ".git/tobble", name), aWhileAgo, aWhileAgo);
+    expect((await tobble(["refresh", "--json"])).code).toBe(0);
+  };
+  const published = () => upstream.git("log", "--all", "--format=%s");
+
+  writeTestFiles(workshop.home, {".codex/hooks.json": "{}"});
+  await refreshAfterKilledRun();
+  // Would leave its request to a run that the refresh had started.
+  expect(await publish("claude")).toBe("Published.");
+  expect(published()).not.toContain("Codex");
+
+  writeTestFiles(workshop.home, {".codex/hooks.json": null});
+  checkout.write({"b.txt": "uncommitted", ".git/tobble/result": null});
+  await refreshAfterKilledRun();
+  await expect.poll(published).toContain("Codex");
 });
 
 test("sends only what is not on the remote yet", async () => {
