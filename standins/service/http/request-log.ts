@@ -27,7 +27,7 @@ export interface Fault {
     readonly headers?: Readonly<Record<string, string>>;
     readonly body?: unknown;
   };
-  /** Destroys the socket before the route runs, or after it has run but before the response. */
+  /** Ends the request without a response, before or after the route runs. */
   readonly disconnect?: "before" | "after";
 }
 
