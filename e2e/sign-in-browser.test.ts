@@ -55,6 +55,15 @@ test("the sign-in screen loads under 200 KB of gzipped script and has no animati
   expect(types).not.toContain("animationiteration");
 });
 
+test("an old browser shows that a newer one is needed", async () => {
+  const {newBrowser} = await start();
+  const browser = await newBrowser();
+  await browser.addInitScript(() => Reflect.deleteProperty(URL, "parse"));
+  // The main script would throw, and an uncaught error fails the test.
+  await browser.route("**/*.js", route => route.abort());
+  await (await openPage(browser)).getByText("Lumora needs a newer browser.").waitFor();
+});
+
 test("a new user signs in through a link in the same tab and stays signed in after a reload", async () => {
   const {service, newBrowser} = await start();
   const page = await openPage(await newBrowser());
