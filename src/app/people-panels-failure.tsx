@@ -7,7 +7,7 @@ export function PeoplePanelsFailure({onRetry}: {readonly onRetry: () => void}) {
   useEventListener(window, "online", onRetry);
   return (
     <div className="people-panels-failure" role="status">
-      Chats and party could not be loaded. <TextButton onClick={onRetry}>Try again</TextButton>
+      Chats and party could not be loaded. <TextButton onClick={onRetry}>Try again</TextButton> or reload.
     </div>
   );
 }
