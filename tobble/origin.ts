@@ -5,6 +5,12 @@ const DEFAULT_TIMEOUT_SECONDS = 60;
 
 /** Matched against Git's stderr, in order. Anything else means that GitHub could not be reached. */
 const NETWORK_FAILURES: readonly (readonly [RegExp, FailureReason, string])[] = [
+  // A damaged object ends a push, and Git then reports a refusal or a lost connection as well.
+  [
+    /^fatal: (?:bad object|loose object|unable to read) [0-9a-f]{40}.*^error: failed to push/ms,
+    "error",
+    "git push failed.",
+  ],
   [/^ ! \[(?:remote )?rejected\]/m, "rejected", "GitHub refused the push."],
   [
     /Authentication failed|could not read (?:Username|Password)|Permission denied \(|Host key verification failed|returned error: 401/,

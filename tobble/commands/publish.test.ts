@@ -408,10 +408,16 @@ test("publishes every change since the last snapshot, also those that Git was to
   }
 });
 
-test("starts a new cache if the objects of the last one are damaged, and publishes the work then", async () => {
-  const {checkout, upstream, publish, saved, tobble} = setUp();
-  checkout.write({"a.txt": "uncommitted"});
-  expect(await publish()).toBe("Published.");
+test.each([
+  ["published", "Published."],
+  ["not published", "Can't reach GitHub."],
+])("starts a new cache if its objects, %s, are damaged, and publishes the work then", async (_, outcome) => {
+  const {checkout, upstream, publish, saved, tobble, setSsh, serve} = setUp();
+  checkout.write({"a.txt": "uncommitted", "b.txt": "uncommitted"});
+  if (outcome !== "Published.")
+    setSsh(`case "$2" in git-upload-pack*) exec git upload-pack '${upstream.path}';; *) exit 1;; esac`);
+  expect(await publish()).toBe(outcome);
+  serve();
   for (const object of globSync(join(checkout.path, ".git/tobble/objects/??/*"))) {
     rmSync(object);
     writeFileSync(object, "");
