@@ -14,9 +14,13 @@ test("sums the sessions that have readable totals", () => {
     pricedRequests: 1,
   };
   const totals = sumUsage([{usage: {...usage, actualCostUSD: 0.004}}, {}, {usage: null}, {usage}]);
-  expect(usageSummary(totals)).toBe("12K tokens · <$0.01");
-  expect(usageCostText(totals)).toBe("$0.004");
-  expect(usageSummary(sumUsage([{usage: {pricedRequests: 1}}]))).toBe("$0.00");
+  // In the format of the computer's locale.
+  const tokens = (12_000).toLocaleString(undefined, {notation: "compact"});
+  const dollars = (amount: number) =>
+    amount.toLocaleString(undefined, {style: "currency", currency: "USD", maximumFractionDigits: 3});
+  expect(usageSummary(totals)).toBe(`${tokens} tokens · <${dollars(0.01)}`);
+  expect(usageCostText(totals)).toBe(dollars(0.004));
+  expect(usageSummary(sumUsage([{usage: {pricedRequests: 1}}]))).toBe(dollars(0));
   expect(usageSummary(sumUsage([]))).toBe("Cost not reported");
 });
 
