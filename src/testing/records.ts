@@ -8,6 +8,7 @@ import type {
   Room,
   RunProgress,
   SessionBundle,
+  SessionMessage,
   Thread,
   ToolCall,
 } from "#shared/service/records.ts";
@@ -49,6 +50,21 @@ export function testUserMessage(overrides: Partial<Message> = {}): Message {
     authorName: ADA.name,
     ...overrides,
   });
+}
+
+/** A message from another session that waits for Ada's approval. */
+export function testSessionMessage(overrides: Partial<SessionMessage> = {}): SessionMessage {
+  return {
+    id: "s",
+    sourceThreadId: "other",
+    targetThreadId: "t",
+    recipientId: ADA.id,
+    kind: "member",
+    authorName: "Grace",
+    content: "Hello",
+    status: "pending",
+    ...overrides,
+  };
 }
 
 export function testToolCall(overrides: Partial<ToolCall> = {}): ToolCall {

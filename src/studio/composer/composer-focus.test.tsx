@@ -2,7 +2,7 @@ import {expect, test, vi} from "vitest";
 import {page, userEvent} from "vitest/browser";
 import {testQuestion, testQuestionRequest} from "#src/lib/studio/questions/testing/records.ts";
 import {type FakeRoutes, fakeService} from "#src/testing/fake-service.ts";
-import {testMessage, testModel, testUserMessage} from "#src/testing/records.ts";
+import {testMessage, testModel, testSessionMessage, testUserMessage} from "#src/testing/records.ts";
 import {renderInStudio} from "../testing/render-in-studio.tsx";
 import {Composer} from "./composer.tsx";
 
@@ -25,22 +25,12 @@ async function renderEverything() {
     [SEND]: () => testUserMessage(),
   };
   const requests = fakeService(routes);
-  const context = {
-    id: "s",
-    sourceThreadId: "other",
-    targetThreadId: "t",
-    recipientId: "ada",
-    authorName: "Grace",
-    kind: "member",
-    content: "Use metres",
-    status: "pending",
-  } as const;
   const {connection} = await renderInStudio(<Composer transcriptEmpty={false} />, {
     room: {
       models: [testModel()],
       messages: [testUserMessage(), testMessage({modelId: "acme/one"})],
       activeRuns: [{messageId: "m", threadId: "t", steeringSupported: false}],
-      sessionMessages: [context],
+      sessionMessages: [testSessionMessage()],
     },
   });
   return {

@@ -3,7 +3,7 @@ import {useRef, useState} from "react";
 import {CountBadge} from "#src/kit/controls.tsx";
 import {AnchoredPicker} from "#src/kit/pickers/anchored-picker.tsx";
 import {useConnectionStatus, useRoom} from "#src/lib/studio/room/room-context.ts";
-import {pendingApprovals} from "#src/lib/studio/sessions/session-activity.ts";
+import {approvalsText, pendingApprovals} from "#src/lib/studio/sessions/session-activity.ts";
 import {countText} from "#src/lib/text/text-limits.ts";
 import {useMembers, useStudio} from "../studio-context.ts";
 import {PeopleMenu} from "./people-menu.tsx";
@@ -27,7 +27,7 @@ export function ProjectActionsMenu() {
     action();
   };
 
-  const pendingLabel = `${pending} messages awaiting your approval`;
+  const pendingLabel = approvalsText(pending);
   const badge = pending > 0 && (
     <span className="approval-badge" role="img" aria-label={pendingLabel}>
       <CountBadge count={pending} />

@@ -3,6 +3,7 @@ import type {SessionBundle} from "#shared/service/records.ts";
 import type {ProjectSwitcher} from "#src/lib/workspace/rail/switcher-menu.ts";
 import {StudioDialogs} from "../dialogs/studio-dialogs.tsx";
 import {Sidebar} from "../sidebar/sidebar.tsx";
+import {ApprovalAnnouncement} from "./approval-announcement.tsx";
 import {MobileTabs} from "./mobile-tabs.tsx";
 import {RoomBanners} from "./room-banners.tsx";
 import {RoomHeader} from "./room-header.tsx";
@@ -58,6 +59,7 @@ export function StudioFrame(props: StudioFrameProps) {
         }
         tabs={<MobileTabs onLeave={onLeave} />}
       />
+      <ApprovalAnnouncement />
       <StudioDialogs
         inviteCode={session.inviteCode}
         switcher={switcher}

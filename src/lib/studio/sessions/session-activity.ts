@@ -69,3 +69,5 @@ export function runningThreadIds({threads, activeRuns, releaseCoordination}: Roo
 export function pendingApprovals({sessionMessages}: Room, memberId: string): SessionMessage[] {
   return sessionMessages.filter(({status, recipientId}) => status === "pending" && recipientId === memberId);
 }
+
+export const approvalsText = (pending: number): string => `${pending} messages awaiting your approval`;
