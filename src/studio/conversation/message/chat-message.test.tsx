@@ -160,7 +160,14 @@ describe("reactions", () => {
     const top = (element: Element | null) => element?.getBoundingClientRect().top ?? Number.NaN;
     const scroller = document.querySelector(".transcript-scroller");
     const add = button("Add reaction").first();
-    add.element().scrollIntoView({block: "start"});
+    // In its first frames, the transcript scrolls back to its end.
+    await expect
+      .poll(async () => {
+        add.element().scrollIntoView({block: "start"});
+        for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+        return top(add.element()) - top(scroller);
+      })
+      .toBeLessThan(1);
     await add.click();
     const picker = history.getByRole("group", {name: "Choose a reaction"});
     await expect.element(picker).toBeVisible();
