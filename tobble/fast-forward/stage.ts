@@ -1,4 +1,4 @@
-import {accessSync, constants, lstatSync, readdirSync} from "node:fs";
+import {accessSync, constants, linkSync, lstatSync, readdirSync} from "node:fs";
 import {copyFile, mkdir, stat} from "node:fs/promises";
 import {dirname, join} from "node:path";
 import {isErrno} from "#shared/files/errno.ts";
@@ -44,6 +44,7 @@ export async function stageUpdate(
 
   const index = stampOf(join(gitDir, "index"));
   await copyFile(join(gitDir, "index"), join(folder, "index"));
+  if (!canLink(join(folder, "index"))) return false;
   const runWithIndex = (name: string, ...args: string[]) =>
     createGit(signal, {GIT_DIR: gitDir, GIT_WORK_TREE: files, GIT_INDEX_FILE: join(folder, name)}).run(
       ["-c", "core.fsmonitor=false", ...args],
@@ -64,6 +65,16 @@ export async function stageUpdate(
   const changes = await listChanges(git, topLevel, files, update);
   if (changes) await writeJournal(folder, {...update, index, files: changes});
   return changes !== undefined;
+}
+
+/** Whether the disk has hard links, which installing an update needs. exFAT and some network drives have none. */
+function canLink(file: string): boolean {
+  try {
+    linkSync(file, `${file}-linked`);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Whether files can be added to the folder or, if there is none yet, to the closest one above it. */
