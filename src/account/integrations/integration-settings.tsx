@@ -1,5 +1,5 @@
 import {RefreshCw} from "lucide-react";
-import {useState} from "react";
+import {useEffect, useRef, useState} from "react";
 import {Button, EmptyNote, ErrorLine, Notice, StatusLine} from "#src/kit/controls.tsx";
 import {SegmentedControl} from "#src/kit/segmented-control.tsx";
 import {EMPTY_INTEGRATION_DRAFT, engineNotes} from "#src/lib/account/integrations/integration-client.ts";
@@ -32,6 +32,12 @@ export function IntegrationSettings({
   const [draft, setDraft] = useState(EMPTY_INTEGRATION_DRAFT);
   const isPersonal = scope === "user";
   const canChange = isPersonal || canManageProject;
+
+  // A failed change disables the whole list. This row and the reason above it are often below the visible part.
+  const retryRow = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (error) retryRow.current?.scrollIntoView({block: "nearest"});
+  }, [error]);
 
   const refreshButton = (
     <Button disabled={busy} onClick={integrations.refresh}>
@@ -106,7 +112,7 @@ export function IntegrationSettings({
       )}
       {error && <ErrorLine>{error}</ErrorLine>}
       {retry && (
-        <div className="settings-actions">
+        <div ref={retryRow} className="settings-actions">
           <Button disabled={busy} onClick={retry}>
             Retry the same change
           </Button>
