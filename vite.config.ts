@@ -16,5 +16,12 @@ export default defineConfig({
     // Sprites are looked up by file name, so they must not be inlined as data URLs.
     assetsInlineLimit: file => (file.endsWith(".webp") ? false : undefined),
     chunkSizeWarningLimit: 900,
+    rolldownOptions: {
+      onLog(level, log, defaultHandler) {
+        // In browsers, Node's modules are empty objects. Neither types nor lint detect an import through `shared/`.
+        if (log.message.includes("externalized for browser")) throw new Error(log.message);
+        defaultHandler(level, log);
+      },
+    },
   },
 });
