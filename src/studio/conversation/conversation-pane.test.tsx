@@ -143,6 +143,9 @@ describe("scrolling", () => {
       [5, /^Cancel queued/],
     ] as const) {
       const button = page.getByRole("button", {name});
+      // Until then the second button lets presses through, and `hover` would scroll to get around what is behind it.
+      await nextFrames();
+      await expect.poll(() => button.element().getAnimations()).toEqual([]);
       await button.hover();
       const topOfButton = () => button.element().getBoundingClientRect().top;
       const top = topOfButton();
