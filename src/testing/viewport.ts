@@ -26,3 +26,8 @@ export function fakeViewport(): FakeViewport {
   onTestFinished(() => spy.mockRestore());
   return viewport;
 }
+
+/** Lets scroll events and resize observers run. */
+export async function nextFrames(): Promise<void> {
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+}
