@@ -21,9 +21,29 @@ function revealOpenRow(list: HTMLElement): void {
   if (row && row.bottom > bottom) list.scrollTop += Math.min(row.bottom - bottom, row.top - top);
 }
 
-/** Keeps the list at its end as rows arrive, unless the user has scrolled away or opened an output. */
+/** If the open output is in view, returns a function that scrolls it back to where it is now. */
+function holdOutput(list: HTMLElement | null): (() => void) | undefined {
+  // With the pointer on another row, that row must not move.
+  const output = list?.querySelector(
+    ":scope > :hover > .details-panel, :scope:not(:has(> :hover)) > * > .details-panel",
+  );
+  if (!list || !output) return;
+  const topInList = () => output.getBoundingClientRect().top - list.getBoundingClientRect().top;
+  const top = topInList();
+  if (top + output.clientHeight <= 0 || top >= list.clientHeight) return;
+  return () => {
+    if (output.isConnected) list.scrollBy({top: Math.round(topInList() - top)});
+  };
+}
+
+/**
+ * Keeps the list at its end as rows arrive, unless the user has scrolled away or opened an output. Then it keeps the
+ * output in place.
+ */
 function useStickToEnd(list: RefObject<HTMLElement | null>, rowCount: number, openId: string | undefined) {
   const isAtEnd = useRef(true);
+  // Measured while rendering, before React adds the rows.
+  const restoreOutput = holdOutput(list.current);
 
   function recheck(): void {
     const element = list.current;
@@ -34,6 +54,7 @@ function useStickToEnd(list: RefObject<HTMLElement | null>, rowCount: number, op
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs when rows arrive
   useLayoutEffect(() => {
     if (isAtEnd.current) list.current?.scrollTo({top: list.current.scrollHeight});
+    else restoreOutput?.();
   }, [rowCount]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: opening an output changes the height without scrolling
   useLayoutEffect(() => {
