@@ -186,7 +186,7 @@ test("fast-forwards every kind of change, within a sparse checkout and beside an
 });
 
 test("a partial clone moves only once it can fetch the missing files", async () => {
-  const {checkout, upstream, refresh, setSsh, serve, workshop} = setUp();
+  const {checkout, upstream, refresh, setSsh, workshop} = setUp();
   for (const key of ["allowFilter", "allowAnySHA1InWant"])
     upstream.git("config", `uploadpack.${key}`, "true");
   checkout.git("config", "remote.origin.promisor", "true");
@@ -197,7 +197,8 @@ test("a partial clone moves only once it can fetch the missing files", async () 
   const before = userState(checkout);
   expect(await refresh()).toMatchObject({reason: "behind"});
   expect(userState(checkout)).toEqual(before);
-  serve();
+  // No connection may open a credential manager's window.
+  setSsh(`[ "$GCM_INTERACTIVE" = never ] && exec git upload-pack '${upstream.path}'`);
   expect(await refresh()).toMatchObject({reason: "fast-forwarded"});
   expect(checkout.git("status", "--porcelain")).toBe("");
 });
