@@ -145,7 +145,8 @@ test("recognises an LFS pointer by its first line", () => {
 test("finds markers in ancestors; only gitMarker recognises bare repositories", async () => {
   const bare = workshop.repository("bare", undefined, "--bare").path;
   const checkout = workshop.repository("marked").path;
-  mkdirSync(join(checkout, "deep/er"), {recursive: true});
+  // Git ignores an empty `.git` folder.
+  mkdirSync(join(checkout, "deep/er/.git"), {recursive: true});
   mkdirSync(join(bare, "hooks/x"), {recursive: true});
 
   expect(await gitMarker(join(checkout, "deep/er"))).toEqual({path: join(checkout, ".git"), root: checkout});
