@@ -45,7 +45,14 @@ export function runGit(
   maxBytes: number,
   timeoutMs = GIT_TIMEOUT_MS,
 ): Promise<string> {
-  const settings = ["core.fsmonitor=false", "core.untrackedCache=false", `core.hooksPath=${devNull}`];
+  const settings = [
+    "core.fsmonitor=false",
+    "core.untrackedCache=false",
+    `core.hooksPath=${devNull}`,
+    // Before 2.45, Git can ignore GIT_NO_LAZY_FETCH; this invalid value makes its `git fetch` exit at once. An empty
+    // GIT_ALLOW_PROTOCOL is not enough: `fetch.bundleURI` could still run a credential helper.
+    "fetch.parallel=-1",
+  ];
   return runBriefly("git", ["--no-pager", ...settings.flatMap(setting => ["-c", setting]), ...args], {
     timeoutMs,
     maxBytes,
