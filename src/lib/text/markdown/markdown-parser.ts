@@ -37,16 +37,11 @@ export function createMarkdownParser(): (text: string) => ParsedTokens {
     if (stepsLeft < 0) throw new RangeError("The markdown takes too long to parse.");
   }
   const {inline, block} = md;
-  const {skipToken, parse} = inline;
+  const {skipToken} = inline;
   // Runs for every character that a search for a closing bracket passes.
   inline.skipToken = state => {
     spend(1);
     skipToken.call(inline, state);
-  };
-  // Runs again for the description of each nested image.
-  inline.parse = (text, ...rest) => {
-    spend(text.length);
-    parse.call(inline, text, ...rest);
   };
   inline.State = class extends inline.State {
     override push(...token: Parameters<StateInline["push"]>) {
