@@ -82,7 +82,7 @@ export function createGitWorkshop(): GitWorkshop {
       const path = join(folder, name);
       mkdirSync(path, {recursive: true});
       const repository = at(path);
-      repository.git("init", "--quiet", "--initial-branch=main", ...initArgs);
+      repository.git("init", "--quiet", "--initial-branch=main", "--object-format=sha1", ...initArgs);
       if (files !== undefined) repository.commit("First", files);
       return repository;
     },

@@ -63,6 +63,7 @@ export const githubRepositories = defineModule(core => {
       "--quiet",
       "--bare",
       "--template=",
+      "--object-format=sha1",
       `--initial-branch=${defaultBranch}`,
       path,
     ]);

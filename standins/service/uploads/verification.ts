@@ -87,7 +87,7 @@ async function fetchBundles(session: UploadSession, {head, refs, working}: FullP
   const folder = repositoryFolder(session);
   const fetch = (part: string, ...refspecs: string[]) =>
     git(folder, "fetch", "--quiet", "--no-tags", join(session.folder, part), ...refspecs);
-  await git(folder, "init", "--quiet", "--bare", "--template=");
+  await git(folder, "init", "--quiet", "--bare", "--template=", "--object-format=sha1");
   if (refs.length > 0) await fetch("history", "+refs/*:refs/*");
   if (head.commit !== null) await fetch("history", "HEAD:refs/lumora/head");
   if (working.kind === "snapshot") await fetch("working", "refs/lumora/working:refs/lumora/working");
