@@ -371,8 +371,10 @@ const history: Case[] = [
 ];
 
 for (const [group, cases] of Object.entries({layouts, files, history}))
-  test.for(cases)(`${group}: rejects %s and leaves the source untouched`, async row => {
+  test.for(cases)(`${group}: rejects %s and leaves the source untouched`, async (row, {skip}) => {
     const [, change, code, message] = row;
+    // A Mac's disk refuses the name.
+    skip(process.platform === "darwin" && code === "UNSUPPORTED_PATH_ENCODING");
     const path = join(lab.folder, `${group}-${cases.indexOf(row)}`);
     cpSync(SOURCE.path, path, {recursive: true});
     const place = change(lab.at(path)) ?? path;

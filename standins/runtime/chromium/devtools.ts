@@ -44,6 +44,7 @@ const FLAGS = [
   "--disable-quic",
   "--disable-gpu",
   "--password-store=basic",
+  "--use-mock-keychain",
   `--enable-blink-features=${BLINK_FEATURES}`,
   // Keep timers and animation frames running in hidden and occluded windows.
   "--disable-background-timer-throttling",
