@@ -2,7 +2,7 @@ import {checkSync} from "recheck";
 import {afterEach, expect, test, vi} from "vitest";
 import {SECRET_CONTEXTS} from "#scripts/benchmarks/support/redaction/secret-contexts.ts";
 import {createRandom} from "#scripts/fuzz/support/random.ts";
-import {redactSecrets} from "../project-history.ts";
+import {redactSecrets} from "./redact-secrets.ts";
 
 // The JavaScript build needs neither Java nor a native program.
 vi.stubEnv("RECHECK_SYNC_BACKEND", "pure");
