@@ -3,24 +3,20 @@
  *
  *   npm run bench -- emblems [--projects 60]
  */
-import {join} from "node:path";
 import {parseArgs} from "node:util";
-import {chromium} from "playwright-core";
-import {launchOptions} from "#standins/chromium.ts";
 import {rooms} from "#standins/service/projects/rooms.ts";
 import {createService} from "#standins/service/service.ts";
+import {INTERFACE_FOLDER, launchChromiumFor, newProfile} from "../web-app.ts";
 
 const {values} = parseArgs({options: {projects: {type: "string", default: "60"}}});
 
-const service = createService({interfaceFolder: join(import.meta.dirname, "../../dist/interface")});
+const service = createService({interfaceFolder: INTERFACE_FOLDER});
 await service.start();
 const {token, user} = service.signIn("ada@lumora.test", "Ada");
 for (let index = 1; index <= Number(values.projects); index++)
   rooms(service.core).create(user, `Project ${index}`);
 
-const chrome = await chromium.launch(
-  launchOptions(`--ignore-certificate-errors-spki-list=${service.certificate().spkiDigest}`),
-);
+const chrome = await launchChromiumFor(service);
 
 /**
  * Runs in the page: scrolls down and back up, one notch per frame, and returns the durations of long tasks.
@@ -41,11 +37,9 @@ const SCROLL = `(async () => {
 })()`;
 
 async function measure(name: string, style: string): Promise<void> {
-  const origin = service.address();
-  const localStorage = [{name: "lumora:v2:account-token", value: token}];
-  const browser = await chrome.newContext({storageState: {cookies: [], origins: [{origin, localStorage}]}});
+  const browser = await newProfile(chrome, service, token);
   const page = await browser.newPage();
-  await page.goto(origin);
+  await page.goto("/");
   await page.locator(".project-row").last().waitFor();
   if (style) await page.addStyleTag({content: style});
   await page.waitForLoadState("networkidle");
