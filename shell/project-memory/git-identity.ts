@@ -1,6 +1,6 @@
 import {realpath} from "node:fs/promises";
 import {runProcess} from "#shared/processes/run-process.ts";
-import {userEnvironment} from "#shell/git/sealed-git.ts";
+import {userEnvironment} from "../git/sealed-git.ts";
 
 const TIMEOUT_MS = 5000;
 const MAX_OUTPUT_BYTES = 8192;
