@@ -95,6 +95,14 @@ test("retries a file that changes during the read, and names it if it keeps chan
   expect(copy.files.calm).toBe("y+");
 });
 
+test("retries if a text file is deleted after its line endings were converted", async () => {
+  const {path, write} = lab.repository("deleted-text", {});
+  write({".gitattributes": "*.bat text\n", "a.bat": "a\r\n", "b.txt": "b"});
+  const beforeReadFile = (name: string) => name === "b.txt" && write({"a.bat": null});
+  const copy = await lab.copyOf(path, {testHooks: {beforeReadFile}});
+  expect(copy).toMatchObject({attempts: 2, files: {"b.txt": "b"}});
+});
+
 test("the fingerprint tracks commits, the index and file names, but not contents or uncarried refs", async () => {
   const {path, git, write, commit} = lab.repository("fingerprint", {a: "1", b: "1"});
   let last = await sourceFingerprint(path);

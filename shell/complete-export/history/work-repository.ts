@@ -70,7 +70,7 @@ export async function buildWorkingCommit(
   files: readonly ManifestFile[],
   missing: readonly ReadDiskRecord[],
 ): Promise<ManifestWorking> {
-  await writeBlobs(work, control, source.toplevel, missing);
+  await writeBlobs(session.signal, work, control, source.toplevel, missing);
   const listing = treeListing(files);
   const parent = head.commit;
   if (source.kind === "git" && git !== undefined && parent !== null) {

@@ -82,6 +82,7 @@ export async function listFolder(
     refs: {carried: [], notCarried: []},
     head: {kind: "unborn", ref: "refs/heads/main", commit: null},
     worktreeHeads: [],
+    attributesGit: git,
     staged: Buffer.alloc(0),
     others,
   };
