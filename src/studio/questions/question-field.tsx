@@ -35,7 +35,7 @@ export function QuestionField({question, draft = EMPTY_DRAFT, disabled, onChange
             checked={draft.optionIds.includes(id)}
             onChange={event => choose(id, event.target.checked)}
           />
-          <span>
+          <span dir="auto">
             <strong>{label}</strong> {description && <small>{description}</small>}
           </span>
         </label>
