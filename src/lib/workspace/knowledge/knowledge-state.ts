@@ -28,7 +28,10 @@ export interface KnowledgeState {
   /** The saved revision that the draft is based on; null for a new page. */
   readonly page: KnowledgePage | null;
   readonly draft: PageDraft | null;
-  /** A later revision of the open page, held back because the draft has changes. */
+  /**
+   * A later revision of the open page, held back because the draft has changes. As the merge base, it is also `page`,
+   * and remains here until the draft has been saved.
+   */
   readonly newer: KnowledgePage | null;
   readonly pageLoading: boolean;
   readonly saving: boolean;
