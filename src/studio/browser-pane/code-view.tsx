@@ -6,7 +6,7 @@ import {shallowEqual} from "#src/lib/state/use-store.ts";
 import {useConnectionStatus, useRoomContext, useSharedFiles} from "#src/lib/studio/room/room-context.ts";
 import {sortedFilePaths} from "#src/lib/studio/state/studio-state.ts";
 import {countLines, countText} from "#src/lib/text/text-limits.ts";
-import {useCurrentFile, useStudio} from "../studio-context.ts";
+import {useCurrentFile, useStudio, useStudioState} from "../studio-context.ts";
 import {PaneEmptyState} from "./pane-empty-state.tsx";
 import {PaneErrorBoundary} from "./pane-error.tsx";
 
@@ -19,6 +19,7 @@ const CodeEditor = lazyComponent(
 
 export function CodeView() {
   const path = useCurrentFile();
+  const visible = useStudioState(({view}) => view === "code");
   const {lineWrap} = usePersonalCustomization(useStudio().accountId);
   const {presence} = useRoomContext();
   const {doc, provider, documentConnected, syncing} = useConnectionStatus();
@@ -32,7 +33,7 @@ export function CodeView() {
       </div>
       {doc && provider && path ? (
         <PaneErrorBoundary>
-          <CodeEditor {...{doc, provider, presence, path, connected, lineWrap}} />
+          <CodeEditor {...{doc, provider, presence, path, connected, visible, lineWrap}} />
         </PaneErrorBoundary>
       ) : (
         <PaneEmptyState title={syncing ? "Opening the shared project…" : "No files yet"}>

@@ -2,7 +2,7 @@ import {indentUnit} from "@codemirror/language";
 import {Compartment, EditorState} from "@codemirror/state";
 import {EditorView} from "@codemirror/view";
 import type {HocuspocusProvider} from "@hocuspocus/provider";
-import {useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore} from "react";
+import {useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useSyncExternalStore} from "react";
 import * as Y from "yjs";
 import type {PresenceState} from "#src/lib/people/presence/presence-fields.ts";
 import type {ReadableStore} from "#src/lib/state/store.ts";
@@ -22,6 +22,8 @@ export interface CodeEditorProps {
   readonly path: string;
   /** Edits can reach the service. The editor is read-only otherwise. */
   readonly connected: boolean;
+  /** A hidden editor keeps its undo history and the user's place. */
+  readonly visible?: boolean;
   readonly lineWrap?: boolean;
 }
 
@@ -56,7 +58,7 @@ const editable = (connected: boolean) => [
 
 /** Edits one shared file together with the project's other members. Import it lazily: CodeMirror is large. */
 export function CodeEditor(props: CodeEditorProps) {
-  const {doc, provider, presence, path, connected, lineWrap = false} = props;
+  const {doc, provider, presence, path, connected, visible = true, lineWrap = false} = props;
   const host = useRef<HTMLDivElement>(null);
   const editor = useRef<EditorView>(undefined);
   const places = useRef(new Map<string, EditorPlace>());
@@ -117,6 +119,21 @@ export function CodeEditor(props: CodeEditorProps) {
     () => editor.current?.dispatch({effects: editableSlot.reconfigure(editable(connected))}),
     [connected],
   );
+
+  const hiddenAt = useRef<EditorPlace["scroll"]>(undefined);
+  // Removed from the page while hidden, where Safari would send it keys, and Chromium the undo of other fields.
+  useLayoutEffect(() => {
+    if (!visible) return;
+    if (editor.current?.dom.isConnected === false) {
+      host.current?.append(editor.current.dom);
+      editor.current.dispatch({effects: hiddenAt.current});
+    }
+    return () => {
+      hiddenAt.current = editor.current?.scrollSnapshot();
+      editor.current?.contentDOM.blur();
+      editor.current?.dom.remove();
+    };
+  }, [visible]);
 
   return <div ref={host} className="editor-host" />;
 }
