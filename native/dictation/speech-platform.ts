@@ -1,7 +1,10 @@
 export type Permission = "speech" | "microphone";
 
 export interface RecognitionUpdate {
-  /** The best transcription of all audio received so far. */
+  /**
+   * The best transcription of all audio received so far. Apple's recognizer starts over after a pause, so a binding to
+   * it must prepend the earlier text.
+   */
   readonly result?: {readonly text: string; readonly isFinal: boolean};
   readonly failed?: boolean;
 }
