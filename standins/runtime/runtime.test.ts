@@ -80,11 +80,12 @@ test("lets the app block navigation and popups, and focuses one window at a time
   await desktop.pressMenu("New Window");
   const second = await desktop.window(1);
   await printed(desktop, "window 1 blur", "window 2 focus");
+  // The pages learn of the change later than the main process.
   const focus = () => Promise.all([page, second].map(each => each.evaluate("document.hasFocus()")));
-  expect(await focus()).toEqual([false, true]);
+  await expect.poll(focus).toEqual([false, true]);
   await desktop.focusWindow(1);
   await printed(desktop, "window 2 blur", "window 1 focus");
-  expect(await focus()).toEqual([true, false]);
+  await expect.poll(focus).toEqual([true, false]);
 
   await desktop.pressMenu("Ask");
   expect(await desktop.messageBoxes()).toMatchObject([{message: "Sure?"}]);
