@@ -23,6 +23,19 @@ export const pageDraftOf = ({id, title, body, parentId, archived}: PageDraft): P
 export const samePageDraft = (a: PageDraft, b: PageDraft): boolean =>
   shallowEqual(pageDraftOf(a), pageDraftOf(b));
 
+/** Keeps the fields that differ from `base`, and takes the others from `newer`. */
+export function rebasePageDraft(draft: PageDraft, base: PageDraft | null, newer: PageDraft): PageDraft {
+  const rebase = <Field extends keyof PageDraft>(field: Field) =>
+    draft[field] === base?.[field] ? newer[field] : draft[field];
+  return {
+    id: draft.id,
+    title: rebase("title"),
+    body: rebase("body"),
+    parentId: rebase("parentId"),
+    archived: rebase("archived"),
+  };
+}
+
 export const isSavable = ({title, body}: Pick<PageDraft, "title" | "body">): boolean =>
   title.trim() !== "" && utf8Length(body) <= PAGE_BODY_MAX_BYTES;
 
