@@ -1,4 +1,4 @@
-/** Requests from a reply's decision card to the composer. */
+/** Requests to the composer, such as those of a reply's decision card. */
 
 import {fieldOf, textOf} from "#shared/service/fields.ts";
 import {eventDetail} from "#src/lib/event-detail.ts";
