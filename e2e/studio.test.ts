@@ -194,6 +194,7 @@ test("two members pass context between sessions and follow each other", async ()
   await adas.getByLabel("Room name").fill("Duck pond");
   await button(adas, "Save room name").click();
   await miras.getByTitle("Back to your projects").getByText("Duck pond").waitFor();
+  await adas.locator(".project-rail").getByRole("button", {name: "Duck pond"}).waitFor();
 });
 
 test("a message that arrives while the pointer is on “Accept” is not accepted", async () => {
