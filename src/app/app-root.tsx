@@ -28,6 +28,7 @@ import {useAttentionAnnouncement, useRailTracking, useRoomSignals} from "./rail-
 import {createRoot} from "./root.ts";
 import {
   useAccountCheck,
+  useFocusedInput,
   useInertPage,
   usePrepareHandler,
   useProjectList,
@@ -64,6 +65,7 @@ export function AppRoot() {
   usePrepareHandler(root);
   useUnloadWarning();
   useStrayDrops();
+  useFocusedInput();
   useInertPage(isHeld);
   useAccountCheck(account?.token);
   useWindowTitle(state);
