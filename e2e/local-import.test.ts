@@ -48,6 +48,12 @@ const button = (page: Page, name: string) => page.getByRole("button", {name}).fi
 const holdChunk = (service: StandInService, index: number) =>
   holdRequest(service, "PUT", new RegExp(`/history/chunks/${index}$`));
 
+/** Publishing, which continues in the background, would write to the folder while it is deleted. */
+async function waitUntilPublished(folder: string): Promise<void> {
+  const state = join(folder, ".git/tobble");
+  await expect.poll(() => existsSync(join(state, "result")) && !existsSync(join(state, "lock"))).toBe(true);
+}
+
 /** The account tokens that upload requests carried. */
 const tokensSentTo = ({requests}: StandInService) =>
   new Set(
@@ -291,6 +297,7 @@ test("a project that was imported without GitHub is converted", async () => {
   expect(room && syncStatus(service.core).of(room).main?.ref).toBe("refs/heads/main");
   expect(workshop.at(checkout.path).git("config", "tobble.project")).toBe(room?.id);
   await button(page, "Convert tidepool").waitFor({state: "detached"});
+  await waitUntilPublished(checkout.path);
 });
 
 test("a folder is connected after its copy was cancelled, and again after it was cloned again", async () => {
@@ -313,9 +320,7 @@ test("a folder is connected after its copy was cancelled, and again after it was
   const [repository = expect.unreachable()] = githubRepositories(service.core).all();
   expect(projectOf()).toBe(room.id);
 
-  // Publishing would write to the folder while it is deleted.
-  const state = join(checkout.path, ".git/tobble");
-  await expect.poll(() => existsSync(join(state, "result")) && !existsSync(join(state, "lock"))).toBe(true);
+  await waitUntilPublished(checkout.path);
   rmSync(checkout.path, {recursive: true});
   workshop.at(workshop.folder).git("clone", "--quiet", repository.path, checkout.path);
   git("remote", "set-url", "origin", `git@github.com:${repository.owner}/${repository.name}.git`);
@@ -328,4 +333,5 @@ test("a folder is connected after its copy was cancelled, and again after it was
   await expect.poll(projectOf).toBe(room.id);
   await button(page, "Connect tidepool").waitFor({state: "detached"});
   expect([githubRepositories(service.core).all().length, rooms(service.core).all().length]).toEqual([1, 1]);
+  await waitUntilPublished(checkout.path);
 });
