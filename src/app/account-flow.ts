@@ -267,6 +267,8 @@ export function createAccountFlow({root, invitation, cancelSwitch}: AccountFlowO
       root.patch({signInNotice: "", invite: storedInvitation() || root.get().invite});
       if (invitationKind(root.get().invite) === "access") invitation.dismiss();
 
+      // Another account must not see which files the previous one's imports left out.
+      if (interrupted?.accountId !== user.id) root.patch({importNotices: []});
       const interruptedProjectId = interrupted?.accountId === user.id ? interrupted.projectId : null;
       interrupted = null;
       const choice =

@@ -31,7 +31,6 @@ export function ProjectScreen(props: ProjectScreenProps) {
   const {store, navigation} = root;
   const {rail} = railView;
   const projectId = session.room.id;
-  const {importNotice} = state;
 
   // The rail is focused only on the first render after a keyboard selection.
   useEffect(() => {
@@ -52,8 +51,8 @@ export function ProjectScreen(props: ProjectScreenProps) {
         <>
           <ImportNotice
             roomId={projectId}
-            notice={importNotice}
-            onDismiss={() => store.patch({importNotice: null})}
+            notice={state.importNotices.find(({roomId}) => roomId === projectId) ?? null}
+            onDismiss={navigation.dismissImportNotice}
           />
           <CopyFailureNotice roomId={projectId} sync={copy.sync} />
         </>

@@ -16,7 +16,8 @@ export interface RootState {
   readonly signInNotice: string;
   /** The session ended while the user was working. */
   readonly isInterrupted: boolean;
-  readonly importNotice: ImportNoticeContent | null;
+  /** What finished imports left out. Each notice waits until its project is opened. */
+  readonly importNotices: readonly ImportNoticeContent[];
   /** The service's project list, followed by recent local entries that it lacks. */
   readonly projects: readonly RoomSummary[];
   /** The pending invitation code, or "". */
@@ -43,7 +44,7 @@ const INITIAL: RootState = {
   reconnectError: "",
   signInNotice: "",
   isInterrupted: false,
-  importNotice: null,
+  importNotices: [],
   projects: [],
   invite: "",
   accountDialogOpen: false,
