@@ -1,6 +1,6 @@
 import {expect, onTestFinished, test, vi} from "vitest";
 import {page} from "vitest/browser";
-import {setMemoryAccountToken} from "../lib/service/account-token.ts";
+import {getAccountToken, setMemoryAccountToken} from "../lib/service/account-token.ts";
 import {type FakeRoutes, fakeService} from "../testing/fake-service.ts";
 import {ADA_ACCOUNT, openedProject} from "../testing/records.ts";
 import {renderSignedIn} from "../testing/render-signed-in.tsx";
@@ -36,6 +36,7 @@ async function renderLobby(more: FakeRoutes = {}, imports = IDLE_IMPORTS, invite
       account={ADA_ACCOUNT}
       invite={invite}
       setInvite={vi.fn()}
+      startNavigation={() => () => getAccountToken() === ADA_ACCOUNT.token}
       onAccount={vi.fn()}
       imports={imports}
       picked={{projects: [], add: vi.fn()}}
