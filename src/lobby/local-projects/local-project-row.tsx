@@ -81,6 +81,8 @@ export function LocalProjectRow(props: LocalProjectRowProps) {
           <button
             type="button"
             className="local-project-main"
+            // "Import" becomes "Connect" when GitHub can be reached after all.
+            ref={offer === "connect" ? shieldFromPresses : undefined}
             data-path={path}
             disabled={locked || !available || idle?.action === "wait"}
             aria-busy={busy !== undefined}
