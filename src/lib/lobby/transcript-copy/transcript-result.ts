@@ -43,7 +43,7 @@ export interface TranscriptCopyResult {
   stillWriting: number;
   readonly failed: TranscriptFailure[];
   readonly issues: HistoryArchiveIssue[];
-  /** Ended by an abort, an account change or a 401. */
+  /** Ended by an abort, an account change, a disconnected folder or a 401. */
   stopped: boolean;
 }
 
