@@ -21,7 +21,8 @@ export function stateFiles({gitDir, commonDir}: Checkout) {
     objects: join(folder, "objects"),
     /**
      * Lists the branches that were published, one a line. All worktrees share it, because a worktree can be removed while
-     * its work is on GitHub. A copy of the repository has another inode, so it does not claim the original's branches.
+     * its work is on GitHub. A copy of the repository has another inode, so it claims the original's branches only once
+     * the GitHub repository is public.
      */
     branches: join(commonDir, "tobble", `branches-${statSync(commonDir).ino}`),
   };
