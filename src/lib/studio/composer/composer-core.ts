@@ -30,6 +30,8 @@ export interface ComposerState {
   readonly sendingSessions: ReadonlyMap<string, SessionSend>;
   /** The run for which the user chose "Queue". It has no effect on later runs. */
   readonly queueRunId: string | undefined;
+  /** The sessions whose restored draft is for the team, until the user chooses a destination. */
+  readonly teamDrafts: readonly string[];
   /** The full catalog, once the model picker has loaded it. */
   readonly catalogModels: readonly ModelInfo[] | undefined;
 }
@@ -62,6 +64,7 @@ export function createComposerCore(studio: StudioController) {
   const state = createStore<ComposerState>({
     sendingSessions: new Map(),
     queueRunId: undefined,
+    teamDrafts: [],
     catalogModels: undefined,
   });
   const drafts = createComposerDrafts({accountId, roomId, memberId});
@@ -76,11 +79,12 @@ export function createComposerCore(studio: StudioController) {
 
   const computeView = (): ComposerView => {
     const {threadId, destination, creatingSession} = studio.state.get();
-    const {sendingSessions, queueRunId} = state.get();
+    const {sendingSessions, queueRunId, teamDrafts} = state.get();
     const room = connection.room.get();
     const thread = room.threads.find(({id}) => id === threadId);
     const foreign = isForeignThread(thread, memberId);
-    const askingAi = destination === "ai" && !foreign;
+    const restoredDestination = teamDrafts.includes(threadId) ? "team" : "ai";
+    const askingAi = (destination ?? restoredDestination) === "ai" && !foreign;
     const attachmentKey = attachmentSessions.draftKey(threadId);
     const files = readAttachmentDrafts(attachmentKey);
     const pendingSubmission = pendingMessage.get()?.submission;
