@@ -115,6 +115,8 @@ async function listChanges(git: Git): Promise<ReadonlyMap<string, boolean>> {
   for (const [, status = "", path = ""] of listing.matchAll(/(..) ([^\0]+)\0/g)) {
     // Only a nested repository is listed as a folder.
     if (path.endsWith("/")) continue;
+    // A submodule's new commits. Until they are pushed, everybody else's `git pull` would fail after each snapshot.
+    if (status.includes("M") && (await lstat(path).catch(() => undefined))?.isDirectory()) continue;
     if (STAGED.test(status) && !(await lstat(path).catch(() => undefined))) continue;
     changes.set(path, DELETED.test(status));
   }
