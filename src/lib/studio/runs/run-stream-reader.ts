@@ -125,11 +125,8 @@ export function subscribeRunStreams(
     void follow(grant, stream);
   };
 
-  const listOnce = async () => {
-    const response = await get(
-      apiPath`/rooms/${roomId}/run-streams`,
-      AbortSignal.any([stopped.signal, timeoutSignal(LIST_TIMEOUT_MS)]),
-    );
+  const listOnce = async (signal: AbortSignal) => {
+    const response = await get(apiPath`/rooms/${roomId}/run-streams`, signal);
     if (stopped.signal.aborted) return;
     if (response.status === 404) isEnabled = false;
     if (response.status === 401 || response.status === 403) withdrawExcept(new Set());
@@ -152,7 +149,14 @@ export function subscribeRunStreams(
     isListing = true;
     do {
       isListWanted = false;
-      if (isEnabled && !stopped.signal.aborted) await listOnce().catch(() => undefined);
+      if (!isEnabled || stopped.signal.aborted) break;
+      const signal = AbortSignal.any([stopped.signal, timeoutSignal(LIST_TIMEOUT_MS)]);
+      await listOnce(signal).catch(() => {
+        // Some proxies and virus scanners allow only HTTP/1.1, and browsers open only six such connections to a server.
+        // Streams that hold them all block every other request, so they close until the next list.
+        // WebKit rejects with an AbortError, and forgets the timeout if nothing refers to the signal.
+        if (signal.aborted && !stopped.signal.aborted) withdrawExcept(new Set());
+      });
     } while (isListWanted);
     isListing = false;
   };
