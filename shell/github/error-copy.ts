@@ -4,7 +4,7 @@ import {RepositoryTransferError} from "#shared/repository-transfer/transfer-erro
 import {FullExportError} from "#shell/complete-export/complete-export.ts";
 import {normalize} from "#shell/complete-export/export-errors.ts";
 
-/** An error whose message is a fixed sentence, and therefore safe to show to the user. */
+/** An error whose message is safe to show to the user. */
 export class PublicError extends Error {
   get publicMessage(): string {
     return this.message;
