@@ -8,7 +8,7 @@ export async function hooks(git: Git, args: string[]): Promise<void> {
   const {remove} = parseArgs({args, options: {remove: {type: "boolean"}}}).values;
   if (remove) {
     await removeHooks();
-    console.log("The agent hooks were taken out.");
+    console.log('The agent hooks were taken out. Connecting a folder, or "tobble hooks", adds them again.');
     return;
   }
   await connectedRepository(git);
