@@ -17,7 +17,7 @@ const rendererOrigin = `https://127.0.0.1:${values.port}`;
 
 const electron = values.browser ? undefined : findElectron();
 await (electron ? buildProgram() : drawArtwork());
-const service = await startService({rendererOrigin});
+const service = await startService({});
 
 // In a browser the renderer expects the service at its own origin, and only sends messages over HTTPS.
 const {pem, privateKey} = service.certificate();

@@ -41,8 +41,6 @@ export interface ServiceSettings {
   readonly githubDefaultBranch?: string;
   /** Sends only what the protocol promises, as a service written by others may. Default: every field. */
   readonly unpromisedFields?: UnpromisedFields;
-  /** A separate dev server for the renderer. CORS allows it, and sign-in links point to it. */
-  readonly rendererOrigin?: string;
 }
 
 /**

@@ -5,6 +5,13 @@ import {type Promised, promisedResponse} from "./promised-fields.ts";
 import type {RecordedRequest, RequestLog} from "./request-log.ts";
 import {HttpError, type RequestContext, type Router} from "./router.ts";
 
+/**
+ * The desktop application's origins, and all local ones: the renderer may have its own dev server, and a forwarded port
+ * can have another number or be opened as "localhost".
+ */
+export const ALLOWED_ORIGIN =
+  /^(kivoapp:\/\/app|https:\/\/app\.kivoapp|https?:\/\/(127\.0\.0\.1|localhost)(:\d+)?)$/;
+
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
 const CORS_HEADERS = {
   "Access-Control-Allow-Methods": "GET, POST, PUT, PATCH, DELETE",
@@ -19,22 +26,20 @@ export interface HttpHandlerOptions {
   readonly outgoing: (value: unknown, promised: Promised) => unknown;
   /** The service's own origin. */
   readonly address: () => string;
-  /** The other origins that CORS allows. */
-  readonly allowedOrigins: readonly string[];
   /** Handles every path outside /api. */
   readonly servePage: (request: IncomingMessage, response: ServerResponse) => Promise<void>;
 }
 
 /** Handles HTTP requests: CORS, fault injection, routing, and JSON responses and errors. */
 export function createHttpHandler(options: HttpHandlerOptions) {
-  const {routes, log, outgoing, address, allowedOrigins, servePage} = options;
+  const {routes, log, outgoing, address, servePage} = options;
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const path = request.url ?? "/";
     const method = request.method ?? "GET";
     const record: RecordedRequest = {method, path, headers: request.headers};
     try {
       if (!path.startsWith("/api/")) return await servePage(request, response);
-      allowOrigin(request, response, address(), allowedOrigins);
+      allowOrigin(request, response);
       if (method === "OPTIONS") return sendJson(response, 204);
       log.record(record);
       // Otherwise, a fault that drops all connections would also lose this request's body.
@@ -78,15 +83,10 @@ function disconnect({socket}: IncomingMessage): void {
   socket.destroy(new Error("Simulated disconnect"));
 }
 
-function allowOrigin(
-  request: IncomingMessage,
-  response: ServerResponse,
-  own: string,
-  allowed: readonly string[],
-): void {
+function allowOrigin(request: IncomingMessage, response: ServerResponse): void {
   const origin = request.headers.origin;
-  if (origin === undefined || origin === own) return;
-  if (!allowed.includes(origin)) throw new HttpError(403, "This page may not use the service.");
+  if (origin === undefined) return;
+  if (!ALLOWED_ORIGIN.test(origin)) throw new HttpError(403, "This page may not use the service.");
   response.setHeader("Access-Control-Allow-Origin", origin);
   response.setHeader("Vary", "Origin");
   for (const [name, value] of Object.entries(CORS_HEADERS)) response.setHeader(name, value);
