@@ -364,12 +364,13 @@ test("an answer that is confirmed later leaves neither its draft nor an error", 
 });
 
 test("without a model, Enter sends nothing to the AI", async () => {
-  const {requests, studio} = await renderComposer({[SEND]: testUserMessage()}, {room: {models: []}});
+  const {requests} = await renderComposer({[SEND]: testUserMessage()}, {room: {models: []}});
   await userEvent.type(field, "Hello{Enter}");
   await expect.element(field).toHaveFocus();
   expect(requests).not.toContain(SEND);
-  studio.state.patch({destination: "team"});
-  await userEvent.keyboard("{Enter}");
+  await button("More message options").click();
+  await page.getByRole("radio", {name: "Team"}).click();
+  await userEvent.type(field, "{Enter}");
   await expect.poll(() => requests).toContain(SEND);
 });
 

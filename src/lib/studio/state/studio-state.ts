@@ -41,8 +41,6 @@ export interface StudioState {
   readonly creatingSession: boolean;
   /** Shown above the composer, oldest first. */
   readonly notices: readonly StudioNotice[];
-  /** Who the next message goes to. */
-  readonly destination: "ai" | "team";
 
   readonly narrow: boolean;
   readonly mobilePane: MobilePane;
@@ -89,7 +87,6 @@ export function initialStudioState({room, member}: SessionBundle, saved: Workspa
     followNewest: !restored,
     creatingSession: false,
     notices: [],
-    destination: "ai",
     narrow: matchMedia(NARROW_LAYOUT_QUERY).matches,
     mobilePane: knowledgeOpen ? "work" : savedMobilePane,
     mobileSidebarOpen: false,
