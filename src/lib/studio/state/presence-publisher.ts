@@ -65,7 +65,10 @@ export function createPresencePublisher({connection, state}: StudioCore) {
       reportedAt = now;
       const view = viewIn(pane);
       publish("view", view);
-      publish("pointer", {...view, ...point, at: Date.now()});
+      // Alone, nobody would see it, and an hour of moves costs 50 MB.
+      const {member} = state.get();
+      if (connection.status.get().members.some(({id}) => id !== member.id))
+        publish("pointer", {...view, ...point, at: Date.now()});
     },
 
     clearPointer: (): void => publish("pointer", null),
